@@ -1,0 +1,33 @@
+/** An event whose default action the listener can refuse. */
+export interface PlatformEvent {
+  preventDefault(): void;
+  readonly defaultPrevented: boolean;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+type Intersection<Union> = (Union extends unknown ? (value: Union) => void : never) extends (value: infer All) => void
+  ? All
+  : never;
+
+/** One overload for each event of a map from event names to listener arguments, as Electron declares them. */
+export type Listen<Events> = Intersection<
+  {
+    [Name in keyof Events]: (event: Name, listener: (...args: Extract<Events[Name], unknown[]>) => void) => unknown;
+  }[keyof Events]
+>;
+
+/** Listens to several events that carry no arguments. */
+export function listenToEach<Name extends string>(
+  emitter: { on: Listen<Record<Name, []>> },
+  events: readonly NoInfer<Name>[],
+  listener: () => void,
+): void {
+  const target = emitter as { on(event: Name, listener: () => void): unknown };
+  for (const event of events) target.on(event, listener);
+}

@@ -1,0 +1,25 @@
+export interface PlatformImage {
+  isEmpty(): boolean;
+  getSize(): { width: number; height: number };
+  resize(options: { width?: number; height?: number; quality?: string }): PlatformImage;
+  toPNG(): Buffer;
+  toJPEG(quality: number): Buffer;
+}
+
+export interface PlatformNativeImageFactory {
+  createEmpty(): PlatformImage;
+  createFromBuffer(buffer: Buffer): PlatformImage;
+  createFromPath(path: string): PlatformImage;
+}
+
+export interface PlatformClipboardItem {
+  readonly types: string[];
+  getType(type: string): Promise<unknown>;
+}
+
+export interface PlatformClipboard {
+  has(mimeType: string): Promise<boolean>;
+  read(): Promise<PlatformClipboardItem[]>;
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+}

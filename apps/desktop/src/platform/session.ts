@@ -1,0 +1,73 @@
+import type { PlatformFrame, PlatformWebContents } from "./web-contents.ts";
+
+export interface PermissionDetails {
+  readonly isMainFrame: boolean;
+  readonly requestingUrl?: string;
+  readonly securityOrigin?: string;
+  readonly externalURL?: string;
+  /** A permission check names one media type ... */
+  readonly mediaType?: string;
+  /** ... and a permission request a list. */
+  readonly mediaTypes?: readonly string[];
+}
+
+export interface DisplayMediaRequest {
+  readonly frame: PlatformFrame | null;
+  readonly securityOrigin: string;
+  readonly videoRequested: boolean;
+  readonly audioRequested: boolean;
+  readonly userGesture: boolean;
+}
+
+export interface PlatformSessions {
+  readonly defaultSession: PlatformSession;
+  fromPartition(partition: string, options?: { cache: boolean }): PlatformSession;
+}
+
+export interface PlatformSession {
+  readonly webRequest: PlatformWebRequest;
+  addWordToSpellCheckerDictionary(word: string): boolean;
+  clearStorageData(): Promise<void>;
+  setDisplayMediaRequestHandler(
+    handler: ((request: DisplayMediaRequest, callback: (streams: object) => void) => void) | null,
+    options?: { useSystemPicker: boolean },
+  ): void;
+  setPermissionCheckHandler(
+    handler:
+      | ((
+          contents: PlatformWebContents | null,
+          permission: string,
+          requestingOrigin: string,
+          details: PermissionDetails,
+        ) => boolean)
+      | null,
+  ): void;
+  setPermissionRequestHandler(
+    handler:
+      | ((
+          contents: PlatformWebContents,
+          permission: string,
+          callback: (granted: boolean) => void,
+          details: PermissionDetails,
+        ) => void)
+      | null,
+  ): void;
+}
+
+export interface PlatformWebRequest {
+  onBeforeRequest(
+    filter: { urls: string[] },
+    listener:
+      | ((details: { url: string; method: string }, callback: (response: { cancel?: boolean }) => void) => void)
+      | null,
+  ): void;
+  onBeforeSendHeaders(
+    filter: { urls: string[] },
+    listener:
+      | ((
+          details: { url: string; method: string; requestHeaders: Record<string, string> },
+          callback: (response: { cancel?: boolean; requestHeaders?: Record<string, string> }) => void,
+        ) => void)
+      | null,
+  ): void;
+}

@@ -1,0 +1,122 @@
+import type { Listen, PlatformEvent, Rectangle } from "./events.ts";
+import type { PlatformWebContents, WebPreferences } from "./web-contents.ts";
+
+export interface WindowOptions extends Partial<Rectangle> {
+  autoHideMenuBar?: boolean;
+  backgroundColor?: string;
+  fullscreenable?: boolean;
+  icon?: string;
+  maximizable?: boolean;
+  minHeight?: number;
+  minimizable?: boolean;
+  minWidth?: number;
+  modal?: boolean;
+  parent?: PlatformWindow;
+  resizable?: boolean;
+  show?: boolean;
+  title?: string;
+  titleBarStyle?: "default" | "hidden" | "hiddenInset";
+  trafficLightPosition?: { x: number; y: number };
+  alwaysOnTop?: boolean;
+  skipTaskbar?: boolean;
+  webPreferences?: WebPreferences;
+}
+
+export interface PlatformWindowClass {
+  // biome-ignore lint/suspicious/noExplicitAny: Electron's own option type is wider; callers pass WindowOptions.
+  new (options?: any): PlatformWindow;
+  fromWebContents(contents: PlatformWebContents): PlatformWindow | null;
+  getAllWindows(): PlatformWindow[];
+  getFocusedWindow(): PlatformWindow | null;
+}
+
+export interface WindowEvents {
+  blur: [];
+  close: [event: PlatformEvent];
+  closed: [];
+  "enter-full-screen": [];
+  focus: [];
+  hide: [];
+  "leave-full-screen": [];
+  maximize: [];
+  minimize: [];
+  move: [];
+  "ready-to-show": [];
+  resize: [];
+  responsive: [];
+  restore: [];
+  show: [];
+  unmaximize: [];
+  unresponsive: [];
+}
+
+export interface PlatformBaseWindow {
+  readonly id: number;
+  isDestroyed(): boolean;
+}
+
+export interface PlatformWindow extends PlatformBaseWindow {
+  readonly webContents: PlatformWebContents;
+  readonly contentView: PlatformContentView;
+
+  loadURL(url: string): Promise<void>;
+  loadFile(path: string, options?: { query?: Record<string, string>; hash?: string }): Promise<void>;
+
+  close(): void;
+  /** Ends the window without a close request or an unload veto. */
+  destroy(): void;
+
+  show(): void;
+  showInactive(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  maximize(): void;
+  restore(): void;
+  setFullScreen(flag: boolean): void;
+  isFocused(): boolean;
+  isFullScreen(): boolean;
+  isMaximized(): boolean;
+  isMinimized(): boolean;
+  isVisible(): boolean;
+
+  getBounds(): Rectangle;
+  getContentBounds(): Rectangle;
+  getNormalBounds(): Rectangle;
+  setBounds(bounds: Partial<Rectangle>): void;
+
+  flashFrame(flag: boolean): void;
+  setBackgroundColor(color: string): void;
+  setMenuBarVisibility(visible: boolean): void;
+  setTitle(title: string): void;
+  /** macOS only. */
+  setWindowButtonPosition(position: { x: number; y: number } | null): void;
+  /** macOS only. */
+  setWindowButtonVisibility(visible: boolean): void;
+
+  on: Listen<WindowEvents>;
+  once: Listen<WindowEvents>;
+  removeListener: Listen<WindowEvents>;
+}
+
+export interface PlatformContentView {
+  addChildView(view: PlatformBaseView, index?: number): void;
+  removeChildView(view: PlatformBaseView): void;
+}
+
+export interface PlatformViewClass {
+  new (options?: { webPreferences?: WebPreferences }): PlatformView;
+}
+
+export interface PlatformBaseView {
+  getBounds(): Rectangle;
+  getVisible(): boolean;
+  setBackgroundColor(color: string): void;
+  setBounds(bounds: Rectangle): void;
+  setVisible(visible: boolean): void;
+}
+
+/** A page of its own, laid over a window's page. */
+export interface PlatformView extends PlatformBaseView {
+  readonly webContents: PlatformWebContents;
+}

@@ -1,0 +1,38 @@
+/** Values that the service fixes. A build replaces them through `ORVANE_BUILD`; the defaults name no real host. */
+export interface BuildSettings {
+  /** State profile: "dev" for development builds, empty for packaged ones. */
+  stateProfile: string;
+  /** Version of the bridge contract with the web application, as text. */
+  bridgeContractVersion: string;
+  /** Origin of the web application in packaged builds. */
+  webOrigin: string;
+  backendHost: string;
+  controlPlaneHost: string;
+  /** The backend platform's domains: for realtime clients and for HTTP routes. */
+  backendClientDomain: string;
+  backendSiteDomain: string;
+  /** Public relay endpoint. */
+  relayBaseUrl: string;
+  /** Domain of the compute provider's per-port hosts. */
+  portHostDomain: string;
+  /** Address of the crash-report service; empty turns reporting off. */
+  crashReportDsn: string;
+  crashReportEnvironment: string;
+}
+
+declare const ORVANE_BUILD: Partial<BuildSettings> | undefined;
+
+export const buildSettings: Readonly<BuildSettings> = {
+  stateProfile: "dev",
+  bridgeContractVersion: "66",
+  webOrigin: "https://app.orvane.example",
+  backendHost: "backend.orvane.example",
+  controlPlaneHost: "api.orvane.example",
+  backendClientDomain: "backend-cloud.example",
+  backendSiteDomain: "backend-site.example",
+  relayBaseUrl: "https://relay.orvane.example",
+  portHostDomain: "ports.example",
+  crashReportDsn: "",
+  crashReportEnvironment: "",
+  ...(typeof ORVANE_BUILD === "undefined" ? {} : ORVANE_BUILD),
+};

@@ -1,0 +1,68 @@
+import { cp, glob, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type BuildOptions, build } from "esbuild";
+
+const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
+
+export interface DesktopBuild {
+  /** The folder that a shell starts: it holds package.json, src, assets and build. */
+  appDir: string;
+}
+
+/** Compiles the client for a run from the repository. */
+export async function buildDesktop(): Promise<DesktopBuild> {
+  await compile(join(desktopDir, "build"), { stateProfile: "dev" });
+  return { appDir: desktopDir };
+}
+
+/** Lays out the client as an installed one: no state profile, and only what the program reads. */
+export async function buildPackagedDesktop(): Promise<DesktopBuild> {
+  const appDir = join(desktopDir, "build", "packaged", "app");
+  await rm(appDir, { recursive: true, force: true });
+  await compile(join(appDir, "build"), { stateProfile: "" });
+  await cp(join(desktopDir, "assets"), join(appDir, "assets"), { recursive: true });
+  for await (const page of glob("src/**/*.{html,css}", { cwd: desktopDir })) {
+    await mkdir(join(appDir, page, ".."), { recursive: true });
+    await cp(join(desktopDir, page), join(appDir, page));
+  }
+  const { name, productName, version, main } = JSON.parse(await readFile(join(desktopDir, "package.json"), "utf8"));
+  await writeFile(join(appDir, "package.json"), `${JSON.stringify({ name, productName, version, main }, null, 2)}\n`);
+  return { appDir };
+}
+
+async function compile(outdir: string, settings: Record<string, string>): Promise<void> {
+  const shared: BuildOptions = {
+    bundle: true,
+    define: { ORVANE_BUILD: JSON.stringify(settings) },
+    external: ["electron"],
+    legalComments: "none",
+    logLevel: "warning",
+    outdir,
+    sourcemap: "linked",
+    target: "es2024",
+  };
+  const scripts = { preload: [] as string[], page: [] as string[], worker: [] as string[] };
+  for await (const file of glob("src/**/*.{preload,page,worker}.ts", { cwd: desktopDir })) {
+    const kind = file.split(".").at(-2) as keyof typeof scripts;
+    scripts[kind].push(join(desktopDir, file));
+  }
+  const named = (files: string[]) => files.map((file) => ({ in: file, out: basename(file, ".ts") }));
+  await Promise.all([
+    // A CommonJS bundle: one of the libraries requires modules by computed names.
+    build({
+      ...shared,
+      entryPoints: [{ in: join(desktopDir, "src/main.ts"), out: "main" }, ...named(scripts.worker)],
+      format: "cjs",
+      outExtension: { ".js": ".cjs" },
+      platform: "node",
+    }),
+    // A sandboxed page can load a bridge script only from a single file.
+    build({ ...shared, entryPoints: named(scripts.preload), format: "cjs", platform: "browser" }),
+    build({ ...shared, entryPoints: named(scripts.page), format: "esm", platform: "browser" }),
+  ]);
+}
+
+if (import.meta.main) {
+  await (process.argv.includes("--packaged") ? buildPackagedDesktop() : buildDesktop());
+}
