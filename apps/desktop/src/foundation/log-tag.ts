@@ -1,0 +1,2 @@
+/** Starts every log line of the main process that has no component's tag of its own. */
+export const LOG_TAG = "[desktop-main]";
