@@ -1,0 +1,76 @@
+import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
+import type { PlatformImage } from "../../../../apps/desktop/src/platform/images.ts";
+import type { Platform } from "../../../../apps/desktop/src/platform/platform.ts";
+
+/** What the browser half asks of the program half. */
+export interface BrowserHost {
+  /** Raises an event of `app`, with the arguments that its listeners get. */
+  emitApp(event: AppEventOfBrowser, ...args: unknown[]): void;
+  createImage(png: Buffer): PlatformImage;
+  /** The display that holds most of these bounds: new and maximised windows ask. */
+  displayAt(bounds: Rectangle): { bounds: Rectangle; workArea: Rectangle };
+  /** The clipboard that pages and the main process share. */
+  clipboard: { read(): ClipboardContent; write(content: ClipboardContent): void };
+}
+
+/** "window-all-closed" comes at every last closed window: the program half holds it back while it quits. */
+export type AppEventOfBrowser =
+  "browser-window-focus" | "session-created" | "web-contents-created" | "window-all-closed";
+
+export interface ClipboardContent {
+  text?: string;
+  png?: Buffer;
+}
+
+type BrowserPlatform = Pick<
+  Platform,
+  "BrowserWindow" | "WebContentsView" | "ipcMain" | "net" | "session" | "webContents"
+>;
+
+/** Electron's windows, pages and sessions on the system's Chromium. */
+export interface Browser extends BrowserPlatform {
+  /** Call it at once: windows may be made before it resolves, what they do waits for Chromium. */
+  launch(options: LaunchOptions): Promise<void>;
+  /** Ends Chromium with all its processes, without asking any page. */
+  close(): Promise<void>;
+  /** Also serves Chromium's debugging protocol at this port, for a switch that comes after the launch. */
+  openDebuggingPort(port: number): Promise<void>;
+  /** Asks every window to close; false as soon as one refuses. Quitting needs it. */
+  closeAllWindows(): Promise<boolean>;
+  /** What pages see as `prefers-color-scheme`. */
+  setColorScheme(scheme: "dark" | "light"): void;
+  /** The address at which any browser shows the live page and lets a person use it. */
+  inspectorUrl(webContentsId: number): Promise<string | null>;
+  /** PNG of a window: its page with the visible views laid over it. */
+  picture(windowId: number): Promise<Buffer>;
+  readonly input: BrowserInput;
+}
+
+export interface LaunchOptions {
+  /** Holds cookies and storage of the default session; Chromium creates it. */
+  profileDir: string;
+  /** Default: a free port. */
+  debuggingPort?: number;
+  /** More switches for Chromium, as `--name` or `--name=value`. */
+  switches?: string[];
+}
+
+export type EditCommand = "copy" | "cut" | "delete" | "paste" | "pasteAndMatchStyle" | "redo" | "selectAll" | "undo";
+
+/** Real input for a page, given by the id of its web contents. */
+export interface BrowserInput {
+  /** A right click raises "context-menu", whose listener may pop up a menu. */
+  click(
+    id: number,
+    at: { x: number; y: number },
+    options?: { button?: "left" | "right"; count?: number },
+  ): Promise<void>;
+  type(id: number, text: string): Promise<void>;
+  /**
+   * Keys as in "Control+Shift+V" or "Enter". Raises "before-input-event" first. Resolves to true when neither its
+   * listeners nor the page took the key, so that a menu's accelerator may.
+   */
+  press(id: number, keys: string): Promise<boolean>;
+  drop(id: number, at: { x: number; y: number }, paths: string[]): Promise<void>;
+  edit(id: number, command: EditCommand): Promise<void>;
+}
