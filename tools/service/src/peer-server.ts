@@ -1,0 +1,135 @@
+import http from "node:http";
+import https from "node:https";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+
+/** What a peer can be told to do instead of its work. */
+export type PeerFault =
+  /** Nothing listens on the port; `recover` brings the same port back. */
+  | { kind: "refuse" }
+  /** Takes the request and never answers. */
+  | { kind: "hang" }
+  /** Answers as usual, but only after a while. */
+  | { kind: "late"; ms: number }
+  /** Closes the connection without an answer. */
+  | { kind: "drop" }
+  | { kind: "redirect"; to: string }
+  | { kind: "answer"; status: number; body?: unknown };
+
+export interface PeerServer {
+  readonly port: number;
+  fail(fault: PeerFault): Promise<void>;
+  recover(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface PeerServerOptions {
+  /** 0 takes a free port. */
+  port?: number;
+  tls?: { key: string; cert: string };
+  answer(request: http.IncomingMessage, response: http.ServerResponse): void | Promise<void>;
+  upgrade?(request: http.IncomingMessage, socket: Duplex, head: Buffer): void;
+  /** Which requests a fault reaches; "refuse" reaches all. */
+  isFaulty?(request: http.IncomingMessage): boolean;
+}
+
+/** An HTTP or HTTPS server on loopback that fails on request and keeps its port while it is down. */
+export async function createPeerServer(options: PeerServerOptions): Promise<PeerServer> {
+  const { tls, answer, upgrade, isFaulty = () => true } = options;
+  let fault: PeerFault | null = null;
+  const upgraded = new Set<Duplex>();
+  const server = tls ? https.createServer(tls) : http.createServer();
+  server.on("request", (request, response) => {
+    handle(request, response).catch((error: unknown) => {
+      console.error("[service] request failed", request.method, request.url, error);
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    });
+  });
+  server.on("upgrade", (request, socket, head) => {
+    upgraded.add(socket);
+    socket.once("close", () => upgraded.delete(socket));
+    socket.on("error", () => socket.destroy());
+    handleUpgrade(request, socket, head);
+  });
+  let port = options.port ?? 0;
+  port = await listen();
+
+  return {
+    port,
+    async fail(next) {
+      fault = next;
+      if (next.kind === "refuse") await stop();
+    },
+    async recover() {
+      fault = null;
+      if (!server.listening) await listen();
+    },
+    close: stop,
+  };
+
+  async function handle(request: http.IncomingMessage, response: http.ServerResponse): Promise<void> {
+    const active = isFaulty(request) ? fault : null;
+    switch (active?.kind) {
+      case "hang":
+        return;
+      case "drop":
+        request.socket.destroy();
+        return;
+      case "redirect":
+        response.writeHead(302, { location: active.to }).end();
+        return;
+      case "answer":
+        response.writeHead(active.status, { "content-type": "application/json" });
+        response.end(active.body === undefined ? "" : JSON.stringify(active.body));
+        return;
+      case "late":
+        await delay(active.ms, request.socket);
+    }
+    await answer(request, response);
+  }
+
+  function handleUpgrade(request: http.IncomingMessage, socket: Duplex, head: Buffer): void {
+    const active = isFaulty(request) ? fault : null;
+    if (active?.kind === "hang") return;
+    if (!upgrade || active?.kind === "drop") {
+      socket.destroy();
+    } else if (active?.kind === "answer" || active?.kind === "redirect") {
+      const status = active.kind === "answer" ? active.status : 302;
+      const body = active.kind === "answer" && active.body !== undefined ? JSON.stringify(active.body) : "";
+      socket.end(
+        `HTTP/1.1 ${status} ${http.STATUS_CODES[status] ?? ""}\r\ncontent-length: ${Buffer.byteLength(body)}\r\nconnection: close\r\n\r\n${body}`,
+      );
+    } else {
+      void delay(active?.kind === "late" ? active.ms : 0, socket).then(() => upgrade(request, socket, head));
+    }
+  }
+
+  function listen(): Promise<number> {
+    return new Promise((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", () => {
+        server.off("error", reject);
+        resolve((server.address() as AddressInfo).port);
+      });
+    });
+  }
+
+  function stop(): Promise<void> {
+    if (!server.listening) return Promise.resolve();
+    return new Promise((resolve) => {
+      server.close(() => resolve());
+      server.closeAllConnections();
+      for (const socket of upgraded) socket.destroy();
+    });
+  }
+}
+
+/** Waits, or never resolves when the connection ends first. */
+function delay(ms: number, connection: Duplex): Promise<void> {
+  if (ms === 0) return Promise.resolve();
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, ms);
+    connection.once("close", () => clearTimeout(timer));
+  });
+}

@@ -1,0 +1,74 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { createPeerServer, type PeerFault } from "../peer-server.ts";
+import { readPageFile } from "./page-files.ts";
+
+/** Pages that load but misbehave, each in one way. */
+export type PageFault =
+  /** The root element stays empty, though the page's own start-up code has begun. */
+  | "empty-root"
+  /** Follows the contract, but its start-up code never begins. */
+  | "never-starts"
+  /** Presents itself, then keeps its main thread busy for good. */
+  | "busy"
+  /** Presents itself, then removes everything from its root element. */
+  | "blank-later"
+  /** Never answers when the client asks it to store its work before closing. */
+  | "no-flush";
+
+export type WebFault = PeerFault | { kind: "page"; page: PageFault };
+
+export interface WebApplication {
+  readonly origin: string;
+  fail(fault: WebFault): Promise<void>;
+  recover(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface WebApplicationOptions {
+  port?: number;
+  onRequest?(request: { method: string; url: string }): void;
+}
+
+const APP_PATHS = /^\/(desktop|signin|open\/desktop|app|t|thread|team|account|auth\/app\/callback)(\/|$)/;
+
+/** The web application that the desktop client shows: one workbench page behind all of its addresses. */
+export async function createWebApplication({ port, onRequest }: WebApplicationOptions): Promise<WebApplication> {
+  let pageFault: PageFault | null = null;
+  const server = await createPeerServer({
+    port,
+    answer,
+    isFaulty: (request) => APP_PATHS.test(pathOf(request)),
+  });
+
+  return {
+    origin: `http://localhost:${server.port}`,
+    async fail(fault) {
+      await server.recover();
+      pageFault = fault.kind === "page" ? fault.page : null;
+      if (fault.kind !== "page") await server.fail(fault);
+    },
+    async recover() {
+      pageFault = null;
+      await server.recover();
+    },
+    close: server.close,
+  };
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = pathOf(request);
+    onRequest?.({ method: request.method ?? "GET", url: request.url ?? "/" });
+    const name = APP_PATHS.test(path) ? "index.html" : path === "/" || path === "/help" ? "home.html" : path.slice(1);
+    const file = await readPageFile(name);
+    if (!file) {
+      response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
+      return;
+    }
+    const body =
+      name === "index.html" ? file.body.replace("<html", `<html data-fault="${pageFault ?? ""}"`) : file.body;
+    response.writeHead(200, { "content-type": file.type, "cache-control": "no-store" }).end(body);
+  }
+}
+
+function pathOf(request: IncomingMessage): string {
+  return new URL(request.url ?? "/", "http://localhost").pathname;
+}
