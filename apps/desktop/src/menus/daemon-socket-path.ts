@@ -1,0 +1,22 @@
+import { join } from "node:path";
+import { assertDesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+
+export interface DaemonSocketPathOptions {
+  runtimeProfile: unknown;
+  env?: NodeJS.ProcessEnv;
+  platform?: NodeJS.Platform;
+  uid?: number;
+}
+
+/** Names the family daemon's socket; its folder is the one that the ports and the embedded IDE share. */
+export function resolveDesktopDaemonSocketPath({
+  runtimeProfile,
+  env = process.env,
+  platform = process.platform,
+  uid = process.getuid?.() ?? 0,
+}: DaemonSocketPathOptions): string {
+  const isDevelopment = assertDesktopRuntimeProfile(runtimeProfile) === "dev";
+  const runtimeDir = platform === "linux" ? env.XDG_RUNTIME_DIR?.trim() : undefined;
+  if (runtimeDir) return join(runtimeDir, isDevelopment ? "forgebay-dev" : "", "forgebayd.sock");
+  return `/tmp/forgebay-${uid}${isDevelopment ? "-dev" : ""}/forgebayd.sock`;
+}

@@ -1,0 +1,47 @@
+/** What the labels read of a port forward; every value may be missing or of another type. */
+export interface ForwardLabelRecord {
+  remotePort?: unknown;
+  localPort?: unknown;
+  protocol?: unknown;
+  appProtocol?: unknown;
+}
+
+const UNKNOWN_LOCAL_ADDRESS = "localhost:?";
+
+export function normalizeForwardProtocolLabel(value: unknown): string | null {
+  return (typeof value === "string" && value.trim().toLowerCase()) || null;
+}
+
+export function normalizeForwardProtocol(value: unknown): "http" | "https" | null {
+  const label = normalizeForwardProtocolLabel(value);
+  return label === "http" || label === "https" ? label : null;
+}
+
+export function buildForwardLocalAddress(forward: ForwardLabelRecord): string {
+  const port = Number(forward.localPort);
+  return Number.isInteger(port) && port >= 1 && port <= 65_535 ? `localhost:${port}` : UNKNOWN_LOCAL_ADDRESS;
+}
+
+/** Gives null for a forward that a browser can't open. */
+export function buildForwardLocalUrl(forward: ForwardLabelRecord): string | null {
+  const protocol = readForwardProtocol(forward);
+  const address = buildForwardLocalAddress(forward);
+  return protocol && address !== UNKNOWN_LOCAL_ADDRESS ? `${protocol}://${address}/` : null;
+}
+
+export function formatForwardMenuLabel(forward: ForwardLabelRecord): string {
+  const remotePort = Number(forward.remotePort ?? Number.NaN);
+  const remoteLabel = Number.isInteger(remotePort) ? String(remotePort) : "?";
+  const protocol = readForwardProtocol(forward);
+  return `${remoteLabel} -> ${buildForwardLocalAddress(forward)}${protocol ? ` (${protocol})` : ""}`;
+}
+
+/** The machine alias that a main-window URL selects. */
+export function resolveSelectedAliasFromUrl(url: unknown): string | null {
+  if (typeof url !== "string" || !URL.canParse(url)) return null;
+  return new URL(url).searchParams.get("box")?.trim() || null;
+}
+
+function readForwardProtocol({ protocol, appProtocol }: ForwardLabelRecord): "http" | "https" | null {
+  return normalizeForwardProtocol(protocol ?? appProtocol);
+}
