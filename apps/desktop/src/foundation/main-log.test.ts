@@ -1,0 +1,52 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installDesktopMainLogCapture, resolveDesktopMainLogPath } from "./main-log.ts";
+
+let homeDir: string;
+beforeEach(() => {
+  homeDir = mkdtempSync(join(tmpdir(), "orvane-log-"));
+});
+afterEach(() => rmSync(homeDir, { recursive: true }));
+
+const createConsole = () => ({ debug: vi.fn(), log: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() });
+
+test("console lines reach the file in order, as they were at the call", async () => {
+  const consoleImpl = createConsole();
+  const { info, error } = consoleImpl;
+  const capture = installDesktopMainLogCapture({
+    consoleImpl,
+    logPath: resolveDesktopMainLogPath({ homeDir, isPackaged: true }),
+  });
+  const fields = { a: { b: { c: { d: { e: { f: { g: { h: 1 } } } } } } }, list: Array(40).fill("some longer text") };
+  consoleImpl.info("[tag]", "took %d ms", 5, fields);
+  fields.list.length = 0;
+  consoleImpl.debug("not kept");
+  consoleImpl.error("two\nlines");
+  capture.restore();
+  consoleImpl.info("after");
+  await capture.drain();
+
+  const text = readFileSync(join(homeDir, ".forgebay/logs/desktop-main.log"), "utf8");
+  const [first, ...rest] = text.split("\n");
+  expect(first).toMatch(
+    /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z INFO \[tag\] took %d ms 5 .*g: \[Object\].*some longer/,
+  );
+  expect(rest).toEqual([expect.stringMatching(/Z ERROR two$/), "lines", ""]);
+  expect(info).toHaveBeenNthCalledWith(1, "[tag]", "took %d ms", 5, fields);
+  expect(error).toHaveBeenCalledWith("two\nlines");
+});
+
+test("a file that can't be written is reported once, and the console goes on", async () => {
+  const consoleImpl = createConsole();
+  const { error, warn } = consoleImpl;
+  writeFileSync(join(homeDir, "logs"), "");
+  const capture = installDesktopMainLogCapture({ consoleImpl, logPath: join(homeDir, "logs/main.log") });
+  consoleImpl.warn("one");
+  await capture.drain();
+  consoleImpl.warn("two");
+  await capture.drain();
+  expect(warn.mock.calls).toEqual([["one"], ["two"]]);
+  expect(error.mock.calls).toEqual([[expect.any(String), "failed to append main log", expect.any(Object)]]);
+});

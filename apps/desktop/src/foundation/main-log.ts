@@ -1,0 +1,80 @@
+import { appendFile, mkdir } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { formatWithOptions } from "node:util";
+import { describeError } from "./describe-error.ts";
+import { LOG_TAG } from "./log-tag.ts";
+
+export const DESKTOP_MAIN_LOG_LEVELS = ["log", "info", "warn", "error"] as const;
+export const DESKTOP_MAIN_LOG_DEPTH = 6;
+export const DESKTOP_MAIN_LOG_FILE_NAME = "desktop-main.log";
+export const PROD_STATE_ROOT = ".forgebay";
+export const DEV_STATE_ROOT = ".forgebay-dev";
+
+type LogLevel = (typeof DESKTOP_MAIN_LOG_LEVELS)[number];
+type LogConsole = Record<LogLevel, (...args: unknown[]) => void>;
+
+export interface DesktopMainLogCapture {
+  readonly logPath: string;
+  /** Resolves when everything logged so far has reached the file, or failed to. */
+  drain(): Promise<void>;
+  restore(): void;
+}
+
+/** Keeps a copy of everything that the process writes to its console. Logging never waits for the disk. */
+export function installDesktopMainLogCapture({
+  logPath,
+  consoleImpl = console,
+}: {
+  logPath: string;
+  consoleImpl?: LogConsole;
+}): DesktopMainLogCapture {
+  if (typeof logPath !== "string" || !logPath.trim()) throw new Error("Desktop main log capture requires a log path.");
+  const own = Object.fromEntries(
+    DESKTOP_MAIN_LOG_LEVELS.map((level) => [level, consoleImpl[level].bind(consoleImpl)]),
+  ) as LogConsole;
+  let failed = false;
+  let writes = Promise.resolve();
+
+  for (const level of DESKTOP_MAIN_LOG_LEVELS) {
+    consoleImpl[level] = (...args) => {
+      if (!failed) {
+        // Rendered now: the objects may change before the write.
+        const record = formatRecord(level, args);
+        writes = writes.then(() => append(record));
+      }
+      own[level](...args);
+    };
+  }
+  return { logPath, drain: () => writes, restore: () => void Object.assign(consoleImpl, own) };
+
+  async function append(record: string): Promise<void> {
+    try {
+      await mkdir(dirname(logPath), { recursive: true, mode: 0o755 });
+      await appendFile(logPath, record);
+    } catch (error) {
+      failed = true;
+      own.error(LOG_TAG, "failed to append main log", { error: describeError(error), logPath });
+    }
+  }
+}
+
+export function resolveDesktopMainLogPath({
+  homeDir = homedir(),
+  isPackaged,
+}: {
+  homeDir?: string;
+  isPackaged: boolean;
+}): string {
+  return join(homeDir, isPackaged ? PROD_STATE_ROOT : DEV_STATE_ROOT, "logs", DESKTOP_MAIN_LOG_FILE_NAME);
+}
+
+function formatRecord(level: LogLevel, args: unknown[]): string {
+  const options = {
+    breakLength: Number.POSITIVE_INFINITY,
+    colors: false,
+    compact: true,
+    depth: DESKTOP_MAIN_LOG_DEPTH,
+  };
+  return `${new Date().toISOString()} ${level.toUpperCase()} ${formatWithOptions(options, ...args)}\n`;
+}
