@@ -1,0 +1,12 @@
+/** Who took an init lock, as the lock file says. */
+export interface DesktopInitLockOwner {
+  surface: "desktop" | "cli";
+  action: string;
+  cwd: string;
+  pid: number;
+}
+
+export function formatDesktopInitLockHolder({ surface, action, cwd, pid }: DesktopInitLockOwner): string {
+  const program = surface === "desktop" ? "desktop init" : "fgb init";
+  return `${program} ${action.trim() || "init"} in ${cwd} (pid ${pid})`;
+}
