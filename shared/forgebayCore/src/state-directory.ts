@@ -1,0 +1,59 @@
+import { readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { buildSettings } from "./build-settings.ts";
+
+const RESERVED_PROFILES = ["default", "prod", "production"];
+const stateProfile = normalizeForgebayProfile(buildSettings.stateProfile);
+
+/** The folder in the user's home that holds the family's local state; nothing here creates it. */
+export function resolveForgebayDir(homeDir = homedir()): string {
+  return join(homeDir, stateProfile ? `.forgebay-${stateProfile}` : ".forgebay");
+}
+
+/** State of projects that belong to no account. */
+export function resolveForgebayProjectsDir(homeDir?: string): string {
+  return join(resolveForgebayDir(homeDir), "projects");
+}
+
+export function resolveForgebayProjectDir(projectId: string, homeDir?: string): string {
+  return join(resolveForgebayProjectsDir(homeDir), assertProjectId(projectId));
+}
+
+export function resolveConfigPath(homeDir?: string): string {
+  return join(resolveForgebayDir(homeDir), "config.json");
+}
+
+/** The family's optional configuration, or null without one. */
+export async function loadConfig({ homeDir }: { homeDir?: string } = {}): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(resolveConfigPath(homeDir), "utf8"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+/** The state profile that this build carries; null for the default state directory. */
+export function resolveForgebayProfile(): string | null {
+  return stateProfile;
+}
+
+export function normalizeForgebayProfile(value: string | null | undefined): string | null {
+  const profile = (value ?? "")
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, "-")
+    .replace(/^-+|-+$/g, "");
+  return profile && !RESERVED_PROFILES.includes(profile) ? profile : null;
+}
+
+/** Project ids come from pages and from files in chosen folders; as a path they must not lead out of the state directory. */
+export function assertProjectId(projectId: string): string {
+  if (isProjectId(projectId)) return projectId;
+  throw new Error("Forgebay project id must be a plain folder name.");
+}
+
+export function isProjectId(value: unknown): value is string {
+  return typeof value === "string" && value !== "" && value !== "." && value !== ".." && !/[/\\\0]/.test(value);
+}
