@@ -1,0 +1,34 @@
+import { buildSettings } from "../build-settings.ts";
+import { isBoundedText } from "./encoding.ts";
+import { GLIMMET_DAEMON_SESSION_PORT, MANAGED_DAEMON_CONTROL_PORT } from "./well-known-ports.ts";
+
+/** Longest id of a machine, the service's own or the compute provider's. */
+export const MANAGED_DAEMON_CONTROL_AUTH_MAX_IDENTITY_LENGTH = 256;
+const MAX_PATH_LENGTH = 2048;
+
+/** Which of a machine daemon's listeners: its session daemon or its control listener. */
+export type ManagedDaemonAudience = "session" | "exec";
+
+/** The address of a listener, through the compute provider's host for its port. */
+export function buildManagedDaemonDirectWebSocketUrl(listener: {
+  audience: ManagedDaemonAudience;
+  provider: string;
+  providerInstanceId: string;
+  pathname?: string;
+}): string {
+  const { audience, provider, providerInstanceId, pathname = "" } = listener;
+  if (provider !== "e2b") {
+    throw new Error("Unsupported managed daemon provider.");
+  }
+  if (
+    !isBoundedText(providerInstanceId, MANAGED_DAEMON_CONTROL_AUTH_MAX_IDENTITY_LENGTH) ||
+    !/^[A-Za-z0-9-]+$/.test(providerInstanceId)
+  ) {
+    throw new Error("Managed daemon provider instance ID is invalid.");
+  }
+  if (pathname.length > MAX_PATH_LENGTH || !/^(\/[^#\\\n\r]*)?$/.test(pathname)) {
+    throw new Error("Managed daemon WebSocket path is invalid.");
+  }
+  const port = audience === "session" ? GLIMMET_DAEMON_SESSION_PORT : MANAGED_DAEMON_CONTROL_PORT;
+  return `wss://${port}-${providerInstanceId}.${buildSettings.portHostDomain}${pathname}`;
+}
