@@ -29,7 +29,7 @@ export interface PlatformSession {
   addWordToSpellCheckerDictionary(word: string): boolean;
   clearStorageData(): Promise<void>;
   setDisplayMediaRequestHandler(
-    handler: ((request: DisplayMediaRequest, callback: (streams: object) => void) => void) | null,
+    handler: ((request: DisplayMediaRequest, callback: (streams: object | null) => void) => void) | null,
     options?: { useSystemPicker: boolean },
   ): void;
   setPermissionCheckHandler(

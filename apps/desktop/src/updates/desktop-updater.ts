@@ -1,0 +1,65 @@
+export type DesktopUpdaterPhase =
+  "checking" | "downloading" | "error" | "idle" | "installing" | "ready" | "unavailable";
+
+/** What the menu and the page show about updates. A record is never changed; each change publishes a new one. */
+export interface DesktopUpdaterState {
+  readonly checkedAtMs: number | null;
+  /** Whether this client can update itself. */
+  readonly isSupported: boolean;
+  /** A text for the user, never empty. */
+  readonly message: string | null;
+  readonly phase: DesktopUpdaterPhase;
+  readonly releaseNotesUrl: string | null;
+  /** Shell command with which the user updates a client that the system's package manager installed. */
+  readonly systemUpdateCommand: string | null;
+  readonly updateDisplayVersion: string | null;
+  readonly updateVersion: string | null;
+}
+
+export type DesktopUpdaterListener = (state: DesktopUpdaterState) => void;
+
+export interface DesktopUpdater {
+  /** Asks for a check now; answers whether it was asked. */
+  checkNow(): boolean;
+  getState(): DesktopUpdaterState;
+  handleSystemResume(): void;
+  handleSystemSuspend(): void;
+  isAvailable(): boolean;
+  /** Hands a ready update over for installation and stops everything else; call it once while the app quits. */
+  prepareForQuit(): void;
+  /** Asks that the coming quit install the ready update and start the app again; false when none is ready. */
+  requestQuitAndInstall(): boolean;
+  /** Calls the listener with each new state, not with the current one. Answers a function that ends the subscription. */
+  subscribe(listener: DesktopUpdaterListener): () => void;
+  /** Starts the regular checks; a second call does nothing. */
+  start(): void;
+  stop(): void;
+}
+
+export const UNAVAILABLE_UPDATER_STATE: DesktopUpdaterState = {
+  checkedAtMs: null,
+  isSupported: false,
+  message: null,
+  phase: "unavailable",
+  releaseNotesUrl: null,
+  systemUpdateCommand: null,
+  updateDisplayVersion: null,
+  updateVersion: null,
+};
+
+/** For a client that can't update itself. */
+export function createUnavailableDesktopUpdater(state = UNAVAILABLE_UPDATER_STATE): DesktopUpdater {
+  const doNothing = () => {};
+  return {
+    checkNow: () => false,
+    getState: () => state,
+    handleSystemResume: doNothing,
+    handleSystemSuspend: doNothing,
+    isAvailable: () => false,
+    prepareForQuit: doNothing,
+    requestQuitAndInstall: () => false,
+    subscribe: () => doNothing,
+    start: doNothing,
+    stop: doNothing,
+  };
+}
