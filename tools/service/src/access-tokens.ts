@@ -1,0 +1,48 @@
+import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+
+export interface AccessTokenClaims {
+  /** User id, "|", session id. */
+  sub: string;
+  iat: number;
+  exp: number;
+}
+
+export interface AccessTokens {
+  issue(subject: string, lifetimeMs: number): string;
+  /** The claims of a token that was issued here and has not expired, or null. */
+  verify(token: string): AccessTokenClaims | null;
+}
+
+/** Signed JSON Web Tokens; the key lives as long as the service. */
+export function createAccessTokens(now: () => number = Date.now): AccessTokens {
+  const key = randomBytes(32);
+  const header = encode({ alg: "HS256", typ: "JWT" });
+  const sign = (text: string) => createHmac("sha256", key).update(text).digest("base64url");
+
+  return {
+    issue(subject, lifetimeMs) {
+      const iat = Math.floor(now() / 1000);
+      const claims = {
+        sub: subject,
+        iat,
+        exp: Math.floor((now() + lifetimeMs) / 1000),
+        jti: randomBytes(6).toString("hex"),
+      };
+      const body = `${header}.${encode(claims)}`;
+      return `${body}.${sign(body)}`;
+    },
+    verify(token) {
+      const [head, payload, signature] = token.split(".");
+      if (!payload || !signature) return null;
+      const expected = Buffer.from(sign(`${head}.${payload}`));
+      const given = Buffer.from(signature);
+      if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null;
+      const claims = JSON.parse(Buffer.from(payload, "base64url").toString()) as AccessTokenClaims;
+      return claims.exp * 1000 > now() ? claims : null;
+    },
+  };
+}
+
+function encode(value: unknown): string {
+  return Buffer.from(JSON.stringify(value)).toString("base64url");
+}

@@ -1,0 +1,56 @@
+import type { ControlGrants } from "../machines/control-grants.ts";
+import type { Account, Machine, Model } from "../model/model.ts";
+
+export type FunctionKind = "query" | "mutation" | "action";
+
+export interface CallContext {
+  model: Model;
+  /** Who calls; null without a valid access token. */
+  account: Account | null;
+  now: number;
+  grants: ControlGrants;
+}
+
+export type FunctionArguments = Record<string, unknown>;
+
+export interface BackendFunction {
+  kind: FunctionKind;
+  run(context: CallContext, args: FunctionArguments): unknown;
+}
+
+export type BackendFunctions = Record<string, BackendFunction>;
+
+const make =
+  (kind: FunctionKind) =>
+  (run: BackendFunction["run"]): BackendFunction => ({ kind, run });
+export const query = make("query");
+export const mutation = make("mutation");
+export const action = make("action");
+
+/** A refusal that reaches the caller with its message, and with `data` as the client library's error data. */
+export class BackendError extends Error {
+  readonly data: unknown;
+
+  constructor(message: string, data?: unknown) {
+    super(message);
+    this.name = "BackendError";
+    this.data = data;
+  }
+}
+
+export function requireViewer({ account }: CallContext): Account {
+  if (!account) throw new BackendError("Not signed in.");
+  return account;
+}
+
+/** The viewer's machine of that id; another account's counts as missing. */
+export function findMachine(context: CallContext, instanceId: unknown): Machine | undefined {
+  const viewer = requireViewer(context);
+  return context.model.machines.find((machine) => machine.instanceId === instanceId && machine.ownerId === viewer.id);
+}
+
+export function textArgument(args: FunctionArguments, name: string): string {
+  const value = args[name];
+  if (typeof value !== "string" || value.trim() === "") throw new BackendError(`Argument "${name}" must be a text.`);
+  return value;
+}

@@ -1,0 +1,78 @@
+import { ConvexClient } from "convex/browser";
+import type { FunctionReference } from "convex/server";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { type AccessTokens, createAccessTokens } from "../access-tokens.ts";
+import { createControlGrants } from "../machines/control-grants.ts";
+import { createSampleModel } from "../model/sample-model.ts";
+import { createStore, type Store } from "../model/store.ts";
+import { type Backend, createBackend } from "./backend.ts";
+
+let store: Store;
+let tokens: AccessTokens;
+let backend: Backend;
+let clients: ConvexClient[];
+
+beforeEach(async () => {
+  store = createStore(createSampleModel());
+  tokens = createAccessTokens();
+  backend = await createBackend({ store, tokens, grants: createControlGrants() });
+  clients = [];
+});
+
+afterEach(async () => {
+  await Promise.all(clients.map((client) => client.close()));
+  await backend.close();
+});
+
+function connect(fetchToken?: () => Promise<string | null>): ConvexClient {
+  const client = new ConvexClient(`http://127.0.0.1:${backend.port}`, {
+    logger: false,
+    webSocketConstructor: WebSocket as unknown as typeof globalThis.WebSocket,
+  });
+  if (fetchToken) client.setAuth(fetchToken);
+  clients.push(client);
+  return client;
+}
+
+const signedIn = async () => tokens.issue("user_mira|session", 3_600_000);
+const query = (name: string) => name as unknown as FunctionReference<"query">;
+const mutation = (name: string) => name as unknown as FunctionReference<"mutation">;
+const action = (name: string) => name as unknown as FunctionReference<"action">;
+
+test("a live query follows what another client changes", async () => {
+  const seen: unknown[] = [];
+  connect(signedIn).onUpdate(query("userSettings:getForViewer"), {}, (value) => seen.push(value));
+  await connect(signedIn).mutation(mutation("userSettings:setForViewer"), { usesCodex: true, usesClaudeCode: false });
+  await vi.waitFor(() => expect(seen.at(-1)).toMatchObject({ usesCodex: true, usesClaudeCode: false }));
+});
+
+test("a client reads its own write, also when the connection broke before the answer", async () => {
+  const client = connect(signedIn);
+  backend.failFunction("workbench:send", { kind: "late", ms: 100 });
+  const sent = client.mutation(mutation("workbench:send"), { threadId: "th_retry", text: "And the logs?" });
+  await vi.waitFor(() => expect(client.connectionState().isWebSocketConnected).toBe(true));
+  setTimeout(() => backend.dropConnections(), 50);
+  await sent;
+  const thread = await client.query(query("workbench:thread"), { threadId: "th_retry" });
+  // The library sends the mutation once more after the reconnect; it must not run twice.
+  expect(thread.entries.filter(({ text }: { text?: string }) => text === "And the logs?")).toHaveLength(1);
+});
+
+test("an expired token is refused, a fresh one admits the same client", async () => {
+  const fetchToken = vi.fn(signedIn).mockImplementationOnce(async () => tokens.issue("user_mira|session", -1_000));
+  const viewer = await connect(fetchToken).query(query("hello:getViewer"), {});
+  expect(viewer).toMatchObject({ userId: "user_mira", email: "mira@orvane.example" });
+  expect(fetchToken.mock.calls.length).toBeGreaterThan(1);
+});
+
+test("refusals reach the caller with message and data", async () => {
+  const client = connect();
+  await expect(client.query(query("hello:getViewer"), {})).rejects.toThrow("Not signed in.");
+  await expect(client.action(action("hello:getViewer"), {})).rejects.toThrow("Could not find public function");
+  backend.failFunction("*", { kind: "error", message: "client_upgrade_required", data: "client_upgrade_required" });
+  await expect(client.mutation(mutation("claudeTokens:clearForViewer"), {})).rejects.toMatchObject({
+    message: expect.stringContaining("client_upgrade_required"),
+    data: "client_upgrade_required",
+  });
+});

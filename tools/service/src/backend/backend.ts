@@ -1,0 +1,110 @@
+import { WebSocketServer } from "ws";
+import type { AccessTokens } from "../access-tokens.ts";
+import type { ControlGrants } from "../machines/control-grants.ts";
+import type { Store } from "../model/store.ts";
+import { createPeerServer, type PeerFault } from "../peer-server.ts";
+import { BackendError, type FunctionArguments, type FunctionKind } from "./backend-function.ts";
+import { backendFunctions } from "./backend-functions.ts";
+import { createPracticeAgent } from "./practice-agent.ts";
+import { NO_ANSWER, type SyncBackend, serveSyncConnection } from "./sync-connection.ts";
+
+/** What one function can be told to do instead of its work. */
+export type FunctionFault =
+  | { kind: "error"; message: string; data?: unknown }
+  /** Never answers. */
+  | { kind: "hang" }
+  /** For mutations and actions; a query that should come late hangs until its fault ends. */
+  | { kind: "late"; ms: number };
+
+export interface Backend {
+  readonly port: number;
+  fail(fault: PeerFault): Promise<void>;
+  recover(): Promise<void>;
+  /** Sets, or with null ends, the fault of one function; "*" stands for all. */
+  failFunction(name: string, fault: FunctionFault | null): void;
+  /** Ends every realtime connection; clients may come back at once. */
+  dropConnections(): void;
+  close(): Promise<void>;
+}
+
+export interface BackendOptions {
+  port?: number;
+  tls?: { key: string; cert: string };
+  store: Store;
+  tokens: AccessTokens;
+  grants: ControlGrants;
+  onCall?(call: { kind: FunctionKind; name: string; args: FunctionArguments }): void;
+}
+
+/** The service's backend: named functions over the realtime protocol of the `convex` client library. */
+export async function createBackend({ port, tls, store, tokens, grants, onCall }: BackendOptions): Promise<Backend> {
+  const functionFaults = new Map<string, FunctionFault>();
+  const sockets = new WebSocketServer({ noServer: true });
+  const agent = createPracticeAgent(store);
+  let lastTimestamp = 0n;
+
+  const syncBackend: SyncBackend = {
+    verify: (token) => tokens.verify(token) !== null,
+    run,
+    watch: store.watch,
+    answered: new Map(),
+    timestamp() {
+      const now = BigInt(Date.now()) * 1_000_000n;
+      lastTimestamp = now > lastTimestamp ? now : lastTimestamp + 1n;
+      return lastTimestamp;
+    },
+  };
+
+  const server = await createPeerServer({
+    port,
+    tls,
+    answer: (_request, response) => void response.writeHead(404).end(),
+    upgrade(request, socket, head) {
+      if (!/^\/api\/[^/]+\/sync$/.test(request.url ?? "")) {
+        socket.destroy();
+        return;
+      }
+      sockets.handleUpgrade(request, socket, head, (webSocket) => serveSyncConnection(webSocket, syncBackend));
+    },
+  });
+
+  return {
+    port: server.port,
+    fail: server.fail,
+    recover: server.recover,
+    failFunction(name, fault) {
+      if (fault) functionFaults.set(name, fault);
+      else functionFaults.delete(name);
+      store.change(() => {});
+    },
+    dropConnections() {
+      for (const socket of sockets.clients) socket.terminate();
+    },
+    async close() {
+      agent.close();
+      await server.close();
+    },
+  };
+
+  function run({ kind, name, args, token }: Parameters<SyncBackend["run"]>[0]): unknown {
+    if (kind !== "query") onCall?.({ kind, name, args });
+    const fault = functionFaults.get(name) ?? functionFaults.get("*");
+    if (fault?.kind === "error") throw new BackendError(fault.message, fault.data);
+    if (fault?.kind === "hang" && kind === "query") return NO_ANSWER;
+    if (fault && kind !== "query") {
+      return new Promise((resolve) => {
+        if (fault.kind === "late") setTimeout(() => resolve(execute()), fault.ms).unref();
+      });
+    }
+    return execute();
+
+    function execute(): unknown {
+      const found = Object.hasOwn(backendFunctions, name) ? backendFunctions[name] : undefined;
+      if (found?.kind !== kind) throw new BackendError(`Could not find public function for '${name}' as a ${kind}.`);
+      const userId = (token && tokens.verify(token)?.sub.split("|")[0]) ?? null;
+      const account = store.model.accounts.find(({ id }) => id === userId) ?? null;
+      const context = { model: store.model, account, now: Date.now(), grants };
+      return kind === "query" ? found.run(context, args) : store.change(() => found.run(context, args));
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { randomUUID } from "node:crypto";
+import type { Account, Machine, Thread } from "../../model/model.ts";
+import {
+  BackendError,
+  type BackendFunctions,
+  type CallContext,
+  findMachine,
+  mutation,
+  query,
+  requireViewer,
+  textArgument,
+} from "../backend-function.ts";
+
+/** What the workbench page shows. Visitors without an account look at the sample workspace. */
+export const workbenchFunctions: BackendFunctions = {
+  "workbench:overview": query((context) => {
+    const owner = ownerOf(context);
+    const machines = context.model.machines.filter((machine) => machine.ownerId === owner?.id);
+    return {
+      viewer: context.account && { name: context.account.name, email: context.account.email },
+      machines: machines.map((machine) => ({
+        ...describeMachine(machine),
+        threads: context.model.threads
+          .filter((thread) => thread.instanceId === machine.instanceId)
+          .sort((a, b) => b.updatedAt - a.updatedAt)
+          .map(({ id, title, agent, status, updatedAt }) => ({ id, title, agent, status, updatedAt })),
+      })),
+    };
+  }),
+
+  "workbench:thread": query((context, { threadId }) => {
+    const owner = ownerOf(context);
+    const thread = context.model.threads.find(({ id }) => id === threadId);
+    const machine = context.model.machines.find(({ instanceId }) => instanceId === thread?.instanceId);
+    return thread && machine?.ownerId === owner?.id ? thread : null;
+  }),
+
+  "workbench:startThread": mutation((context, args) => {
+    const machine = findMachine(context, args.instanceId);
+    if (!machine) throw new BackendError("This machine no longer exists.");
+    const text = textArgument(args, "text").trim();
+    const thread: Thread = {
+      id: `th_${randomUUID().slice(0, 8)}`,
+      instanceId: machine.instanceId,
+      title: text.split("\n")[0]!.slice(0, 60),
+      agent: args.agent === "claude" ? "claude" : "codex",
+      status: "working",
+      updatedAt: context.now,
+      entries: [{ kind: "request", at: context.now, text }],
+    };
+    context.model.threads.push(thread);
+    machine.power = "running";
+    return { threadId: thread.id };
+  }),
+
+  "workbench:send": mutation((context, args) => {
+    const thread = context.model.threads.find(({ id }) => id === args.threadId);
+    const machine = thread && findMachine(context, thread.instanceId);
+    if (!machine) throw new BackendError("This thread no longer exists.");
+    thread.entries.push({ kind: "request", at: context.now, text: textArgument(args, "text").trim() });
+    thread.status = "working";
+    thread.updatedAt = context.now;
+    machine.power = "running";
+    return null;
+  }),
+
+  "workbench:setPower": mutation((context, args) => {
+    const machine = findMachine(context, args.instanceId);
+    if (!machine) throw new BackendError("This machine no longer exists.");
+    machine.power = args.power === "sleeping" ? "sleeping" : "running";
+    return null;
+  }),
+};
+
+function ownerOf(context: CallContext): Account | undefined {
+  return context.account ? requireViewer(context) : context.model.accounts[0];
+}
+
+function describeMachine({ instanceId, alias, provider, providerInstanceId, power, size, project, ports }: Machine) {
+  return { instanceId, alias, provider, providerInstanceId, power, size, project, ports };
+}
