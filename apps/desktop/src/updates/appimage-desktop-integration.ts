@@ -1,0 +1,66 @@
+import { execFile } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { promisify } from "node:util";
+import { buildAppImageDesktopEntry, DESKTOP_SCHEME_MIME_TYPE } from "./appimage-desktop-entry.ts";
+
+export const APPIMAGE_DESKTOP_ENTRY_NAME = "orvane-appimage.desktop";
+export const APPIMAGE_ICON_NAME = "orvane-appimage.png";
+
+const run = promisify(execFile);
+
+export interface AppImageRun {
+  appImagePath: string;
+  argv: readonly string[];
+  env: NodeJS.ProcessEnv;
+  homeDir?: string | null;
+  iconSourcePath: string;
+}
+
+export interface AppImageDesktopIntegration {
+  entryChanged: boolean;
+  entryPath: string;
+  handlerChanged: boolean;
+}
+
+/** Gives a running AppImage its launcher entry and makes it open the client's links; writes only what has changed. */
+export async function installAppImageDesktopIntegration(appImage: AppImageRun): Promise<AppImageDesktopIntegration> {
+  const { appImagePath, argv, env, iconSourcePath } = appImage;
+  const dataDir = resolveDataDir(appImage);
+  const iconPath = join(dataDir, "icons", APPIMAGE_ICON_NAME);
+  const entryPath = join(dataDir, "applications", APPIMAGE_DESKTOP_ENTRY_NAME);
+
+  if (!(await readIfExists(iconPath))) await writeWithFolder(iconPath, await readFile(iconSourcePath));
+
+  const noSandbox = argv.includes("--no-sandbox");
+  const entry = buildAppImageDesktopEntry({ appImagePath, iconPath, noSandbox });
+  const entryChanged = (await readIfExists(entryPath))?.toString() !== entry;
+  if (entryChanged) await writeWithFolder(entryPath, entry);
+
+  const { stdout } = await run("xdg-mime", ["query", "default", DESKTOP_SCHEME_MIME_TYPE], { env });
+  const handlerChanged = stdout.trim() !== APPIMAGE_DESKTOP_ENTRY_NAME;
+  if (handlerChanged) {
+    await run("xdg-mime", ["default", APPIMAGE_DESKTOP_ENTRY_NAME, DESKTOP_SCHEME_MIME_TYPE], { env });
+  }
+  return { entryChanged, entryPath, handlerChanged };
+}
+
+function resolveDataDir({ env, homeDir }: AppImageRun): string {
+  if (env.XDG_DATA_HOME?.trim()) return env.XDG_DATA_HOME;
+  if (homeDir) return join(homeDir, ".local", "share");
+  throw new Error("AppImage desktop integration needs a home folder.");
+}
+
+async function readIfExists(path: string): Promise<Buffer | null> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+async function writeWithFolder(path: string, content: string | Buffer): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, content, { mode: 0o644 });
+}
