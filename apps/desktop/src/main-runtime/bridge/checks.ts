@@ -1,0 +1,57 @@
+/** Small tests of what pages send. Each one gives the value in its proper type, or throws the message. */
+
+export type Fields = Record<string, unknown>;
+
+/** Anything with fields, lists included. */
+export function object(value: unknown, message: string): Fields {
+  if (typeof value !== "object" || value === null) throw new Error(message);
+  return value as Fields;
+}
+
+export function record(value: unknown, message: string): Fields {
+  if (Array.isArray(value)) throw new Error(message);
+  return object(value, message);
+}
+
+export function list(value: unknown, message: string): unknown[] {
+  if (!Array.isArray(value)) throw new Error(message);
+  return value;
+}
+
+export function boolean(value: unknown, message: string): boolean {
+  if (typeof value !== "boolean") throw new Error(message);
+  return value;
+}
+
+/** Text with something in it, trimmed. */
+export function text(value: unknown, message: string, maxLength = Number.POSITIVE_INFINITY): string {
+  const trimmed = trimmedText(value);
+  if (!trimmed || trimmed.length > maxLength) throw new Error(message);
+  return trimmed;
+}
+
+/** Text as it was sent, of a length from `min` to `max`. */
+export function exactText(value: unknown, [min, max]: readonly [min: number, max: number], message: string): string {
+  if (typeof value !== "string" || value.length < min || value.length > max) throw new Error(message);
+  return value;
+}
+
+export function finiteNumber(value: unknown, message: string): number {
+  if (typeof value !== "number" || !Number.isFinite(value)) throw new Error(message);
+  return value;
+}
+
+export function oneOf<const Choice extends string>(
+  value: unknown,
+  choices: readonly Choice[],
+  message: string,
+): Choice {
+  const choice = choices.find((candidate) => candidate === value);
+  if (choice === undefined) throw new Error(message);
+  return choice;
+}
+
+/** The trimmed text, or the empty text for a value that is none. */
+export function trimmedText(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}

@@ -1,0 +1,5 @@
+import { answering } from "./operation.ts";
+
+export const localPrep = {
+  hasActiveLocalWork: answering<() => boolean>(false),
+};

@@ -1,0 +1,17 @@
+// biome-ignore lint/suspicious/noExplicitAny: any operation fits here; each table entry states its own.
+type AnyCall = (...args: any[]) => any;
+
+/** Compared as a method is, so that a component may ask for more than the bridge promises to send. */
+export type Operation<Call extends AnyCall> = { operation(...args: Parameters<Call>): ReturnType<Call> }["operation"];
+
+/** An operation that fails with this message in a client without its component. */
+export function missing<Call extends AnyCall>(message: string): Operation<Call> {
+  return () => {
+    throw new Error(message);
+  };
+}
+
+/** An operation that gives this harmless answer in a client without its component. */
+export function answering<Call extends AnyCall>(answer: Awaited<ReturnType<Call>>): Operation<Call> {
+  return () => answer;
+}

@@ -1,0 +1,71 @@
+/**
+ * The four kinds of line between a page and the main process. A channel is written down once, with one of these
+ * functions; the page bridge, the main process and the compiler read it from there.
+ */
+export type Channel = PageRequest | PageMessage | PageQuestion | PageEvent;
+
+// biome-ignore lint/suspicious/noExplicitAny: any call fits here; the channel's own type keeps its arguments.
+type Call = (...args: any[]) => unknown;
+
+/** The page sends arguments and awaits the answer, or the handler's error. */
+export interface PageRequest<Signature extends Call = Call> {
+  readonly kind: "request";
+  readonly channel: string;
+  /** How many arguments cross; a page's further ones are left out. */
+  readonly takes: number;
+  /** For the compiler only. */
+  readonly signature?: Signature;
+}
+
+/** The page sends arguments and goes on. */
+export interface PageMessage<Signature extends Call = Call> {
+  readonly kind: "message";
+  readonly channel: string;
+  readonly takes: number;
+  readonly signature?: Signature;
+}
+
+/** The page stands still until it has the answer. */
+export interface PageQuestion<Answer = unknown> {
+  readonly kind: "question";
+  readonly channel: string;
+  readonly read: (answer: unknown) => Answer;
+}
+
+/** The main process sends a payload; the page's listeners get what the reader makes of it. */
+export interface PageEvent<Name extends string = string, Heard extends unknown[] = unknown[]> {
+  readonly kind: "event";
+  readonly channel: Name;
+  readonly read: EventReader<Heard>;
+}
+
+/** Turns a payload into the listener's arguments, or into null when it is malformed and nobody shall hear of it. */
+export type EventReader<Heard extends unknown[]> = (payload: unknown) => Heard | null;
+
+type Arity<Signature extends Call> = Required<Parameters<Signature>>["length"];
+/** A call without arguments needs no count; any other must state its own. */
+type Count<Signature extends Call> = Arity<Signature> extends 0 ? [] : [takes: Arity<Signature>];
+
+export function request<Signature extends Call>(channel: string, ...count: Count<Signature>): PageRequest<Signature> {
+  return { kind: "request", channel, takes: (count as number[])[0] ?? 0 };
+}
+
+export function message<Signature extends Call>(channel: string, ...count: Count<Signature>): PageMessage<Signature> {
+  return { kind: "message", channel, takes: (count as number[])[0] ?? 0 };
+}
+
+export function question<Answer>(channel: string): PageQuestion<Answer> {
+  return { kind: "question", channel, read: (answer) => answer as Answer };
+}
+
+/** A question whose answer counts as yes only when it is exactly true. */
+export function yesOrNo(channel: string): PageQuestion<boolean> {
+  return { kind: "question", channel, read: (answer) => answer === true };
+}
+
+export function event<Name extends string, Heard extends unknown[]>(
+  channel: Name,
+  read: EventReader<Heard>,
+): PageEvent<Name, Heard> {
+  return { kind: "event", channel, read };
+}

@@ -1,0 +1,43 @@
+import type { EventReader } from "./channel.ts";
+
+type Guard<Value> = (value: unknown) => value is Value;
+type Guarded<Guards> = { [Field in keyof Guards]: Guards[Field] extends Guard<infer Value> ? Value : never };
+
+/** The listener hears that it happened, and nothing else. */
+export const nothing: EventReader<[]> = () => [];
+
+/** The payload goes to the listener as it came. */
+export function asSent<Payload>(): EventReader<[payload: Payload]> {
+  return (payload) => [payload as Payload];
+}
+
+/** A fresh record of exactly these fields; a payload in which one fails its test is dropped. */
+export function fields<Guards extends Record<string, Guard<unknown>>>(
+  guards: Guards,
+): EventReader<[payload: Guarded<Guards>]> {
+  return (payload) => {
+    const picked: Record<string, unknown> = {};
+    for (const [name, isGood] of Object.entries(guards)) {
+      const value = fieldOf(payload, name);
+      if (!isGood(value)) return null;
+      picked[name] = value;
+    }
+    return [picked as Guarded<Guards>];
+  };
+}
+
+/** One field of the payload, by itself. */
+export function field<Value>(name: string, isGood: Guard<Value>): EventReader<[value: Value]> {
+  return (payload) => {
+    const value = fieldOf(payload, name);
+    return isGood(value) ? [value] : null;
+  };
+}
+
+export function fieldOf(payload: unknown, name: string): unknown {
+  return typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>)[name] : undefined;
+}
+
+export const isText = (value: unknown): value is string => typeof value === "string";
+export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
+export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
