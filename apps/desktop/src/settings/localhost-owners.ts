@@ -1,0 +1,47 @@
+import {
+  type DesktopPortRuntimeContext,
+  normalizeDesktopPortRuntimeContext,
+} from "@orvane/port-forwarding/desktop-port-runtime-context";
+import { readRecord, readText } from "./read-value.ts";
+
+/** The machine on which an account keeps localhost. */
+export interface DesktopLocalhostOwner {
+  context: DesktopPortRuntimeContext;
+  /** The name that the web application's sidebar showed for it. */
+  label: string;
+  /** Leads back to the thread; routing follows the context. */
+  clientThreadId: string | null;
+}
+
+export type DesktopLocalhostOwners = Record<string, DesktopLocalhostOwner>;
+
+/** Gives null for an incomplete owner, but throws for one whose forwarding policy is invalid. */
+export function normalizeDesktopLocalhostOwner(value: unknown): DesktopLocalhostOwner | null {
+  const owner = readRecord(value);
+  const context = normalizeDesktopPortRuntimeContext(owner.context);
+  const label = readText(owner.label);
+  return context && label ? { context, label, clientThreadId: readText(owner.clientThreadId) || null } : null;
+}
+
+/** `reject` hears of each owner that can't be read; it throws to refuse them all. */
+export function normalizeDesktopLocalhostOwners(
+  value: unknown,
+  reject: (error: unknown) => void = rethrow,
+): DesktopLocalhostOwners {
+  const owners = new Map<string, DesktopLocalhostOwner>();
+  for (const [key, entry] of Object.entries(readRecord(value))) {
+    const userId = key.trim();
+    if (!userId) continue;
+    try {
+      const owner = normalizeDesktopLocalhostOwner(entry);
+      if (owner) owners.set(userId, owner);
+    } catch (error) {
+      reject(error);
+    }
+  }
+  return Object.fromEntries(owners);
+}
+
+function rethrow(error: unknown): never {
+  throw error;
+}

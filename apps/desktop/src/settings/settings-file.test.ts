@@ -1,0 +1,83 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, watch, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createSettingsFile } from "./settings-file.ts";
+
+let folder: string;
+let path: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "settings-file-"));
+  path = join(folder, "settings.json");
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const whole = { app: { theme: "dark", sound: false }, terminal: { fontFamily: "JetBrains Mono" } };
+const text = JSON.stringify(whole, null, 2);
+
+test.each([
+  ["a comma forgotten by hand", text.replace('"dark",', '"dark"'), whole],
+  ["a comment and a comma too many", text.replace("false", "false, // quiet"), whole],
+  ["broken off inside a value", text.slice(0, text.indexOf("Brains")), { app: whole.app, terminal: {} }],
+  [
+    "broken off and filled up by the disk",
+    `${text.slice(0, text.indexOf("sound"))}${"\0".repeat(99)}`,
+    { app: { theme: "dark" } },
+  ],
+  ["nothing but zeroes", "\0".repeat(99), undefined],
+])("a damaged file keeps what it says and outlives the next write: %s", async (_name, damaged, expected) => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  writeFileSync(path, damaged);
+  const file = createSettingsFile(path);
+  expect(file.readSync()).toEqual(expected);
+  expect(readFileSync(path, "utf8")).toBe(damaged);
+
+  await file.write(whole);
+  await file.write({ ...whole, more: 1 });
+
+  const aside = readdirSync(folder).filter((name) => name !== "settings.json");
+  expect(aside).toEqual([expect.stringMatching(/^settings\.json\.corrupt-/)]);
+  expect(readFileSync(join(folder, aside[0]!), "utf8")).toBe(damaged);
+  expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ ...whole, more: 1 });
+});
+
+test("a file saved with a byte order mark is sound, and one behind a link is written where it lies", async () => {
+  const real = join(folder, "dotfiles.json");
+  writeFileSync(real, `\uFEFF${text}`);
+  symlinkSync(real, path);
+  const file = createSettingsFile(path);
+  expect(file.readSync()).toEqual(whole);
+  await file.write({ written: true });
+  expect(JSON.parse(readFileSync(real, "utf8"))).toEqual({ written: true });
+  expect(readdirSync(folder).sort()).toEqual(["dotfiles.json", "settings.json"]);
+});
+
+test("a process killed while it writes leaves the file whole", async () => {
+  writeFileSync(path, '{ "generation": "old" }');
+  const module = new URL("./settings-file.ts", import.meta.url).href;
+  const writer = spawn(
+    process.execPath,
+    [
+      "--disable-warning=MODULE_TYPELESS_PACKAGE_JSON",
+      "--input-type=module",
+      "--eval",
+      `const { createSettingsFile } = await import(${JSON.stringify(module)});
+       const file = createSettingsFile(${JSON.stringify(path)});
+       const filler = "x".repeat(32 * 1024 * 1024);
+       for (;;) await file.write({ generation: "new", filler });`,
+    ],
+    { stdio: ["ignore", "ignore", "inherit"] },
+  );
+  const exited = once(writer, "exit");
+  const watcher = watch(folder, () => {
+    const sizes = readdirSync(folder).map((name) => statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0);
+    if (sizes.some((size) => size > 1024 && size < 32 * 1024 * 1024)) writer.kill("SIGKILL");
+  });
+  expect(await exited).toEqual([null, "SIGKILL"]);
+  watcher.close();
+
+  expect(JSON.parse(readFileSync(path, "utf8")).generation).toMatch(/^(old|new)$/);
+});

@@ -1,0 +1,53 @@
+import { readFileSync } from "node:fs";
+import { rename } from "node:fs/promises";
+import { jsonrepair } from "jsonrepair";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import { nameBeside, replaceFile } from "./replace-file.ts";
+
+/** The settings as text on disk. What a damaged file still says is read, and the file itself outlives the next write. */
+export function createSettingsFile(path: string) {
+  let isDamaged = false;
+  return { readSync, write };
+
+  /** Gives whatever the file holds; undefined without a file or when nothing in it can be read. */
+  function readSync(): unknown {
+    isDamaged = false;
+    let text: string;
+    try {
+      text = readFileSync(path, "utf8").replace(/^\uFEFF/, "");
+    } catch (error) {
+      isDamaged = (error as NodeJS.ErrnoException).code !== "ENOENT";
+      return undefined;
+    }
+    try {
+      return JSON.parse(text);
+    } catch {
+      isDamaged = true;
+      return salvage(text);
+    }
+  }
+
+  async function write(settings: object): Promise<void> {
+    await replaceFile(path, `${JSON.stringify(settings, null, 2)}\n`, {
+      beforeReplace: isDamaged ? setAside : undefined,
+    });
+    isDamaged = false;
+  }
+}
+
+async function setAside(path: string): Promise<void> {
+  const keptAs = nameBeside(path, "corrupt");
+  await rename(path, keptAs);
+  console.warn(LOG_TAG, "set a damaged settings file aside", { keptAs });
+}
+
+function salvage(text: string): unknown {
+  const written = text.replaceAll("\0", "").trimEnd();
+  // Where the text breaks off, its last line may hold a part of a value that would pass for a whole one.
+  const complete = written.endsWith("}") ? written : written.slice(0, written.lastIndexOf("\n") + 1);
+  try {
+    return JSON.parse(jsonrepair(complete));
+  } catch {
+    return undefined;
+  }
+}
