@@ -1,0 +1,114 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "./auth-storage.ts";
+
+let folder: string;
+let path: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "auth-storage-"));
+  path = resolveDesktopAuthStoragePath(folder);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await rm(folder, { recursive: true, force: true });
+});
+
+test("entries written at once all stay, whatever their keys", async () => {
+  const onWrite = vi.fn();
+  const storage = createDesktopAuthStorage(path, { onWrite });
+  await storage.removeItem("absent");
+  expect(await readdir(folder)).toEqual([]);
+  expect(await storage.getItem("absent")).toBeNull();
+
+  const keys = ["token", "__proto__", "constructor"];
+  await Promise.all(keys.map((key) => storage.setItem(key, `value of ${key}`)));
+  expect(await Promise.all(keys.map(storage.getItem))).toEqual(keys.map((key) => `value of ${key}`));
+  await Promise.all(keys.map(storage.removeItem));
+  expect(await readFile(path, "utf8")).toBe("{}");
+  expect(onWrite).toHaveBeenCalledTimes(7);
+});
+
+test("a damaged file stops reads and writes, stays as it is, and shows none of its text", async () => {
+  const onWrite = vi.fn();
+  const storage = createDesktopAuthStorage(path, { onWrite });
+  await writeFile(path, "secret-token");
+  const blocked = [storage.getItem("token"), storage.setItem("token", "new"), storage.removeItem("token")];
+  for (const operation of await Promise.allSettled(blocked)) {
+    expect(operation).toMatchObject({
+      status: "rejected",
+      reason: { message: "The stored sign-in is not valid JSON." },
+    });
+  }
+  expect(await readFile(path, "utf8")).toBe("secret-token");
+  expect(onWrite).not.toHaveBeenCalled();
+
+  await writeFile(path, '{"token":"old","count":1}');
+  expect(await storage.getItem("token")).toBeNull();
+  await storage.setItem("token", "new");
+  expect(JSON.parse(await readFile(path, "utf8"))).toEqual({ token: "new" });
+});
+
+/** Encrypts by prefixing a key, as the keychain would with `key`; null stands for a refused keychain. */
+function fakeKeychain(key: string | null) {
+  const problems: string[] = [];
+  const keychain = {
+    key,
+    problems,
+    encryption: {
+      whenReady: async () => {},
+      onStorageProblem: (reason: string) => problems.push(reason),
+      safeStorage: {
+        async encryptStringAsync(text: string) {
+          if (keychain.key === null) throw new Error("denied");
+          return Buffer.from(keychain.key + text);
+        },
+        async decryptStringAsync(encrypted: Buffer) {
+          const text = encrypted.toString();
+          if (keychain.key === null || !text.startsWith(keychain.key)) throw new Error("wrong key");
+          return { result: text.slice(keychain.key.length) };
+        },
+      },
+    },
+  };
+  return keychain;
+}
+
+test("macOS: a plain file is taken over and removed", async () => {
+  const info = vi.spyOn(console, "info").mockReturnValue();
+  const storage = createDesktopAuthStorage(path, fakeKeychain("k1"));
+  await storage.migrateLegacyFile();
+  expect(await readdir(folder)).toEqual([]);
+  expect(info).not.toHaveBeenCalled();
+
+  await storage.setItem("token", "encrypted");
+  await writeFile(path, '{"token":"plain"}');
+  expect(await storage.getItem("token")).toBe("plain");
+  await storage.migrateLegacyFile();
+  expect(info.mock.calls).toEqual([["[desktop-auth] storage encrypted"]]);
+  expect(await readdir(folder)).toEqual(["desktop-auth-storage.enc"]);
+  expect(await readFile(join(folder, "desktop-auth-storage.enc"), "utf8")).toBe('k1{"token":"plain"}');
+});
+
+test("macOS: a refused keychain loses nothing, and a foreign file reads as signed out", async () => {
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  const keychain = fakeKeychain("k1");
+  const storage = createDesktopAuthStorage(path, keychain);
+  await storage.setItem("token", "value");
+  keychain.key = null;
+  await expect(storage.setItem("token", "new")).rejects.toThrow("denied");
+  expect(keychain.problems.splice(0)).toEqual(["keychain_unavailable", "keychain_unavailable"]);
+  keychain.key = "k1";
+  expect(await storage.getItem("token")).toBe("value");
+
+  keychain.key = "k2";
+  expect([await storage.getItem("token"), await storage.getItem("token")]).toEqual([null, null]);
+  expect(keychain.problems).toEqual(["unreadable", "unreadable"]);
+  await storage.setItem("other", "value");
+  keychain.key = "k3";
+  await storage.getItem("other");
+  // Once for each stretch without a successful write.
+  const unreadable = ["[desktop-auth] storage could not be read", { error: "wrong key" }];
+  expect(error.mock.calls).toEqual([unreadable, unreadable]);
+});

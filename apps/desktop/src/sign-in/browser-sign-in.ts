@@ -1,0 +1,59 @@
+import type { DesktopAuthStorage } from "./auth-storage.ts";
+import { startCallbackServer } from "./callback-server.ts";
+import { throwIfSignalAborted, untilCanceled } from "./sign-in-cancellation.ts";
+import { postSignInStep } from "./sign-in-request.ts";
+
+export interface DesktopBrowserSignIn {
+  /** The control plane; only its scheme, host and port count. */
+  baseUrl: string;
+  openExternal(url: string): unknown;
+  /** The flow that the control plane starts. */
+  provider?: string;
+  /** Where the page looks for its tokens. */
+  tokenStorageKey: string;
+  refreshTokenStorageKey: string;
+  storage: Pick<DesktopAuthStorage, "removeItem" | "setItem">;
+  signal?: AbortSignal | null;
+}
+
+/**
+ * Signs the user in through the system's browser and stores the tokens. Waits for the browser as long as it takes;
+ * until the control plane has given the tokens, the token store stays as it was.
+ */
+export async function signInWithDesktopBrowser(
+  signIn: DesktopBrowserSignIn,
+): Promise<{ token: string; refreshToken: string | null }> {
+  const { openExternal, provider = "google", refreshTokenStorageKey, signal, storage, tokenStorageKey } = signIn;
+  throwIfSignalAborted(signal);
+  const callback = await startCallbackServer();
+  try {
+    throwIfSignalAborted(signal);
+    const started = await post("/auth/signin/start", { provider, redirect_to: callback.redirectTo });
+    const redirect = started("redirect");
+    const verifier = started("verifier");
+    if (!redirect || !verifier) throw new Error("Control plane sign-in failed to start.");
+
+    await openExternal(redirect);
+    const code = await untilCanceled(callback.waitForCode(), signal);
+
+    const finished = await post("/auth/signin/finish", { code, verifier });
+    const token = finished("token");
+    const refreshToken = finished("refresh_token") || null;
+    if (!token) throw new Error("Control plane sign-in failed to complete.");
+
+    await storage.setItem(tokenStorageKey, token);
+    // A refresh token of an earlier sign-in must not outlive it.
+    await (refreshToken
+      ? storage.setItem(refreshTokenStorageKey, refreshToken)
+      : storage.removeItem(refreshTokenStorageKey));
+    return { token, refreshToken };
+  } finally {
+    await callback.close();
+  }
+
+  async function post(path: string, body: Record<string, string>) {
+    const answer = await postSignInStep({ baseUrl: signIn.baseUrl, path, body, signal });
+    throwIfSignalAborted(signal);
+    return answer;
+  }
+}

@@ -1,0 +1,82 @@
+import { rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { errorMessage } from "../foundation/describe-error.ts";
+import type { PlatformSafeStorage } from "../platform/system.ts";
+import { readFileIfPresent, writePrivateFile } from "./private-file.ts";
+import { type DesktopAuthValues, parseDesktopAuthValues, type TokenFile } from "./token-file.ts";
+
+/** "unreadable": the stored file can't be opened although encryption works. */
+export type DesktopAuthStorageProblemReason = "keychain_unavailable" | "unreadable";
+
+export interface DesktopAuthStorageEncryption {
+  safeStorage: Pick<PlatformSafeStorage, "decryptStringAsync" | "encryptStringAsync">;
+  /** Settles once the app is ready: encryption can't be used before. */
+  whenReady(): Promise<unknown>;
+  /** Called at every read or write that meets the problem. */
+  onStorageProblem(reason: DesktopAuthStorageProblemReason, error: unknown): void;
+}
+
+/** The token file of macOS, encrypted with a key of the login keychain. */
+export function createEncryptedTokenFile(legacyPath: string, encryption: DesktopAuthStorageEncryption): TokenFile {
+  const { onStorageProblem, safeStorage, whenReady } = encryption;
+  const encryptedPath = join(dirname(legacyPath), "desktop-auth-storage.enc");
+  let unreadableLogged = false;
+
+  return { read, write, migrateLegacyFile };
+
+  async function read(): Promise<DesktopAuthValues> {
+    // Every encrypted write removes the plain file, so one that exists is newer.
+    const legacy = await readLegacyFile();
+    if (legacy) return legacy;
+    await whenReady();
+    const encrypted = await readFileIfPresent(encryptedPath);
+    if (!encrypted) return new Map();
+    try {
+      const { result } = await safeStorage.decryptStringAsync(encrypted);
+      return parseDesktopAuthValues(result);
+    } catch (error) {
+      await reportUnreadable(error);
+      return new Map();
+    }
+  }
+
+  async function write(values: DesktopAuthValues): Promise<void> {
+    await whenReady();
+    await writePrivateFile(encryptedPath, await encrypt(JSON.stringify(Object.fromEntries(values))));
+    await rm(legacyPath, { force: true });
+    unreadableLogged = false;
+  }
+
+  async function migrateLegacyFile(): Promise<void> {
+    const legacy = await readLegacyFile();
+    if (!legacy) return;
+    await write(legacy);
+    console.info("[desktop-auth] storage encrypted");
+  }
+
+  async function readLegacyFile(): Promise<DesktopAuthValues | null> {
+    const text = await readFileIfPresent(legacyPath);
+    return text && parseDesktopAuthValues(text.toString());
+  }
+
+  async function encrypt(text: string): Promise<Buffer> {
+    try {
+      return await safeStorage.encryptStringAsync(text);
+    } catch (error) {
+      onStorageProblem("keychain_unavailable", error);
+      throw error;
+    }
+  }
+
+  /** Without the keychain nothing can be decrypted: encrypting something tells that case from a damaged file. */
+  async function reportUnreadable(error: unknown): Promise<void> {
+    const encryptionWorks = await encrypt("probe").then(
+      () => true,
+      () => false,
+    );
+    if (encryptionWorks) onStorageProblem("unreadable", error);
+    if (unreadableLogged) return;
+    unreadableLogged = true;
+    console.error("[desktop-auth] storage could not be read", { error: errorMessage(error) });
+  }
+}

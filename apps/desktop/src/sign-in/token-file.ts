@@ -1,0 +1,31 @@
+import { parsePrivateJson } from "./parse-private-json.ts";
+import { readFileIfPresent, writePrivateFile } from "./private-file.ts";
+
+/** Keys come from the page, so "__proto__" must be a key like any other. */
+export type DesktopAuthValues = Map<string, string>;
+
+/** Where the token store keeps its entries. */
+export interface TokenFile {
+  read(): Promise<DesktopAuthValues>;
+  write(values: DesktopAuthValues): Promise<void>;
+  migrateLegacyFile(): Promise<void>;
+}
+
+export function createPlainTokenFile(path: string): TokenFile {
+  return {
+    async read() {
+      const text = await readFileIfPresent(path);
+      return text ? parseDesktopAuthValues(text.toString()) : new Map();
+    },
+    write: (values) => writePrivateFile(path, JSON.stringify(Object.fromEntries(values), null, 2)),
+    migrateLegacyFile: async () => {},
+  };
+}
+
+/** Anything but an object of texts reads as empty; text that isn't JSON is an error. */
+export function parseDesktopAuthValues(text: string): DesktopAuthValues {
+  const parsed = parsePrivateJson(text, "The stored sign-in");
+  if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed)) return new Map();
+  const entries = Object.entries(parsed);
+  return new Map(entries.every(([, value]) => typeof value === "string") ? entries : []);
+}
