@@ -1,0 +1,105 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+
+/** Offered whether installed or not, in this order, ahead of all others. */
+const COMMON_MONO_FONT_FAMILIES = [
+  "Menlo",
+  "Monaco",
+  "SF Mono",
+  "SF NS Mono",
+  "Consolas",
+  "Cascadia Mono",
+  "Cascadia Code",
+  "JetBrains Mono",
+  "Fira Code",
+  "Berkeley Mono",
+  "Iosevka",
+  "IBM Plex Mono",
+  "Source Code Pro",
+  "Geist Mono",
+  "Ubuntu Mono",
+  "DejaVu Sans Mono",
+  "Liberation Mono",
+  "PT Mono",
+  "Andale Mono",
+  "Courier New",
+];
+
+const COMMON_RANKS = new Map(COMMON_MONO_FONT_FAMILIES.map((family, rank) => [family.toLowerCase(), rank]));
+const MONOSPACE_NAME =
+  /mono|code|console|courier|typewriter|fixed|menlo|monaco|inconsolata|iosevka|berkeley|meslo|cascadia|consolas|plex/i;
+const EXCLUDED_NAME = /^lastresort|emoji|braille|bitmap/i;
+
+const WINDOWS_FONT_SCRIPT = `
+[Console]::OutputEncoding = [System.Text.Encoding]::UTF8
+$names = foreach ($root in 'HKLM:', 'HKCU:') {
+  $key = "$root\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Fonts"
+  if (Test-Path -LiteralPath $key) { (Get-Item -LiteralPath $key).GetValueNames() }
+}
+ConvertTo-Json -Compress -InputObject @($names)`;
+
+let families: Promise<string[]> | undefined;
+
+/** The monospace families to choose from, looked up once in a run. */
+export async function listDesktopFontFamilies(platform: NodeJS.Platform = process.platform): Promise<string[]> {
+  families ??= detectFontFamilies(platform);
+  return [...(await families)];
+}
+
+async function detectFontFamilies(platform: NodeJS.Platform): Promise<string[]> {
+  const detected = (await Promise.all(readSources(platform))).flat().map(cleanFontFamily).filter(isMonospaceFamily);
+  const distinct = new Map<string, string>();
+  // The common spellings go first, so that they win.
+  for (const family of [...COMMON_MONO_FONT_FAMILIES, ...detected]) {
+    const key = family.toLowerCase();
+    if (!distinct.has(key)) distinct.set(key, family);
+  }
+  return [...distinct.values()].sort(
+    (left, right) => commonRank(left) - commonRank(right) || left.localeCompare(right),
+  );
+}
+
+function readSources(platform: NodeJS.Platform): Promise<string[]>[] {
+  if (platform === "win32") {
+    return [run("powershell.exe", ["-NoProfile", "-Command", WINDOWS_FONT_SCRIPT], readRegistryNames)];
+  }
+  const fontconfig = run("fc-list", [":spacing=mono", "family"], (output) => output.split(/[\r\n,]/));
+  return platform === "darwin"
+    ? [fontconfig, run("system_profiler", ["SPFontsDataType"], readProfilerFamilies)]
+    : [fontconfig];
+}
+
+/** A source that is missing, fails or takes too long offers nothing. */
+async function run(command: string, args: string[], parse: (output: string) => string[]): Promise<string[]> {
+  try {
+    const limits = { timeout: 4000, maxBuffer: 8 * 1024 * 1024, windowsHide: true };
+    return parse((await promisify(execFile)(command, args, limits)).stdout);
+  } catch {
+    return [];
+  }
+}
+
+function readProfilerFamilies(output: string): string[] {
+  return Array.from(output.matchAll(/^[ \t]+Family:[ \t]+(.*)$/gm), ([, family]) => family!);
+}
+
+function readRegistryNames(output: string): string[] {
+  const names: unknown = JSON.parse(output);
+  return [names].flat().filter((name) => typeof name === "string");
+}
+
+function cleanFontFamily(name: string): string {
+  return name
+    .trim()
+    .replace(/^[.'"]+|[.'"]+$/g, "")
+    .replace(/\s*\((TrueType|OpenType|TrueType Collection)\)$/i, "")
+    .trim();
+}
+
+function isMonospaceFamily(family: string): boolean {
+  return !EXCLUDED_NAME.test(family) && (COMMON_RANKS.has(family.toLowerCase()) || MONOSPACE_NAME.test(family));
+}
+
+function commonRank(family: string): number {
+  return COMMON_RANKS.get(family.toLowerCase()) ?? COMMON_RANKS.size;
+}
