@@ -1,0 +1,78 @@
+import { isUntrustedCertificateError } from "./certificate-failure.ts";
+import { createSystemRoots, type SystemRoots } from "./system-roots.ts";
+
+export * from "./certificate-failure.ts";
+
+const processRoots = createSystemRoots();
+
+interface TrustOptions {
+  roots?: SystemRoots;
+  signal?: AbortSignal | null;
+}
+
+/**
+ * A request that still works where a company's proxy inspects the traffic: its certificate is in the operating system's
+ * store, which is read only when a server turns out to be untrusted.
+ */
+export function fetchWithSystemTrust(
+  url: string | URL,
+  options: RequestInit = {},
+  { roots = processRoots }: Pick<TrustOptions, "roots"> = {},
+): Promise<Response> {
+  const { body, signal } = options;
+  const attempt = () => fetch(url, options);
+  // A stream can be sent only once; its caller repeats the whole request.
+  const isStream = typeof body === "object" && body !== null && Symbol.asyncIterator in body;
+  return isStream ? attempt() : withSystemTrustRetry(attempt, { roots, signal });
+}
+
+/** Runs an attempt, and once more when it failed on an untrusted server and the system's store had roots to add. */
+export async function withSystemTrustRetry<Result>(
+  attempt: () => Promise<Result>,
+  { roots = processRoots, signal }: TrustOptions = {},
+): Promise<Result> {
+  // An attempt that starts before the roots are applied may fail after them, and then deserves its retry.
+  const wasApplied = roots.isApplied();
+  try {
+    return await attempt();
+  } catch (error) {
+    if (wasApplied || !isUntrustedCertificateError(error)) throw error;
+    if ((await waitUnlessAborted(() => roots.load(), signal)) !== "added") throw error;
+  }
+  return attempt();
+}
+
+type SocketClass = new (
+  // biome-ignore lint/suspicious/noExplicitAny: a class can be extended only when it takes any arguments.
+  ...args: any[]
+) => { addEventListener(type: "error", listener: (event: { error?: unknown }) => void): void };
+
+/** A socket class whose sockets, when a server is untrusted, have the system's roots loaded for the next connection. */
+export function withSystemTrustWebSocket<Socket extends SocketClass>(
+  WebSocketClass: Socket,
+  { roots = processRoots }: Pick<TrustOptions, "roots"> = {},
+): Socket {
+  return class extends WebSocketClass {
+    // biome-ignore lint/suspicious/noExplicitAny: see above.
+    constructor(...args: any[]) {
+      super(...args);
+      const wasApplied = roots.isApplied();
+      this.addEventListener("error", ({ error }) => {
+        if (!wasApplied && isUntrustedCertificateError(error)) void roots.load();
+      });
+    }
+  };
+}
+
+async function waitUnlessAborted<Result>(start: () => Promise<Result>, signal?: AbortSignal | null): Promise<Result> {
+  if (!signal) return start();
+  signal.throwIfAborted();
+  const aborted = Promise.withResolvers<never>();
+  const onAbort = () => aborted.reject(signal.reason);
+  signal.addEventListener("abort", onAbort);
+  try {
+    return await Promise.race([start(), aborted.promise]);
+  } finally {
+    signal.removeEventListener("abort", onAbort);
+  }
+}
