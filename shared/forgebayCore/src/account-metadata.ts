@@ -1,0 +1,34 @@
+import { chmod, mkdir } from "node:fs/promises";
+import { type AccountPlace, resolveForgebayAccountDir, resolveForgebayAccountMetadataPath } from "./account-paths.ts";
+import type { ForgebayAccountScope } from "./account-scope.ts";
+import { writeJsonAtomic } from "./write-json-atomic.ts";
+
+export const FORGEBAY_ACCOUNT_LAYOUT_VERSION = 1;
+
+export interface ForgebayAccountMetadata extends ForgebayAccountScope {
+  layoutVersion: number;
+  updatedAt: string;
+}
+
+/** Creates the account's folder for its owner alone. */
+export async function ensureForgebayAccountDir(place: AccountPlace): Promise<string> {
+  const folder = resolveForgebayAccountDir(place);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await chmod(folder, 0o700).catch(() => {});
+  return folder;
+}
+
+/** Leaves a note in the account's folder that says whose it is. */
+export async function writeForgebayAccountMetadata(place: {
+  accountScope: ForgebayAccountScope;
+  homeDir?: string;
+}): Promise<void> {
+  await ensureForgebayAccountDir(place);
+  await writeJsonAtomic(resolveForgebayAccountMetadataPath(place), buildForgebayAccountMetadata(place.accountScope));
+}
+
+export function buildForgebayAccountMetadata(scope: ForgebayAccountScope): ForgebayAccountMetadata {
+  const { version, namespace, accountKey, ownerKey, email } = scope;
+  const updatedAt = new Date().toISOString();
+  return { version, layoutVersion: FORGEBAY_ACCOUNT_LAYOUT_VERSION, namespace, accountKey, ownerKey, email, updatedAt };
+}

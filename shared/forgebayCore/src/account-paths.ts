@@ -1,0 +1,57 @@
+import { join } from "node:path";
+import type { ForgebayAccountScope } from "./account-scope.ts";
+import { assertProjectId, resolveForgebayDir } from "./state-directory.ts";
+
+export interface AccountPlace {
+  accountScope: Pick<ForgebayAccountScope, "accountKey">;
+  homeDir?: string;
+}
+
+interface ProjectPlace extends AccountPlace {
+  projectId: string;
+}
+
+export function resolveForgebayAccountsDir({ homeDir }: Pick<AccountPlace, "homeDir"> = {}): string {
+  return join(resolveForgebayDir(homeDir), "accounts");
+}
+
+export function resolveForgebayAccountDir({ accountScope, homeDir }: AccountPlace): string {
+  return join(resolveForgebayAccountsDir({ homeDir }), accountScope.accountKey);
+}
+
+export function resolveForgebayAccountMetadataPath(place: AccountPlace): string {
+  return join(resolveForgebayAccountDir(place), "account.json");
+}
+
+export function resolveForgebayAccountRegistryPath(place: AccountPlace): string {
+  return join(resolveForgebayAccountDir(place), "registry.json");
+}
+
+export function resolveForgebayAccountProjectsDir(place: AccountPlace): string {
+  return join(resolveForgebayAccountDir(place), "projects");
+}
+
+export function resolveForgebayAccountProjectDir({ projectId, ...place }: ProjectPlace): string {
+  return join(resolveForgebayAccountProjectsDir(place), assertProjectId(projectId));
+}
+
+export function resolveForgebayAccountProjectOwnerPath(place: ProjectPlace): string {
+  return join(resolveForgebayAccountProjectDir(place), "account-owner.json");
+}
+
+export function resolveForgebayAccountSshDir(place: AccountPlace): string {
+  return join(resolveForgebayAccountDir(place), "ssh");
+}
+
+export function resolveForgebayAccountCodexDir(place: AccountPlace): string {
+  return join(resolveForgebayAccountDir(place), "codex");
+}
+
+export function resolveForgebayAccountCodexAuthHome(place: AccountPlace): string {
+  return join(resolveForgebayAccountCodexDir(place), "auth");
+}
+
+/** Lies outside the account's folder, on a short path. */
+export function resolveForgebayAccountGitSigningDir({ accountScope, homeDir }: AccountPlace): string {
+  return join(resolveForgebayDir(homeDir), "gs", "a", accountScope.accountKey.slice(0, 16));
+}

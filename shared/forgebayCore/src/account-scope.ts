@@ -1,0 +1,58 @@
+import { createHash } from "node:crypto";
+import type { ForgebayAccountActiveConvexTarget } from "./active-convex-target.ts";
+
+export * from "./account-metadata.ts";
+export * from "./account-paths.ts";
+export * from "./active-convex-target.ts";
+
+/** Names the local state of one signed-in user against one backend deployment. */
+export interface ForgebayAccountScope {
+  version: 1;
+  /** "main", or "preview:" and the name of a preview deployment. */
+  namespace: string;
+  /** Names the account's folder. */
+  accountKey: string;
+  /** The same for one user in every namespace. */
+  ownerKey: string;
+  email: string | null;
+}
+
+interface Deployment {
+  activeConvexTarget?: ForgebayAccountActiveConvexTarget | null;
+  previewDeploymentName?: string | null;
+}
+
+export function createForgebayAccountScope({
+  viewerUserId,
+  email,
+  ...deployment
+}: Deployment & { viewerUserId: string; email?: string | null }): ForgebayAccountScope {
+  const userId = readText(viewerUserId);
+  if (!userId) throw new Error("Forgebay account scope requires a viewer user id.");
+  const namespace = resolveForgebayAccountNamespace(deployment);
+  return {
+    version: 1,
+    namespace,
+    accountKey: sha256(`${namespace}:user:${userId}`),
+    ownerKey: sha256(`user:${userId}`),
+    email: readText(email) || null,
+  };
+}
+
+export function resolveForgebayAccountNamespace({ activeConvexTarget, previewDeploymentName }: Deployment): string {
+  if (activeConvexTarget?.mode === "preview") {
+    const deploymentName = readText(activeConvexTarget.deploymentName);
+    if (deploymentName) return `preview:${deploymentName}`;
+    throw new Error("Forgebay preview account scope requires a Convex preview deployment name.");
+  }
+  const deploymentName = readText(previewDeploymentName);
+  return deploymentName ? `preview:${deploymentName}` : "main";
+}
+
+function readText(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+function sha256(text: string): string {
+  return createHash("sha256").update(text).digest("hex");
+}
