@@ -24,8 +24,8 @@ export type Listen<Events> = Intersection<
 
 /** Listens to several events that carry no arguments. */
 export function listenToEach<Name extends string>(
-  emitter: { on: Listen<Record<Name, []>> },
-  events: readonly NoInfer<Name>[],
+  emitter: { on: Listen<Record<NoInfer<Name>, []>> },
+  events: readonly Name[],
   listener: () => void,
 ): void {
   const target = emitter as { on(event: Name, listener: () => void): unknown };

@@ -1,0 +1,149 @@
+import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../../boot-window/boot-page.ts";
+import { errorMessage } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
+import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
+import type { RendererHealthCheck } from "./renderer-health-check.ts";
+import type { ProbeResult } from "./start-url-probe.ts";
+
+/** Brings the web application into the main window, behind the boot page, for as long as that takes. */
+export interface MainWindowLoad {
+  /** Starts over: boot page, probe, load. Ends after the first attempt. */
+  begin(): Promise<void>;
+  /** Loads over whatever the window shows, without the boot page. */
+  loadStartUrl(): Promise<void>;
+  /** Counts the load of the start URL as failed; false when the client has none on its way. */
+  refuseStartUrlLoad(reason: string): boolean;
+  /** Takes a broken page off the screen and tries again later. */
+  recover(reason: string): void;
+  /** Another document is on its way, whoever asked for it. */
+  noteNavigation(): void;
+  cancelRetry(): void;
+  /** Forgets failures and retries: the page is there, or its window is gone. */
+  reset(): void;
+}
+
+export function createMainWindowLoad({
+  buildBootPageUrl,
+  healthCheck,
+  probeUrl,
+  resolveStartUrl,
+  state,
+}: {
+  buildBootPageUrl(page: { phase: BootPagePhase; failureCount: number; nextRetryDelayMs: number }): string;
+  healthCheck: Pick<RendererHealthCheck, "stop">;
+  probeUrl(url: string): Promise<ProbeResult>;
+  resolveStartUrl(): string;
+  state: MainWindowState;
+}): MainWindowLoad {
+  let failureCount = 0;
+  let retryTimer: NodeJS.Timeout | undefined;
+  let isRecovering = false;
+  let startUrlLoad: { refusal: string | null } | null = null;
+  // An attempt that waits for a page or a probe ends quietly when this has moved on.
+  let generation = 0;
+
+  return {
+    begin,
+    loadStartUrl,
+    refuseStartUrlLoad(reason) {
+      if (startUrlLoad) startUrlLoad.refusal = reason;
+      return startUrlLoad !== null;
+    },
+    recover,
+    noteNavigation,
+    cancelRetry,
+    reset() {
+      cancelRetry();
+      noteNavigation();
+      failureCount = 0;
+    },
+  };
+
+  async function begin(): Promise<void> {
+    cancelRetry();
+    noteNavigation();
+    const current = generation;
+    await showBootPage("connecting", 0);
+    if (current === generation) await attempt();
+  }
+
+  async function attempt(): Promise<void> {
+    if (!getUsableMainWindow(state)) return;
+    const current = generation;
+    const { ok, detail } = await probeUrl(resolveStartUrl());
+    if (current !== generation) return;
+    if (ok) await loadStartUrl();
+    else scheduleRetry(detail);
+  }
+
+  async function loadStartUrl(): Promise<void> {
+    const window = getUsableMainWindow(state);
+    if (!window) return;
+    const url = resolveStartUrl();
+    const load: NonNullable<typeof startUrlLoad> = { refusal: null };
+    startUrlLoad = load;
+    try {
+      await window.loadURL(url);
+      console.info(LOG_TAG, "main window document loaded", { url: describeBlockedDesktopUrl(url), status: "ok" });
+    } catch (error) {
+      // An aborted load has been replaced by another navigation, unless the client itself stopped it.
+      const reason = load.refusal ?? (isAbortedLoad(error) ? null : errorMessage(error) || "unknown load error");
+      if (reason && window === getUsableMainWindow(state)) scheduleRetry(reason);
+    } finally {
+      if (startUrlLoad === load) startUrlLoad = null;
+    }
+  }
+
+  function scheduleRetry(reason: string): void {
+    if (retryTimer || !getUsableMainWindow(state)) return;
+    retryBehindBootPage("retrying", "main window load failed", { error: reason });
+  }
+
+  function recover(reason: string): void {
+    if (isRecovering || !getUsableMainWindow(state)) return;
+    // A retry that was armed for the broken page would load over the recovered one.
+    cancelRetry();
+    isRecovering = true;
+    healthCheck.stop();
+    retryBehindBootPage("recovering", "renderer health recovery triggered", { reason });
+  }
+
+  function retryBehindBootPage(phase: BootPagePhase, event: string, cause: object): void {
+    failureCount += 1;
+    const nextRetryDelayMs = computeMainWindowRetryDelayMs(failureCount);
+    const url = describeBlockedDesktopUrl(resolveStartUrl());
+    console.warn(LOG_TAG, event, { url, attempt: failureCount, nextRetryDelayMs, ...cause });
+    void showBootPage(phase, nextRetryDelayMs);
+    retryTimer = setTimeout(() => {
+      retryTimer = undefined;
+      isRecovering = false;
+      void attempt();
+    }, nextRetryDelayMs).unref();
+  }
+
+  function noteNavigation(): void {
+    isRecovering = false;
+    healthCheck.stop();
+  }
+
+  function cancelRetry(): void {
+    clearTimeout(retryTimer);
+    retryTimer = undefined;
+    generation += 1;
+  }
+
+  async function showBootPage(phase: BootPagePhase, nextRetryDelayMs: number): Promise<void> {
+    const window = getUsableMainWindow(state);
+    if (!window) return;
+    try {
+      await window.loadURL(buildBootPageUrl({ phase, failureCount, nextRetryDelayMs }));
+    } catch (error) {
+      if (!isAbortedLoad(error)) console.warn(LOG_TAG, "failed to load boot page", { error: errorMessage(error) });
+    }
+  }
+}
+
+function isAbortedLoad(error: unknown): boolean {
+  return /ERR_ABORTED/i.test(errorMessage(error));
+}

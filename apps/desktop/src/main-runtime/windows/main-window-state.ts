@@ -1,0 +1,22 @@
+import type { PlatformWindow } from "../../platform/windows.ts";
+import type { MainWindowNavigationOverlay } from "./navigation-overlay.ts";
+import type { NavigationDiagnostic } from "./tracked-navigation.ts";
+import { isWindowUsable } from "./window-queries.ts";
+
+/** What the parts of the window runtime share about the current main window. */
+export interface MainWindowState {
+  window: PlatformWindow | null;
+  overlay: MainWindowNavigationOverlay | null;
+  /** The web application has shown itself in this window at least once. */
+  hasPresented: boolean;
+  /** How the last reload went, until the page takes it. */
+  reloadDiagnostic: NavigationDiagnostic | null;
+}
+
+export function createMainWindowState(): MainWindowState {
+  return { window: null, overlay: null, hasPresented: false, reloadDiagnostic: null };
+}
+
+export function getUsableMainWindow({ window }: MainWindowState): PlatformWindow | null {
+  return isWindowUsable(window) ? window : null;
+}

@@ -1,0 +1,156 @@
+import { buildMainWindowBootPageUrl, isMainWindowBootPageUrl } from "../../boot-window/boot-page.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { allowPreventedUnload } from "./allow-prevented-unload.ts";
+import { createBellAttention } from "./bell-attention.ts";
+import { createCloseFlush } from "./close-flush.ts";
+import { guardMainWindowClosing } from "./main-window-closing.ts";
+import { createMainWindowLoad } from "./main-window-load.ts";
+import { createMainWindowNavigation } from "./main-window-navigation.ts";
+import { createMainWindowPresentation } from "./main-window-presentation.ts";
+import { createMainWindowState, getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
+import { resolveMainWindowBackgroundColor, resolveMainWindowThemeMode } from "./main-window-theme.ts";
+import { openNativeMainWindow } from "./native-main-window.ts";
+import { type ReloadOptions, reloadMainWindow } from "./reload-main-window.ts";
+import { createRendererHealthCheck } from "./renderer-health-check.ts";
+import { resolveDefaultRendererPresentationDelayMs } from "./renderer-presentation.ts";
+import { createStartUrlProbe } from "./start-url-probe.ts";
+import { watchMainWindow } from "./watch-main-window.ts";
+import { resolveMainWindowChromeOptions } from "./window-chrome.ts";
+import { sendWindowEvent } from "./window-events.ts";
+import type { WindowRuntimeDeps } from "./window-runtime.ts";
+
+/** How long a page may take to hydrate, sign in and render before its emptiness counts against it. */
+const STARTUP_GRACE_MS = 30_000;
+
+/** The window that shows the web application: puts its parts together, and makes a new one when the last is gone. */
+export function createMainWindowRuntime(
+  deps: Required<WindowRuntimeDeps>,
+  { pushState, state }: { pushState(): void; state: MainWindowState },
+) {
+  const { buildDesktopSettingsState, isQuitting, onMainWindowUrlChange, platform, resolveStartUrl, windowTitle } = deps;
+  const pagePath = deps.mainWindowBootHtmlPath;
+  const isBootPageUrl = (url: string) => isMainWindowBootPageUrl(url, pagePath);
+  const buildBootPageUrl = (page: { phase: string; failureCount?: number; nextRetryDelayMs?: number }) => {
+    const themeMode = resolveMainWindowThemeMode(buildDesktopSettingsState());
+    return buildMainWindowBootPageUrl({ ...page, pagePath, themeMode, windowTitle });
+  };
+  const probeUrl = createStartUrlProbe({
+    request: deps.mainWindowProbeRequest,
+    timeoutMs: deps.mainWindowProbeTimeoutMs,
+  });
+
+  const healthCheck = createRendererHealthCheck({
+    graceMs: STARTUP_GRACE_MS,
+    isBootPageUrl,
+    onUnhealthy: (reason) => load.recover(reason),
+    state,
+  });
+  const load = createMainWindowLoad({ buildBootPageUrl, healthCheck, probeUrl, resolveStartUrl, state });
+  const navigation = createMainWindowNavigation({
+    isBootPageUrl,
+    load,
+    openExternalUrl: deps.openValidatedExternalUrl,
+    resolveHandoffPath: deps.resolveMainWindowHandoffNavigationPath,
+    resolveInternalPath: deps.resolveMainWindowInternalNavigationPath,
+    resolveStartUrl,
+    shouldAllowNavigation: deps.shouldAllowMainWindowNavigation,
+    state,
+  });
+  const presentation = createMainWindowPresentation({
+    bridgeScriptPath: deps.mainWindowNavigationOverlayBridgeScriptPath,
+    buildStatusUrl: (phase) => buildBootPageUrl({ phase }),
+    delayMs: {
+      first: resolveDefaultRendererPresentationDelayMs({
+        isPackaged: deps.app.isPackaged,
+        startUrl: resolveStartUrl(),
+      }),
+      final: STARTUP_GRACE_MS,
+    },
+    healthCheck,
+    isBootPageUrl,
+    load,
+    onUrlChange: onMainWindowUrlChange,
+    probeUrl,
+    pushState,
+    resolveStartUrl,
+    state,
+    WebContentsView: deps.WebContentsView,
+  });
+  const attention = createBellAttention({ app: deps.app, BrowserWindow: deps.BrowserWindow, platform, state });
+  const closeFlush = createCloseFlush();
+
+  return {
+    attention,
+    closeFlush,
+    create,
+    isBootPageUrl,
+    load,
+    navigation,
+    presentation,
+    reload,
+    retryFromOverlay,
+    syncZoom,
+  };
+
+  function create(): PlatformWindow {
+    const backgroundColor = resolveMainWindowBackgroundColor(buildDesktopSettingsState());
+    const window = openNativeMainWindow({ ...deps, backgroundColor });
+    state.window = window;
+    state.hasPresented = false;
+    deps.onMainWindowCreated(window);
+
+    // Listeners run in this order: the overlay knows of a loaded document before the events that wait for one go out.
+    state.overlay = presentation.cover(window, backgroundColor);
+    allowPreventedUnload(window, { source: "main-window" });
+    navigation.guard(window);
+    watchMainWindow(window, {
+      isBootPageUrl,
+      onFocus: attention.clear,
+      onNavigated: syncZoom,
+      onNavigationStarted: load.noteNavigation,
+      onPageCrashed: load.recover,
+      onUrlChange: onMainWindowUrlChange,
+    });
+    guardMainWindowClosing(window, {
+      destroyAfterFlush: closeFlush.destroyAfterFlush,
+      isQuitting,
+      onClosed: () => forget(window),
+      onDestroyedWhileQuitting: deps.onMainWindowDestroyedWhileQuitting,
+      platform,
+    });
+
+    void load.begin();
+    if (deps.isDevToolsEnabled) window.webContents.openDevTools({ mode: "detach" });
+    return window;
+  }
+
+  function forget(window: PlatformWindow): void {
+    attention.clear();
+    // A newer window can have taken its place.
+    if (state.window !== window) return;
+    load.reset();
+    Object.assign(state, createMainWindowState());
+  }
+
+  function reload(options: ReloadOptions): void {
+    const window = getUsableMainWindow(state);
+    if (window) reloadMainWindow(window, options, { isBootPageUrl, load });
+    else create();
+  }
+
+  function retryFromOverlay(requestingPage: PlatformWebContents): boolean {
+    const retry = () => reload({ source: "navigation-overlay-retry" });
+    return state.overlay?.retryNow(requestingPage, retry) ?? false;
+  }
+
+  /** Zoom belongs to a page's origin, so it can change with every navigation and with other windows' zoom. */
+  function syncZoom(): void {
+    const window = getUsableMainWindow(state);
+    if (!window) return;
+    const { zoomFactor } = window.webContents;
+    const { trafficLightPosition } = resolveMainWindowChromeOptions(platform, zoomFactor);
+    if (trafficLightPosition) window.setWindowButtonPosition(trafficLightPosition);
+    sendWindowEvent(window, "desktop-shell:window-zoom-changed", zoomFactor);
+  }
+}

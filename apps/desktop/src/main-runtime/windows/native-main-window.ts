@@ -1,0 +1,49 @@
+import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import { MAIN_WINDOW_MIN_HEIGHT } from "./fit-window-bounds.ts";
+import { resolveMainWindowChromeOptions } from "./window-chrome.ts";
+import type { MainWindowStateStore } from "./window-state-store.ts";
+
+/** Opens the main window where the user left it, still empty. */
+export function openNativeMainWindow({
+  backgroundColor,
+  BrowserWindow,
+  mainWindowBridgeScriptPath,
+  mainWindowIconPath,
+  mainWindowStateStore,
+  platform,
+  windowTitle,
+}: {
+  backgroundColor: string;
+  BrowserWindow: PlatformWindowClass;
+  mainWindowBridgeScriptPath: string;
+  mainWindowIconPath: string | null;
+  mainWindowStateStore: MainWindowStateStore;
+  platform: NodeJS.Platform;
+  windowTitle: string;
+}): PlatformWindow {
+  const chrome = resolveMainWindowChromeOptions(platform, 1);
+  const initialState = mainWindowStateStore.load();
+  const options: WindowOptions = {
+    ...initialState.bounds,
+    minHeight: MAIN_WINDOW_MIN_HEIGHT,
+    autoHideMenuBar: true,
+    backgroundColor,
+    title: windowTitle,
+    ...(chrome.trafficLightPosition && {
+      titleBarStyle: chrome.titleBarStyle,
+      trafficLightPosition: chrome.trafficLightPosition,
+    }),
+    ...(mainWindowIconPath && { icon: mainWindowIconPath }),
+    webPreferences: {
+      preload: mainWindowBridgeScriptPath,
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+    },
+  };
+  const window = new BrowserWindow(options);
+  // Before every other listener: a close request saves the bounds first and may then be refused.
+  mainWindowStateStore.manage(window, initialState);
+  if (chrome.forceWindowButtonVisibility) window.setWindowButtonVisibility(true);
+  return window;
+}

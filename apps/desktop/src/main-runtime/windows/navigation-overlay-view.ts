@@ -1,0 +1,87 @@
+import type { BootPagePhase } from "../../boot-window/boot-page.ts";
+import { listenToEach } from "../../platform/events.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
+
+/** The page that covers the main window's content while a navigation is on its way. */
+export interface NavigationOverlayView {
+  getPhase(): BootPagePhase;
+  isPage(contents: PlatformWebContents): boolean;
+  showPhase(phase: BootPagePhase): void;
+  setBackgroundColor(color: string): void;
+  /** Answers whether the overlay came into sight by this call. */
+  show(): boolean;
+  hide(): void;
+}
+
+export function createNavigationOverlayView({
+  backgroundColor,
+  bridgeScriptPath,
+  buildStatusUrl,
+  mainWindow,
+  WebContentsView,
+}: {
+  backgroundColor: string;
+  bridgeScriptPath: string;
+  buildStatusUrl(phase: BootPagePhase): string;
+  mainWindow: PlatformWindow;
+  WebContentsView: PlatformViewClass;
+}): NavigationOverlayView {
+  const view = new WebContentsView({
+    webPreferences: { contextIsolation: true, nodeIntegration: false, preload: bridgeScriptPath, sandbox: true },
+  });
+  const page = view.webContents;
+  let phase: BootPagePhase = "reloading";
+
+  view.setBackgroundColor(backgroundColor);
+  view.setVisible(false);
+  mainWindow.contentView.addChildView(view);
+  listenToEach(
+    mainWindow,
+    ["move", "resize", "restore", "maximize", "unmaximize", "enter-full-screen", "leave-full-screen"],
+    coverContent,
+  );
+  mainWindow.on("closed", () => {
+    if (!page.isDestroyed()) page.close();
+  });
+  coverContent();
+  loadStatusPage();
+
+  return {
+    getPhase: () => phase,
+    isPage: (contents) => contents === page,
+    showPhase(nextPhase) {
+      if (nextPhase === phase) return;
+      phase = nextPhase;
+      loadStatusPage();
+    },
+    setBackgroundColor(color) {
+      view.setBackgroundColor(color);
+      // The page takes its theme from its address.
+      loadStatusPage();
+    },
+    show() {
+      if (mainWindow.isDestroyed() || !mainWindow.isVisible() || page.isDestroyed()) return false;
+      coverContent();
+      if (view.getVisible()) return false;
+      view.setVisible(true);
+      return true;
+    },
+    hide() {
+      if (!page.isDestroyed() && view.getVisible()) view.setVisible(false);
+    },
+  };
+
+  function coverContent(): void {
+    if (mainWindow.isDestroyed() || page.isDestroyed()) return;
+    const { width, height } = mainWindow.getContentBounds();
+    view.setBounds({ x: 0, y: 0, width, height });
+  }
+
+  function loadStatusPage(): void {
+    if (page.isDestroyed()) return;
+    page.loadURL(buildStatusUrl(phase)).catch(() => {
+      // Replaced by a later phase, or closed with the window.
+    });
+  }
+}

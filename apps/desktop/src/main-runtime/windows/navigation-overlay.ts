@@ -1,0 +1,243 @@
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { navigationLog } from "./navigation-log.ts";
+import type { NavigationOverlayView } from "./navigation-overlay-view.ts";
+import { createPresentationWatch } from "./presentation-watch.ts";
+import { createReachabilityWatch, type ReachabilityCheck } from "./reachability-watch.ts";
+import type { ProbeResult } from "./start-url-probe.ts";
+import {
+  diagnoseNavigation,
+  type NavigationDiagnostic,
+  type NavigationKind,
+  type PresentationSource,
+  retargetNavigation,
+  startNavigation,
+  type TrackedNavigation,
+} from "./tracked-navigation.ts";
+import { getWindowUrl } from "./window-queries.ts";
+
+const ERR_ABORTED = -3;
+
+/** Covers the main window from the start of a navigation until the web application's new document has shown itself. */
+export interface MainWindowNavigationOverlay {
+  /** True when the page's word counts for the navigation on its way. */
+  reportRendererPresentationReady(rendererUrl: string): boolean;
+  /** Accepted only from the overlay's own page, while it offers the button. */
+  retryNow(requestingPage: PlatformWebContents, retry: () => void): boolean;
+  updateAppearance(appearance: { backgroundColor: string }): void;
+}
+
+export interface FinishedNavigation {
+  diagnostic: NavigationDiagnostic;
+  navigationKind: NavigationKind;
+  presentationSource: PresentationSource;
+  targetUrl: string;
+}
+
+export interface NavigationOverlayDeps {
+  isBootPageUrl(url: string): boolean;
+  /** Other sites, such as a company's sign-in page, stay uncovered: nothing tells when they are ready. */
+  isWebApplicationUrl(url: string): boolean;
+  mainWindow: PlatformWindow;
+  onNavigationFinished(navigation: FinishedNavigation): void;
+  onPresentationUnavailable(reason: string): void;
+  presentationDelayMs: { first: number; final: number };
+  probePresentation(): Promise<unknown>;
+  probeUrl(url: string): Promise<ProbeResult>;
+  resolveNavigationKind(): NavigationKind;
+  view: NavigationOverlayView;
+}
+
+export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): MainWindowNavigationOverlay {
+  const { isBootPageUrl, isWebApplicationUrl, mainWindow, presentationDelayMs, view } = deps;
+  const page = mainWindow.webContents;
+  let nextId = 1;
+  let active: TrackedNavigation | null = null;
+  let abortObserved = false;
+  let abortTimer: NodeJS.Timeout | undefined;
+
+  const reachability = createReachabilityWatch({
+    getTargetUrl: () => active?.targetUrl ?? null,
+    onChecked: recordReachability,
+    probe: deps.probeUrl,
+  });
+  const presentation = createPresentationWatch({
+    delayMs: presentationDelayMs,
+    onPending(bootstrapState) {
+      const finalDeadlineMs = presentationDelayMs.final;
+      if (active) navigationLog.presentationPending(active, { bootstrapState, finalDeadlineMs });
+    },
+    onPresented: () => present("legacy-root"),
+    onUnavailable: requestRecovery,
+    probe: deps.probePresentation,
+  });
+
+  page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    if (!isMainFrame || isSameDocument) return;
+    if (getWindowUrl(mainWindow) === "about:blank" || isBootPageUrl(url)) return;
+    if (isWebApplicationUrl(url)) begin(url);
+    else cancelReplaced();
+  });
+  page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
+    if (isMainFrame) observeFailure(code, "did-fail-load");
+  });
+  page.on("did-fail-provisional-load", (_event, code, _text, _url, isMainFrame) => {
+    if (isMainFrame) observeFailure(code, "did-fail-provisional-load");
+  });
+  page.on("did-finish-load", finishDocument);
+  page.on("did-stop-loading", () => {
+    if (!active || active.failureObserved || active.documentFinished || isLoading()) return;
+    cancel(abortObserved ? "aborted" : "stopped-without-completion");
+  });
+  // The navigation can have begun while the window was hidden.
+  mainWindow.on("show", cover);
+  mainWindow.on("closed", takeActive);
+
+  return {
+    reportRendererPresentationReady(rendererUrl) {
+      const isExpected =
+        active !== null &&
+        !active.failureObserved &&
+        isSameDocument(rendererUrl, active.targetUrl) &&
+        isSameDocument(rendererUrl, getWindowUrl(mainWindow));
+      if (isExpected) present("signal");
+      return isExpected;
+    },
+
+    retryNow(requestingPage, retry) {
+      const phase = view.getPhase();
+      const offersRetry = phase === "reloading-slow" || phase === "reloading-unreachable";
+      if (!active || !offersRetry || !view.isPage(requestingPage)) return false;
+      navigationLog.retryRequested(active, phase);
+      cancel("retry-requested");
+      retry();
+      return true;
+    },
+
+    updateAppearance: ({ backgroundColor }) => view.setBackgroundColor(backgroundColor),
+  };
+
+  function begin(targetUrl: string): void {
+    forgetAbort();
+    if (active) {
+      retargetNavigation(active, targetUrl);
+      presentation.stop();
+    } else {
+      active = startNavigation(nextId++, deps.resolveNavigationKind(), targetUrl);
+      view.showPhase("reloading");
+      reachability.start();
+    }
+    cover();
+  }
+
+  function cover(): void {
+    if (active && view.show()) navigationLog.shown(active);
+  }
+
+  function recordReachability({ ok, detail, durationMs }: ReachabilityCheck): void {
+    if (!active) return;
+    active.probeCount += 1;
+    active.reachability = ok ? "reachable" : "unreachable";
+    view.showPhase(ok ? "reloading-slow" : "reloading-unreachable");
+    navigationLog.reachabilityChecked(active, durationMs, detail);
+  }
+
+  function finishDocument(): void {
+    if (!active) return;
+    if (!isSameDocument(getWindowUrl(mainWindow), active.targetUrl)) cancelReplaced();
+    else if (!active.failureObserved) {
+      active.documentFinished = true;
+      if (active.presentationSource) complete(active.presentationSource);
+      else presentation.start();
+    }
+  }
+
+  function present(source: PresentationSource): void {
+    if (!active) return;
+    active.presentationSource = source;
+    if (active.documentFinished) complete(source);
+  }
+
+  function complete(presentationSource: PresentationSource): void {
+    const navigation = takeActive();
+    if (!navigation) return;
+    view.hide();
+    const diagnostic = diagnoseNavigation(navigation);
+    const { kind: navigationKind, targetUrl } = navigation;
+    deps.onNavigationFinished({ diagnostic, navigationKind, presentationSource, targetUrl });
+    navigationLog.hidden(navigation, getWindowUrl(mainWindow), diagnostic);
+  }
+
+  /** The overlay stays up until the boot page has taken the place of the broken document. */
+  function requestRecovery(reason: string): void {
+    if (!active || active.failureObserved) return;
+    active.failureObserved = true;
+    reachability.stop();
+    presentation.stop();
+    navigationLog.presentationUnavailable(active, reason);
+    deps.onPresentationUnavailable(reason);
+  }
+
+  function observeFailure(code: number, failureEvent: string): void {
+    if (!active) return;
+    if (code === ERR_ABORTED) {
+      abortObserved = true;
+      clearTimeout(abortTimer);
+      // A navigation that replaces the aborted one starts within the same turn and keeps the overlay up.
+      abortTimer = setTimeout(() => {
+        if (!isLoading()) cancel("aborted");
+      }, 0).unref();
+      navigationLog.abortObserved(active, { failureEvent, isMainFrameLoading: isLoading() });
+      return;
+    }
+    forgetAbort();
+    if (active.kind === "reload") {
+      requestRecovery(`main frame reload failed (${code})`);
+    } else {
+      // Whoever started the first load retries it.
+      active.failureObserved = true;
+      presentation.stop();
+    }
+  }
+
+  function cancelReplaced(): void {
+    cancel(active?.failureObserved ? "replaced-after-failure" : "replaced-before-presentation");
+  }
+
+  function cancel(reason: string): void {
+    const navigation = takeActive();
+    if (!navigation) return;
+    view.hide();
+    navigationLog.canceled(navigation, reason);
+  }
+
+  function takeActive(): TrackedNavigation | null {
+    const navigation = active;
+    active = null;
+    forgetAbort();
+    reachability.stop();
+    presentation.stop();
+    return navigation;
+  }
+
+  function forgetAbort(): void {
+    abortObserved = false;
+    clearTimeout(abortTimer);
+  }
+
+  function isLoading(): boolean {
+    try {
+      return mainWindow.isDestroyed() || page.isLoadingMainFrame();
+    } catch {
+      return true;
+    }
+  }
+}
+
+function isSameDocument(a: string, b: string): boolean {
+  const [first, second] = [URL.parse(a), URL.parse(b)];
+  if (!first || !second) return a === b;
+  first.hash = "";
+  second.hash = "";
+  return first.href === second.href;
+}

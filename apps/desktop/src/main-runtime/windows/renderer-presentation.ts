@@ -1,0 +1,50 @@
+/** What the web application says about itself on its root element. */
+export interface PresentationObservation {
+  bootstrapContractSupported: boolean;
+  bootstrapStarted: boolean;
+  presentationReady: boolean;
+}
+
+/** Runs in the page. */
+export const OBSERVE_PRESENTATION = `(() => {
+  const root = document.getElementById("root");
+  return {
+    bootstrapContractSupported: root?.getAttribute("data-desktop-bootstrap-contract") === "1",
+    bootstrapStarted: root?.getAttribute("data-desktop-bootstrap-started") === "true",
+    presentationReady: Boolean(root && (root.childElementCount > 0 || root.textContent.trim() !== "")),
+  };
+})()`;
+
+export function parsePresentationObservation(value: unknown): PresentationObservation | null {
+  if (typeof value !== "object" || value === null) return null;
+  const { bootstrapContractSupported, bootstrapStarted, presentationReady } = value as Record<string, unknown>;
+  if (
+    typeof bootstrapContractSupported !== "boolean" ||
+    typeof bootstrapStarted !== "boolean" ||
+    typeof presentationReady !== "boolean"
+  ) {
+    return null;
+  }
+  return { bootstrapContractSupported, bootstrapStarted, presentationReady };
+}
+
+/** Whether a document in the main window is the web application's, and not, say, a sign-in page of another company. */
+export function isWebApplicationUrl(value: unknown, startUrl: string): boolean {
+  if (typeof value !== "string") return false;
+  const url = URL.parse(value);
+  return url !== null && ["http:", "https:"].includes(url.protocol) && url.origin === URL.parse(startUrl)?.origin;
+}
+
+/** A development server compiles the page on its first request and needs longer. */
+export function resolveDefaultRendererPresentationDelayMs({
+  isPackaged,
+  startUrl,
+}: {
+  isPackaged: boolean;
+  startUrl: string;
+}): number {
+  const url = URL.parse(startUrl);
+  const isDevelopmentServer =
+    !isPackaged && url?.port === "5173" && ["localhost", "127.0.0.1", "[::1]"].includes(url.hostname);
+  return isDevelopmentServer ? 10_000 : 1_000;
+}

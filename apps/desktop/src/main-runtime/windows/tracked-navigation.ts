@@ -1,0 +1,53 @@
+/** How a finished navigation went. The web application reads it after a reload. */
+export interface NavigationDiagnostic {
+  completedAtMs: number;
+  delayedStatusShown: boolean;
+  durationMs: number;
+  probeCount: number;
+  reachability: "not_checked" | "reachable" | "unreachable";
+}
+
+/** How the client learned that the page shows something: from the page itself, or by looking into it. */
+export type PresentationSource = "legacy-root" | "signal";
+
+export type NavigationKind = "reload" | "startup";
+
+/** The main window's way to a new document of the web application, from its start until the document has shown itself. */
+export interface TrackedNavigation {
+  readonly id: number;
+  readonly kind: NavigationKind;
+  readonly startedAtMs: number;
+  reachability: NavigationDiagnostic["reachability"];
+  probeCount: number;
+  targetUrl: string;
+  documentFinished: boolean;
+  presentationSource: PresentationSource | null;
+  failureObserved: boolean;
+}
+
+export function startNavigation(id: number, kind: NavigationKind, targetUrl: string): TrackedNavigation {
+  return { id, kind, startedAtMs: Date.now(), reachability: "not_checked", probeCount: 0, ...freshDocument(targetUrl) };
+}
+
+/** Another document before the first one was there: the same wait goes on, with its clock and its checks. */
+export function retargetNavigation(navigation: TrackedNavigation, targetUrl: string): void {
+  Object.assign(navigation, freshDocument(targetUrl));
+}
+
+export function diagnoseNavigation(navigation: TrackedNavigation): NavigationDiagnostic {
+  return {
+    completedAtMs: Date.now(),
+    delayedStatusShown: navigation.probeCount > 0,
+    durationMs: navigationDuration(navigation),
+    probeCount: navigation.probeCount,
+    reachability: navigation.reachability,
+  };
+}
+
+export function navigationDuration({ startedAtMs }: TrackedNavigation): number {
+  return Math.max(0, Date.now() - startedAtMs);
+}
+
+function freshDocument(targetUrl: string) {
+  return { targetUrl, documentFinished: false, presentationSource: null, failureObserved: false };
+}

@@ -1,0 +1,12 @@
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { isWindowUsable } from "./window-queries.ts";
+
+export interface DesktopWindowActivityState {
+  focused: boolean;
+  visible: boolean;
+}
+
+export function buildDesktopWindowActivityState(window: PlatformWindow | null): DesktopWindowActivityState {
+  if (!isWindowUsable(window)) return { focused: false, visible: false };
+  return { focused: window.isFocused(), visible: window.isVisible() && !window.isMinimized() };
+}

@@ -1,0 +1,50 @@
+export interface MainWindowChromeOptions {
+  titleBarStyle: "default" | "hiddenInset";
+  /** Where the close, minimise and zoom buttons stand, in window points; null where the platform draws the title bar. */
+  trafficLightPosition: { x: number; y: number } | null;
+  leadingInsetWidth: number;
+  forceWindowButtonVisibility: boolean;
+}
+
+/** What the web application needs to know to lay out a title bar of its own. */
+export interface DesktopWindowChromeState {
+  isDevApp: boolean;
+  platform: NodeJS.Platform;
+  titleBarStyle: MainWindowChromeOptions["titleBarStyle"];
+  /** In window points: the page divides it by its zoom factor. */
+  leadingInsetWidth: number;
+  zoomFactor: number;
+}
+
+const MAC_BUTTON_OFFSET = 16;
+const MAC_BUTTONS_WIDTH = 56;
+const PAGE_TITLE_BAR_HEIGHT = 44;
+
+export function resolveMainWindowChromeOptions(platform: NodeJS.Platform, zoomFactor: number): MainWindowChromeOptions {
+  if (platform !== "darwin") {
+    return {
+      titleBarStyle: "default",
+      trafficLightPosition: null,
+      leadingInsetWidth: 0,
+      forceWindowButtonVisibility: false,
+    };
+  }
+  return {
+    titleBarStyle: "hiddenInset",
+    // The buttons keep their size while the page's title bar grows: they follow its middle line.
+    trafficLightPosition: {
+      x: Math.round(MAC_BUTTON_OFFSET * zoomFactor),
+      y: Math.round(MAC_BUTTON_OFFSET + ((zoomFactor - 1) * PAGE_TITLE_BAR_HEIGHT) / 2),
+    },
+    leadingInsetWidth: MAC_BUTTONS_WIDTH,
+    forceWindowButtonVisibility: true,
+  };
+}
+
+export function buildDesktopWindowChromeState(
+  platform: NodeJS.Platform,
+  { isDevApp = false, zoomFactor }: { isDevApp?: boolean; zoomFactor: number },
+): DesktopWindowChromeState {
+  const { titleBarStyle, leadingInsetWidth } = resolveMainWindowChromeOptions(platform, zoomFactor);
+  return { isDevApp, platform, titleBarStyle, leadingInsetWidth, zoomFactor };
+}

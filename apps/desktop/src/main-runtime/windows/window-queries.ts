@@ -1,0 +1,28 @@
+import type { PlatformWindow } from "../../platform/windows.ts";
+
+export function isWindowUsable(window: PlatformWindow | null | undefined): window is PlatformWindow {
+  return Boolean(window && !window.isDestroyed());
+}
+
+/** The empty text when there is no page to ask. */
+export function getWindowUrl(window: PlatformWindow | null): string {
+  return askPage(window, "", (page) => page.getURL());
+}
+
+export function isWindowLoadingMainFrame(window: PlatformWindow | null): boolean {
+  return askPage(window, false, (page) => page.isLoadingMainFrame());
+}
+
+function askPage<Answer>(
+  window: PlatformWindow | null,
+  fallback: Answer,
+  ask: (page: PlatformWindow["webContents"]) => Answer,
+): Answer {
+  if (!isWindowUsable(window)) return fallback;
+  try {
+    return ask(window.webContents);
+  } catch {
+    // The page can be gone while its window still stands.
+    return fallback;
+  }
+}

@@ -1,0 +1,133 @@
+import type { PlatformApp } from "../../platform/app.ts";
+import type { PlatformNet } from "../../platform/net.ts";
+import type { PlatformViewClass, PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
+import { createMainWindowRuntime } from "./main-window.ts";
+import type { NavigationPathResolver } from "./main-window-navigation.ts";
+import { createMainWindowState, getUsableMainWindow } from "./main-window-state.ts";
+import { resolveMainWindowBackgroundColor } from "./main-window-theme.ts";
+import type { ReloadOptions } from "./reload-main-window.ts";
+import type { NavigationDiagnostic } from "./tracked-navigation.ts";
+import { createMainWindowRequests, sendWindowEvent } from "./window-events.ts";
+import { isWindowUsable } from "./window-queries.ts";
+import { revealWindowOrCreate, shouldRevealWindowOnActivate } from "./window-reveal.ts";
+import type { MainWindowStateStore } from "./window-state-store.ts";
+
+export interface WindowRuntimeDeps {
+  app: Pick<PlatformApp, "dock" | "isPackaged">;
+  BrowserWindow: PlatformWindowClass;
+  WebContentsView: PlatformViewClass;
+  platform?: NodeJS.Platform;
+  isDevToolsEnabled?: boolean;
+
+  windowTitle: string;
+  mainWindowIconPath: string | null;
+  mainWindowBootHtmlPath: string;
+  mainWindowBridgeScriptPath: string;
+  mainWindowNavigationOverlayBridgeScriptPath: string;
+  mainWindowStateStore: MainWindowStateStore;
+
+  /** Read afresh at each use. */
+  resolveStartUrl(): string;
+  buildDesktopSettingsState(): { effectiveThemeMode: string };
+  getDesktopUpdaterState(): unknown;
+
+  /** A request on the pages' own network stack. */
+  mainWindowProbeRequest: PlatformNet["request"];
+  mainWindowProbeTimeoutMs: number;
+
+  openValidatedExternalUrl(url: string, source: string): void;
+  resolveMainWindowHandoffNavigationPath: NavigationPathResolver;
+  resolveMainWindowInternalNavigationPath: NavigationPathResolver;
+  shouldAllowMainWindowNavigation(navigation: { currentUrl: string; targetUrl: string }): boolean;
+  onMainWindowUrlChange(url: string): void;
+  onMainWindowCreated?(window: PlatformWindow): void;
+
+  isQuitting(): boolean;
+  /** Closing the window has ended the quit that asked for it: quit again. */
+  onMainWindowDestroyedWhileQuitting(): void;
+}
+
+export type WindowRuntime = ReturnType<typeof createWindowRuntime>;
+
+/** Owns the client's native windows. Everything else reaches a window through what this returns. */
+export function createWindowRuntime(inputs: WindowRuntimeDeps) {
+  const deps: Required<WindowRuntimeDeps> = {
+    platform: process.platform,
+    isDevToolsEnabled: process.env.DESKTOP_DEVTOOLS === "1",
+    onMainWindowCreated: () => {},
+    ...inputs,
+  };
+  const { buildDesktopSettingsState, getDesktopUpdaterState } = deps;
+  const state = createMainWindowState();
+  const mainWindow = createMainWindowRuntime(deps, { pushState, state });
+  const { attention, closeFlush, isBootPageUrl, load, navigation, presentation } = mainWindow;
+  const { requestMainWindowEvent } = createMainWindowRequests({ isBootPageUrl, showMainWindow, state });
+
+  return {
+    beginMainWindowLoad: load.begin,
+    broadcastDesktopSettingsState,
+    broadcastDesktopUpdaterState,
+    clearDesktopTerminalBellAttention: attention.clear,
+    completeMainWindowBeforeCloseFlush: closeFlush.complete,
+    consumeMainWindowReloadDiagnostic,
+    createMainWindow: mainWindow.create,
+    getMainWindow: () => state.window,
+    hideDesktopWindow,
+    loadMainWindowStartUrl: load.loadStartUrl,
+    reloadWindow: (_window: PlatformWindow | null, options: ReloadOptions = {}) => mainWindow.reload(options),
+    reportMainWindowRendererPresentationReady: presentation.report,
+    requestDesktopTerminalBellAttention: attention.request,
+    requestMainWindowEvent,
+    requestMainWindowNavigation: navigation.requestMainWindowNavigation,
+    requestPendingDesktopAttentionActivation,
+    retryMainWindowLoadFromNavigationOverlay: mainWindow.retryFromOverlay,
+    sendMainWindowEvent,
+    shouldRevealMainWindowOnActivate: () => shouldRevealWindowOnActivate(state.window),
+    showMainWindow,
+    syncMainWindowZoom: mainWindow.syncZoom,
+  };
+
+  function showMainWindow(): void {
+    revealWindowOrCreate(state.window, mainWindow.create);
+  }
+
+  function hideDesktopWindow(window: PlatformWindow | null): boolean {
+    if (!isWindowUsable(window)) return false;
+    window.hide();
+    return true;
+  }
+
+  function sendMainWindowEvent(channel: string, ...payload: unknown[]): void {
+    sendWindowEvent(state.window, channel, ...payload);
+  }
+
+  function broadcastDesktopSettingsState(): void {
+    const settings = buildDesktopSettingsState();
+    const backgroundColor = resolveMainWindowBackgroundColor(settings);
+    getUsableMainWindow(state)?.setBackgroundColor(backgroundColor);
+    state.overlay?.updateAppearance({ backgroundColor });
+    sendMainWindowEvent("desktop-terminal-settings:changed", settings);
+  }
+
+  function broadcastDesktopUpdaterState(): void {
+    sendMainWindowEvent("desktop-updater:changed", getDesktopUpdaterState());
+  }
+
+  function pushState(): void {
+    sendMainWindowEvent("desktop-terminal-settings:changed", buildDesktopSettingsState());
+    broadcastDesktopUpdaterState();
+  }
+
+  function requestPendingDesktopAttentionActivation(): boolean {
+    const isPending = attention.takeActivation();
+    if (isPending) requestMainWindowEvent("desktop-shell:attention-activated");
+    return isPending;
+  }
+
+  /** Handed out once. */
+  function consumeMainWindowReloadDiagnostic(): NavigationDiagnostic | null {
+    const diagnostic = state.reloadDiagnostic;
+    state.reloadDiagnostic = null;
+    return diagnostic;
+  }
+}
