@@ -33,14 +33,18 @@ export interface PageQuestion<Answer = unknown> {
 }
 
 /** The main process sends a payload; the page's listeners get what the reader makes of it. */
-export interface PageEvent<Name extends string = string, Heard extends unknown[] = unknown[]> {
+export interface PageEvent<Name extends string = string, Heard extends unknown[] = unknown[], Payload = unknown> {
   readonly kind: "event";
   readonly channel: Name;
-  readonly read: EventReader<Heard>;
+  readonly read: EventReader<Heard, Payload>;
 }
 
 /** Turns a payload into the listener's arguments, or into null when it is malformed and nobody shall hear of it. */
-export type EventReader<Heard extends unknown[]> = (payload: unknown) => Heard | null;
+export interface EventReader<Heard extends unknown[], Payload> {
+  (payload: unknown): Heard | null;
+  /** For the compiler only: what the main process sends. */
+  readonly payload?: Payload;
+}
 
 type Arity<Signature extends Call> = Required<Parameters<Signature>>["length"];
 /** A call without arguments needs no count; any other must state its own. */
@@ -63,9 +67,9 @@ export function yesOrNo(channel: string): PageQuestion<boolean> {
   return { kind: "question", channel, read: (answer) => answer === true };
 }
 
-export function event<Name extends string, Heard extends unknown[]>(
+export function event<Name extends string, Heard extends unknown[], Payload>(
   channel: Name,
-  read: EventReader<Heard>,
-): PageEvent<Name, Heard> {
+  read: EventReader<Heard, Payload>,
+): PageEvent<Name, Heard, Payload> {
   return { kind: "event", channel, read };
 }

@@ -4,17 +4,17 @@ type Guard<Value> = (value: unknown) => value is Value;
 type Guarded<Guards> = { [Field in keyof Guards]: Guards[Field] extends Guard<infer Value> ? Value : never };
 
 /** The listener hears that it happened, and nothing else. */
-export const nothing: EventReader<[]> = () => [];
+export const nothing: EventReader<[], undefined> = () => [];
 
 /** The payload goes to the listener as it came. */
-export function asSent<Payload>(): EventReader<[payload: Payload]> {
+export function asSent<Payload>(): EventReader<[payload: Payload], Payload> {
   return (payload) => [payload as Payload];
 }
 
 /** A fresh record of exactly these fields; a payload in which one fails its test is dropped. */
 export function fields<Guards extends Record<string, Guard<unknown>>>(
   guards: Guards,
-): EventReader<[payload: Guarded<Guards>]> {
+): EventReader<[payload: Guarded<Guards>], Guarded<Guards>> {
   return (payload) => {
     const picked: Record<string, unknown> = {};
     for (const [name, isGood] of Object.entries(guards)) {
@@ -27,7 +27,10 @@ export function fields<Guards extends Record<string, Guard<unknown>>>(
 }
 
 /** One field of the payload, by itself. */
-export function field<Value>(name: string, isGood: Guard<Value>): EventReader<[value: Value]> {
+export function field<Name extends string, Value>(
+  name: Name,
+  isGood: Guard<Value>,
+): EventReader<[value: Value], Record<Name, Value>> {
   return (payload) => {
     const value = fieldOf(payload, name);
     return isGood(value) ? [value] : null;

@@ -1,7 +1,7 @@
 import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../../debug-options.ts";
 import type { DesktopWindowActivityState } from "../../windows/window-activity.ts";
 import type { DesktopWindowChromeState } from "../../windows/window-chrome.ts";
-import { event, message, question, request } from "./channel.ts";
+import { type EventReader, event, message, question, request } from "./channel.ts";
 import { asSent, field, fieldOf, fields, isBoolean, isFiniteNumber, isText, nothing } from "./event-readers.ts";
 
 /** Most of `desktopShell` */
@@ -99,14 +99,16 @@ export const shellChannels = {
   subscribeNavigationRequested: event("desktop-shell:navigate", fields({ path: isText })),
 };
 
+const readSettingsRequest: EventReader<[request: SettingsRequest], SettingsRequest> = (payload) => {
+  const section = fieldOf(payload, "section");
+  return [{ section: isText(section) ? section : null }];
+};
+
 /** Lines of `desktopShell` whose page side does more than pass things on. */
 export const shellExchanges = {
   getUserActivityState: request<() => UserActivityState>("desktop-shell:get-user-activity-state"),
   userActivityChanged: event("desktop-shell:user-activity-changed", fields({ active: isBoolean })),
-  settingsRequested: event("desktop-shell:request-settings", (payload): [request: { section: string | null }] => {
-    const section = fieldOf(payload, "section");
-    return [{ section: isText(section) ? section : null }];
-  }),
+  settingsRequested: event("desktop-shell:request-settings", readSettingsRequest),
   flushBeforeCloseRequested: event("desktop-shell:flush-before-close-request", fields({ requestId: isText })),
   completeFlushBeforeClose: message<(result: { ok: boolean; requestId: string }) => void>(
     "desktop-shell:flush-before-close-complete",
@@ -123,6 +125,11 @@ export const navigationOverlayChannels = {
 export const terminalFocusChannels = {
   reportTerminalFocus: message<(focused: boolean) => void>("desktop-shell:terminal-image-paste-focus", 1),
 };
+
+export interface SettingsRequest {
+  /** The part of the settings to show, when the request names one. */
+  section: string | null;
+}
 
 export interface UserActivityState {
   active: boolean;

@@ -1,3 +1,4 @@
+import { awsIdentityCenterChannels, googleCloudChannels, mcpChannels } from "../contract/integrations.ts";
 import { settingsNavigationChannels } from "../contract/settings.ts";
 import { shellChannels, shellExchanges, type UserActivityState } from "../contract/shell.ts";
 import { answerFlushBeforeClose } from "./flush-before-close.ts";
@@ -8,7 +9,7 @@ export function createDesktopShell(ipc: PageIpc) {
   const lines = pageObject(shellExchanges, ipc);
   const settingsNavigation = pageObject(settingsNavigationChannels, ipc);
   return {
-    ...pageObject(shellChannels, ipc),
+    ...pageObject({ ...shellChannels, ...mcpChannels, ...awsIdentityCenterChannels, ...googleCloudChannels }, ipc),
     ...answerFlushBeforeClose(ipc),
     subscribeUserActivity,
     subscribeSettingsRequested,

@@ -1,0 +1,58 @@
+import { event, request, yesOrNo } from "./channel.ts";
+import { asSent } from "./event-readers.ts";
+
+/** The name under which the web application looks for the embedded IDE among the client's capabilities. */
+export const DESKTOP_EMBEDDED_IDE_CAPABILITY = "embeddedIdeV1";
+
+export const embeddedIdeAvailability = { isAvailable: yesOrNo("desktop-embedded-ide:is-available") };
+
+/** Without a view to show, the answers are empty. */
+export const embeddedIdeChannels = {
+  show: request<(request: { target: DesktopEmbeddedIdeTarget; bounds: DesktopEmbeddedIdeBounds }) => IdeState>(
+    "desktop-embedded-ide:show",
+    1,
+  ),
+  setBounds: request<(bounds: DesktopEmbeddedIdeBounds) => IdeState | undefined>("desktop-embedded-ide:set-bounds", 1),
+  setOcclusion: request<(occlusion: DesktopEmbeddedIdeOcclusion) => IdeState | undefined>(
+    "desktop-embedded-ide:set-occlusion",
+    1,
+  ),
+  focus: request<() => boolean>("desktop-embedded-ide:focus"),
+  reload: request<() => boolean>("desktop-embedded-ide:reload"),
+  park: request<() => IdeState | null>("desktop-embedded-ide:park"),
+  dispose: request<() => IdeState | null>("desktop-embedded-ide:dispose"),
+  subscribe: event("desktop-embedded-ide:state-changed", asSent<IdeState>()),
+};
+
+/** `desktopEmbeddedIde` */
+export const embeddedIdeObject = { version: 1, ...embeddedIdeChannels };
+
+export interface DesktopEmbeddedIdeTarget {
+  alias: string;
+  computeProvider: "e2b";
+  executionInstanceId: string;
+}
+
+/** In the page's own pixels. */
+export interface DesktopEmbeddedIdeBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Something of the page's that lies over the view's area, or no longer does. */
+export interface DesktopEmbeddedIdeOcclusion {
+  id: string;
+  occluded: boolean;
+}
+
+export interface DesktopEmbeddedIdeState {
+  errorCode: "remote_unavailable" | "renderer_crashed" | null;
+  occluded: boolean;
+  phase: "closed" | "connecting" | "error" | "occluded" | "parked" | "ready" | "reconnecting";
+  target: DesktopEmbeddedIdeTarget | null;
+  visible: boolean;
+}
+
+type IdeState = DesktopEmbeddedIdeState;
