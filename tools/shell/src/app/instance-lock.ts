@@ -1,0 +1,60 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { lockFile } from "./lock-file.ts";
+
+export interface InstanceLock {
+  /** Takes the lock; false when another process holds it, which then gets this one's command line. */
+  request(): boolean;
+  release(): void;
+}
+
+export interface Newcomer {
+  argv: string[];
+  workingDirectory: string;
+}
+
+/** One instance for each data folder. All of it is synchronous: a newcomer usually ends in the same turn. */
+export function createInstanceLock(dataDir: () => string, onNewcomer: (newcomer: Newcomer) => void): InstanceLock {
+  let release: (() => void) | null = null;
+  return {
+    request() {
+      if (release) return true;
+      const inbox = join(dataDir(), "newcomers");
+      mkdirSync(inbox, { recursive: true, mode: 0o700 });
+      const lock = lockFile(join(dataDir(), "instance-lock"));
+      if (!lock) {
+        announce(inbox);
+        return false;
+      }
+      // What lies here was meant for an owner that has gone.
+      takeAnnouncements(inbox);
+      const watcher = watch(inbox, { persistent: false }, () => takeAnnouncements(inbox).forEach(onNewcomer));
+      release = () => {
+        watcher.close();
+        lock.release();
+      };
+      return true;
+    },
+    release() {
+      release?.();
+      release = null;
+    },
+  };
+}
+
+function announce(inbox: string): void {
+  const newcomer: Newcomer = { argv: process.argv, workingDirectory: process.cwd() };
+  const draft = join(inbox, `${Date.now()}-${randomUUID()}`);
+  writeFileSync(draft, JSON.stringify(newcomer), { mode: 0o600 });
+  renameSync(draft, `${draft}.json`);
+}
+
+function takeAnnouncements(inbox: string): Newcomer[] {
+  const files = readdirSync(inbox).filter((name) => name.endsWith(".json"));
+  return files.sort().map((name) => {
+    const newcomer: Newcomer = JSON.parse(readFileSync(join(inbox, name), "utf8"));
+    rmSync(join(inbox, name));
+    return newcomer;
+  });
+}

@@ -1,0 +1,74 @@
+import { EventEmitter } from "node:events";
+import { expect, test } from "vitest";
+import { createLifecycle, type Lifecycle } from "./lifecycle.ts";
+
+type Setup = (events: EventEmitter, app: Lifecycle) => void;
+
+const quitWhenLastWindowCloses: Setup = (events, app) => events.on("window-all-closed", app.quit);
+
+test.each<[name: string, refusals: number, setup: Setup, order: string[]]>([
+  ["a plain quit", 0, () => {}, ["before-quit", "close", "will-quit", "quit 0", "end"]],
+  [
+    "a window that closes later quits as if closed by hand",
+    1,
+    quitWhenLastWindowCloses,
+    ["before-quit", "close", "window-all-closed", "before-quit", "close", "will-quit", "quit 0", "end"],
+  ],
+  [
+    "without a listener the last window ends the app",
+    1,
+    () => {},
+    ["before-quit", "close", "before-quit", "close", "will-quit", "quit 0", "end"],
+  ],
+  [
+    "refused before-quit",
+    0,
+    (events) => events.once("before-quit", (event) => event.preventDefault()),
+    ["before-quit"],
+  ],
+  [
+    "refused will-quit, asked again",
+    0,
+    (events, app) =>
+      events.once("will-quit", (event) => {
+        event.preventDefault();
+        setImmediate(app.quit);
+      }),
+    ["before-quit", "close", "will-quit", "before-quit", "close", "will-quit", "quit 0", "end"],
+  ],
+  [
+    "exit asks nobody",
+    0,
+    (events, app) => events.once("before-quit", () => app.exit(3)),
+    ["before-quit", "quit 3", "end"],
+  ],
+])("%s", async (_name, refusals, setup, order) => {
+  const seen: string[] = [];
+  const events = new EventEmitter();
+  const app: Lifecycle = createLifecycle({
+    events,
+    windows: {
+      async closeAll() {
+        seen.push("close");
+        if (refusals-- <= 0) return true;
+        // The client saves its work, then destroys the window itself.
+        queueMicrotask(app.windowAllClosed);
+        return false;
+      },
+      destroyAll() {},
+    },
+    isReady: () => true,
+    endProcess: async () => void seen.push("end"),
+  });
+  const { emit } = events;
+  events.emit = (name: string, ...args: unknown[]) => {
+    if (name !== "window-all-closed" || events.listenerCount(name))
+      seen.push(name === "quit" ? `quit ${args[1]}` : name);
+    return emit.call(events, name, ...args);
+  };
+  setup(events, app);
+
+  app.quit();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(seen).toEqual(order);
+});

@@ -1,0 +1,33 @@
+import { rmSync } from "node:fs";
+import { createServer, type Server } from "node:net";
+import type { Controls } from "./create-controls.ts";
+import { createJsonLines } from "./json-lines.ts";
+
+export interface ControlRequest {
+  id: number;
+  call: string;
+  args: unknown[];
+}
+
+export type ControlReply = { id: number; result?: unknown } | { id: number; error: string };
+
+/** Serves the controls at a Unix socket; its folder must be private. */
+export function serveControls(controls: Controls, path: string): Server {
+  rmSync(path, { force: true });
+  process.once("exit", () => rmSync(path, { force: true }));
+  return createServer((socket) => {
+    const line = createJsonLines(socket, async (request) =>
+      line.send(await answer(controls, request as ControlRequest)),
+    );
+  }).listen(path);
+}
+
+async function answer(controls: Controls, { id, call, args }: ControlRequest): Promise<ControlReply> {
+  try {
+    if (!Object.hasOwn(controls, call)) throw new Error(`There is no control "${call}".`);
+    const run = controls[call as keyof Controls] as (...args: unknown[]) => unknown;
+    return { id, result: await run(...args) };
+  } catch (error) {
+    return { id, error: error instanceof Error ? error.message : String(error) };
+  }
+}

@@ -1,0 +1,127 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { createControlClient, type RemoteControls } from "./control/connect-controls.ts";
+import type { Surroundings } from "./control/create-controls.ts";
+import type { DesktopState } from "./control/desktop-state.ts";
+import { areGone, endMarkedProcesses, findMarkedProcesses } from "./driver/marked-processes.ts";
+import { spawnShell } from "./driver/spawn-shell.ts";
+
+export interface DesktopOptions {
+  /** The client's folder, with its package.json. */
+  appDir: string;
+  packaged?: boolean;
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+  /** A home folder to use again; by default a new one, which `stop` removes. */
+  home?: string;
+  surroundings?: Surroundings;
+}
+
+export interface Desktop {
+  readonly home: string;
+  /** What a person or the system can do to the client. */
+  readonly controls: RemoteControls;
+  /** The end of the started process; a client that it relaunched lives on. */
+  readonly exited: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+  /** All output so far. */
+  log(): string;
+  /** Looks at the state until there is something to return. */
+  waitFor<T>(look: (state: DesktopState) => T | null | undefined | false, timeoutMs?: number): Promise<T>;
+  /** Runs code in a page until its result is truthy, across navigations too. */
+  waitForPage(page: number, code: string, timeoutMs?: number): Promise<unknown>;
+  /** PNG of a window. */
+  picture(windowId: number): Promise<Buffer>;
+  /** Where `chromium.connectOverCDP` of playwright-core finds the pages. */
+  debuggingEndpoint(): Promise<string>;
+  /** Waits for the client that the ended one has relaunched; `controls` then reach that one. */
+  relaunched(): Promise<void>;
+  /** Processes that outlive the client by more than a moment. */
+  leftProcesses(): Promise<string[]>;
+  /** Quits the client as the system does, by force when it does not listen. */
+  stop(): Promise<void>;
+  [Symbol.asyncDispose](): Promise<void>;
+}
+
+const TIMEOUT_MS = 20_000;
+
+/** Runs the client for a test, with a home folder and a control socket of its own. */
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const home = options.home ?? mkdtempSync(join(tmpdir(), "desktop-"));
+  const socket = join(home, "control");
+  const mark = `ORVANE_SHELL_SOCKET=${socket}`;
+  const client = createControlClient(socket);
+  const { controls } = client;
+
+  const child = spawnShell(options, home, socket);
+  const ended = new AbortController();
+  const exited: Desktop["exited"] = new Promise((resolve, reject) => {
+    child.once("error", reject).once("exit", (code, signal) => {
+      resolve({ code, signal });
+      ended.abort();
+    });
+  });
+  let log = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (chunk) => {
+      log += chunk;
+    });
+  }
+
+  const desktop: Desktop = {
+    home,
+    controls,
+    exited,
+    log: () => log,
+    waitFor: (look, timeoutMs) => until(look, async () => look(await controls.state()), timeoutMs),
+    waitForPage: (page, code, timeoutMs) =>
+      until(code, () => controls.evaluate(page, code).catch(() => null), timeoutMs),
+    picture: async (windowId) => Buffer.from(await controls.picture(windowId), "base64"),
+    async debuggingEndpoint() {
+      const page = await desktop.waitFor(({ pages }) => pages[0]);
+      return new URL(String(await controls.inspectorUrl(page.id))).origin;
+    },
+    async relaunched() {
+      await exited;
+      await client.connect(AbortSignal.timeout(TIMEOUT_MS));
+    },
+    async leftProcesses() {
+      await areGone(mark, 3_000);
+      return findMarkedProcesses(mark).map(({ command }) => command);
+    },
+    stop,
+    [Symbol.asyncDispose]: stop,
+  };
+
+  try {
+    await client.connect(ended.signal);
+    return desktop;
+  } catch {
+    await stop();
+    throw new Error(`The client ended at its start.\n${log}`);
+  }
+
+  async function stop(): Promise<void> {
+    await endMarkedProcesses(mark, 10_000);
+    client.close();
+    if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  async function until<T>(
+    what: unknown,
+    look: () => Promise<T | null | undefined | false>,
+    timeoutMs = TIMEOUT_MS,
+  ): Promise<T> {
+    const deadline = Date.now() + timeoutMs;
+    for (;;) {
+      const found = await look();
+      if (found) return found;
+      if (Date.now() > deadline) {
+        const state = await controls.state().then(JSON.stringify, String);
+        throw new Error(`Nothing came of ${what} in ${timeoutMs} ms.\nState: ${state}\nOutput: ${log}`);
+      }
+      await sleep(25);
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import { type ChildProcessByStdio, spawn } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { fileURLToPath } from "node:url";
+import type { DesktopOptions } from "../driver.ts";
+
+const RUN = fileURLToPath(new URL("../run.ts", import.meta.url));
+
+/** Starts the client away from the computer's real home, data and temporary files. */
+export function spawnShell(
+  { appDir, packaged, args = [], env, surroundings }: DesktopOptions,
+  home: string,
+  socket: string,
+): ChildProcessByStdio<null, Readable, Readable> {
+  const temp = join(home, "tmp");
+  mkdirSync(temp, { recursive: true });
+  return spawn(process.execPath, [RUN, ...(packaged ? ["--packaged"] : []), appDir, ...args], {
+    env: {
+      ...process.env,
+      ...NO_USER_FOLDERS,
+      HOME: home,
+      TMPDIR: temp,
+      ORVANE_SHELL_SOCKET: socket,
+      ...(surroundings && { ORVANE_SHELL_SURROUNDINGS: JSON.stringify(surroundings) }),
+      ...env,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+}
+
+// They would lead back to the real home.
+const NO_USER_FOLDERS = {
+  XDG_CACHE_HOME: undefined,
+  XDG_CONFIG_HOME: undefined,
+  XDG_DATA_HOME: undefined,
+  XDG_DOWNLOAD_DIR: undefined,
+  XDG_STATE_HOME: undefined,
+};

@@ -1,0 +1,117 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import type { Platform } from "../../../apps/desktop/src/platform/platform.ts";
+import { createApp } from "./app/create-app.ts";
+import type { AppManifest } from "./app-manifest.ts";
+import type { Browser, BrowserHost } from "./browser/browser.ts";
+import type { LaunchArguments } from "./launch-arguments.ts";
+import { createClipboard } from "./system/clipboard.ts";
+import { createDialogs } from "./system/dialogs.ts";
+import { createMenus } from "./system/menu.ts";
+import { createMenuRoleActions } from "./system/menu-role-actions.ts";
+import { nativeImage } from "./system/native-image.ts";
+import { createTheme } from "./system/native-theme.ts";
+import { createNotifications } from "./system/notifications.ts";
+import { createPower } from "./system/power.ts";
+import { createSafeStorage } from "./system/safe-storage.ts";
+import { createScreens } from "./system/screen.ts";
+import { createSystemShell } from "./system/system-shell.ts";
+import { createTrays } from "./system/tray.ts";
+import { utilityProcess } from "./system/utility-process.ts";
+
+export interface ElectronInput {
+  launch: LaunchArguments;
+  manifest: AppManifest;
+  createBrowser(host: BrowserHost): Browser;
+  /** Starts for every link that the client opens. */
+  browserCommand?: string;
+}
+
+/** What `electron` gives the client, and the other side of it: the computer and the person in front of it. */
+export function createElectron({ launch, manifest, createBrowser, browserCommand }: ElectronInput) {
+  const events = new EventEmitter();
+  const clipboard = createClipboard();
+  const screens = createScreens();
+  const browser = createBrowser({
+    emitApp(event, ...args) {
+      if (event === "window-all-closed") app.windowAllClosed();
+      else events.emit(event, ...args);
+    },
+    createImage: nativeImage.createFromBuffer,
+    displayAt: screens.screen.getDisplayMatching,
+    clipboard,
+  });
+  const app = createApp({
+    events,
+    launch,
+    manifest,
+    windows: {
+      closeAll: browser.closeAllWindows,
+      destroyAll() {
+        for (const window of browser.BrowserWindow.getAllWindows()) window.destroy();
+      },
+    },
+    openDebuggingPort: browser.openDebuggingPort,
+    closeBrowser: browser.close,
+  });
+  const menus = createMenus({
+    focusedWindow: browser.BrowserWindow.getFocusedWindow,
+    actAs: createMenuRoleActions({
+      quit: app.api.quit,
+      focusedPage: browser.webContents.getFocusedWebContents,
+      edit: browser.input.edit,
+    }),
+  });
+  const dialogs = createDialogs();
+  const notifications = createNotifications();
+  const power = createPower();
+  const safeStorage = createSafeStorage(join(app.api.getPath("userData"), "storage-key"));
+  const systemShell = createSystemShell(browserCommand);
+  const theme = createTheme(browser.setColorScheme);
+  const trays = createTrays();
+
+  const electron = {
+    app: app.api,
+    BrowserWindow: browser.BrowserWindow,
+    WebContentsView: browser.WebContentsView,
+    clipboard: clipboard.clipboard,
+    dialog: dialogs.dialog,
+    ipcMain: browser.ipcMain,
+    Menu: menus.Menu,
+    nativeImage,
+    nativeTheme: theme.nativeTheme,
+    net: browser.net,
+    Notification: notifications.Notification,
+    powerMonitor: power.powerMonitor,
+    powerSaveBlocker: power.powerSaveBlocker,
+    safeStorage: safeStorage.safeStorage,
+    screen: screens.screen,
+    session: browser.session,
+    shell: systemShell.shell,
+    systemPreferences: { askForMediaAccess: async () => true },
+    Tray: trays.Tray,
+    utilityProcess,
+    webContents: browser.webContents,
+  } satisfies Platform;
+
+  return {
+    electron,
+    outside: {
+      app,
+      browser,
+      clipboard,
+      dialogs,
+      menus,
+      notifications,
+      power,
+      safeStorage,
+      screens,
+      systemShell,
+      theme,
+      trays,
+    },
+  };
+}
+
+/** What a person or the system does to the running client. */
+export type Outside = ReturnType<typeof createElectron>["outside"];

@@ -1,0 +1,46 @@
+import Module from "node:module";
+import { join } from "node:path";
+import { announceWindows } from "./announce-windows.ts";
+import { claimProfile } from "./app/claim-profile.ts";
+import { readAppManifest } from "./app-manifest.ts";
+import { createBrowser } from "./browser/create-browser.ts";
+import { createControls } from "./control/create-controls.ts";
+import { serveControls } from "./control/serve-controls.ts";
+import { createElectron } from "./electron.ts";
+import { type LaunchArguments, parseLaunchArguments } from "./launch-arguments.ts";
+import { provideElectron } from "./provide-electron.ts";
+
+const launch = parseLaunchArguments(process.argv.slice(2));
+if (launch) run(launch);
+else {
+  console.error("Usage: node run.ts [--packaged] <app folder> [client arguments]");
+  process.exitCode = 2;
+}
+
+function run(launch: LaunchArguments): void {
+  const { ORVANE_BROWSER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
+  const manifest = readAppManifest(launch.appDir);
+  const { electron, outside } = createElectron({ launch, manifest, createBrowser, browserCommand: ORVANE_BROWSER });
+  // Chromium takes longest: it starts while the client loads.
+  startChromium().catch((error) => {
+    console.error(error instanceof Error ? error.message : error);
+    process.exit(1);
+  });
+
+  const controls = createControls(outside);
+  if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
+  if (ORVANE_SHELL_SOCKET) serveControls(controls, ORVANE_SHELL_SOCKET);
+  else announceWindows(outside);
+
+  provideElectron(electron);
+  process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
+  (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
+  setImmediate(outside.app.becomeReady);
+
+  async function startChromium(): Promise<void> {
+    const profileDir = join(electron.app.getPath("userData"), "Chromium");
+    await claimProfile(profileDir, () => console.warn(`Waiting for another run to leave ${profileDir}`));
+    await outside.browser.launch({ profileDir });
+  }
+}

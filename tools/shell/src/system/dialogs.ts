@@ -1,0 +1,94 @@
+import type {
+  MessageBoxOptions,
+  OpenDialogOptions,
+  PlatformDialog,
+} from "../../../../apps/desktop/src/platform/dialog.ts";
+import type { PlatformBaseWindow } from "../../../../apps/desktop/src/platform/windows.ts";
+
+export type DialogState = { id: number; parentId?: number } & (
+  | { kind: "message"; options: MessageBoxOptions }
+  | { kind: "open"; options: OpenDialogOptions }
+);
+
+export type DialogAnswer = { button: string; checkboxChecked?: boolean } | { paths: string[] } | "cancel";
+
+export interface Dialogs {
+  dialog: PlatformDialog;
+  pending(): DialogState[];
+  errorBoxes(): { title: string; content: string }[];
+  /** Answers the oldest open dialog, or the next one to come when none is open. */
+  answer(answer: DialogAnswer): void;
+}
+
+interface OpenDialog {
+  state: DialogState;
+  /** Throws when the answer does not fit this dialog. */
+  settle(answer: DialogAnswer): void;
+}
+
+export function createDialogs(): Dialogs {
+  const open: OpenDialog[] = [];
+  const prepared: DialogAnswer[] = [];
+  const errorBoxes: { title: string; content: string }[] = [];
+  let lastId = 0;
+
+  return {
+    dialog: {
+      showErrorBox(title: string, content: string) {
+        errorBoxes.push({ title, content });
+        console.error(`${title}\n${content}`);
+      },
+      showMessageBox: (...args: [MessageBoxOptions] | [PlatformBaseWindow, MessageBoxOptions]) =>
+        ask("message", args, chooseButton),
+      showOpenDialog: (...args: [OpenDialogOptions] | [PlatformBaseWindow, OpenDialogOptions]) =>
+        ask("open", args, choosePaths),
+    },
+    pending: () => open.map(({ state }) => state),
+    errorBoxes: () => errorBoxes,
+    answer(answer) {
+      if (open[0]) open[0].settle(answer);
+      else prepared.push(answer);
+    },
+  };
+
+  function ask<Options, Result>(
+    kind: DialogState["kind"],
+    args: [Options] | [PlatformBaseWindow, Options],
+    read: (options: Options, answer: DialogAnswer) => Result,
+  ): Promise<Result> {
+    const [parent, options] = args.length === 2 ? args : [undefined, args[0]];
+    const { promise, resolve } = Promise.withResolvers<Result>();
+    const dialog: OpenDialog = {
+      state: { id: ++lastId, kind, options, ...(parent && { parentId: parent.id }) } as DialogState,
+      settle(answer) {
+        resolve(read(options, answer));
+        open.splice(open.indexOf(dialog), 1);
+      },
+    };
+    open.push(dialog);
+    const answer = prepared.shift();
+    try {
+      if (answer !== undefined) dialog.settle(answer);
+    } catch (error) {
+      // Meant for another dialog: this one waits, as for a person.
+      console.error(error);
+    }
+    return promise;
+  }
+}
+
+function chooseButton(options: MessageBoxOptions, answer: DialogAnswer) {
+  const buttons = options.buttons?.length ? options.buttons : ["OK"];
+  if (answer === "cancel") return { response: options.cancelId ?? 0, checkboxChecked: false };
+  const response = "button" in answer ? buttons.indexOf(answer.button) : -1;
+  if (response < 0) {
+    throw new Error(`"${options.message}" can't take ${JSON.stringify(answer)}; its buttons: ${buttons.join(", ")}.`);
+  }
+  return { response, checkboxChecked: "checkboxChecked" in answer && answer.checkboxChecked === true };
+}
+
+function choosePaths(options: OpenDialogOptions, answer: DialogAnswer) {
+  if (answer === "cancel") return { canceled: true, filePaths: [] };
+  if (!("paths" in answer)) throw new Error(`"${options.title ?? "Open"}" wants paths, not ${JSON.stringify(answer)}.`);
+  return { canceled: false, filePaths: answer.paths };
+}

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import type { MenuItemTemplate } from "../../../../apps/desktop/src/platform/menus.ts";
+import { createMenus } from "./menu.ts";
+
+test("items are found by label or id, run with Electron's arguments, and refuse when disabled", () => {
+  const { seen, menus } = setUp([
+    {
+      label: "File",
+      submenu: [
+        { id: "new", label: "New", click: () => seen.push("new") },
+        { label: "Off", enabled: false },
+      ],
+    },
+    { role: "editMenu" },
+    { label: "Dark", type: "checkbox", click: (item) => seen.push(`dark ${item.checked}`) },
+  ]);
+  const items = menus.applicationMenu();
+  menus.choose(items, ["File", "new"]);
+  menus.choose(items, ["Edit", "Copy"]);
+  menus.choose(items, ["Dark"]);
+  menus.choose(items, ["Dark"]);
+  expect(seen).toEqual(["new", "role copy", "dark true", "dark false"]);
+  expect(() => menus.choose(items, ["File", "Off"])).toThrow("disabled");
+  expect(() => menus.choose(items, ["File", "Open"])).toThrow('No menu item "Open" among: "New", "Off".');
+});
+
+test.each([
+  ["CommandOrControl+Plus", "Control++", true],
+  ["Ctrl+Shift+P", "Shift+Control+p", true],
+  ["Ctrl+Shift+P", "Control+P", false],
+  ["Alt+Left", "Alt+ArrowLeft", true],
+])("the accelerator %s takes %s: %s", (accelerator, keys, taken) => {
+  const { seen, menus } = setUp([
+    { label: "Go", submenu: [{ label: "There", accelerator, click: () => seen.push("there") }] },
+  ]);
+  expect(menus.pressKeys(keys)).toBe(taken);
+  expect(seen).toHaveLength(taken ? 1 : 0);
+});
+
+test("a context menu closes after the choice, or without one", () => {
+  const { seen, menus } = setUp([]);
+  const menu = menus.Menu.buildFromTemplate([{ label: "Copy link", click: () => seen.push("copied") }]);
+  const callback = () => seen.push("closed");
+  menu.popup({ callback });
+  menus.chooseOpen(["Copy link"]);
+  menu.popup({ callback });
+  menus.dismiss();
+  expect(seen).toEqual(["copied", "closed", "closed"]);
+  expect(() => menus.chooseOpen(["Copy link"])).toThrow("No menu is open.");
+});
+
+function setUp(template: MenuItemTemplate[]) {
+  const seen: string[] = [];
+  const menus = createMenus({ focusedWindow: () => null, actAs: (role) => seen.push(`role ${role}`) });
+  menus.Menu.setApplicationMenu(menus.Menu.buildFromTemplate(template));
+  return { seen, menus };
+}

@@ -1,0 +1,52 @@
+import { EventEmitter } from "node:events";
+import type { PlatformImage } from "../../../../apps/desktop/src/platform/images.ts";
+import type { PlatformMenu, PlatformTray, PlatformTrayClass } from "../../../../apps/desktop/src/platform/menus.ts";
+
+export interface TrayRecord {
+  toolTip: string;
+  menu: PlatformMenu | null;
+  click(): void;
+}
+
+/** Icons in the system's tray, as records. */
+export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } {
+  const trays = new Set<ShellTray>();
+
+  class ShellTray extends EventEmitter implements PlatformTray {
+    toolTip = "";
+    menu: PlatformMenu | null = null;
+    image: PlatformImage | string;
+
+    constructor(image: PlatformImage | string) {
+      super();
+      this.image = image;
+      trays.add(this);
+    }
+
+    click(): void {
+      this.emit("click");
+    }
+
+    destroy(): void {
+      trays.delete(this);
+    }
+
+    popUpContextMenu(menu = this.menu): void {
+      menu?.popup();
+    }
+
+    setContextMenu(menu: PlatformMenu | null): void {
+      this.menu = menu;
+    }
+
+    setImage(image: PlatformImage | string): void {
+      this.image = image;
+    }
+
+    setToolTip(text: string): void {
+      this.toolTip = text;
+    }
+  }
+
+  return { Tray: ShellTray, all: () => [...trays] };
+}
