@@ -6,6 +6,7 @@ import type { NavigationPathResolver } from "./main-window-navigation.ts";
 import { createMainWindowState, getUsableMainWindow } from "./main-window-state.ts";
 import { resolveMainWindowBackgroundColor } from "./main-window-theme.ts";
 import type { ReloadOptions } from "./reload-main-window.ts";
+import { createSettingsWindow } from "./settings-window.ts";
 import type { NavigationDiagnostic } from "./tracked-navigation.ts";
 import { createMainWindowRequests, sendWindowEvent } from "./window-events.ts";
 import { isWindowUsable } from "./window-queries.ts";
@@ -25,6 +26,8 @@ export interface WindowRuntimeDeps {
   mainWindowBridgeScriptPath: string;
   mainWindowNavigationOverlayBridgeScriptPath: string;
   mainWindowStateStore: MainWindowStateStore;
+  settingsWindowHtmlPath: string;
+  settingsWindowBridgeScriptPath: string;
 
   /** Read afresh at each use. */
   resolveStartUrl(): string;
@@ -61,6 +64,13 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   const state = createMainWindowState();
   const mainWindow = createMainWindowRuntime(deps, { pushState, state });
   const { attention, closeFlush, isBootPageUrl, load, navigation, presentation } = mainWindow;
+  const settingsWindow = createSettingsWindow({
+    BrowserWindow: deps.BrowserWindow,
+    bridgeScriptPath: deps.settingsWindowBridgeScriptPath,
+    buildDesktopSettingsState,
+    pagePath: deps.settingsWindowHtmlPath,
+    state,
+  });
   const { requestMainWindowEvent } = createMainWindowRequests({ isBootPageUrl, showMainWindow, state });
 
   return {
@@ -71,10 +81,11 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     completeMainWindowBeforeCloseFlush: closeFlush.complete,
     consumeMainWindowReloadDiagnostic,
     createMainWindow: mainWindow.create,
+    ensureSettingsWindow: settingsWindow.ensure,
     getMainWindow: () => state.window,
     hideDesktopWindow,
     loadMainWindowStartUrl: load.loadStartUrl,
-    reloadWindow: (_window: PlatformWindow | null, options: ReloadOptions = {}) => mainWindow.reload(options),
+    reloadWindow,
     reportMainWindowRendererPresentationReady: presentation.report,
     requestDesktopTerminalBellAttention: attention.request,
     requestMainWindowEvent,
@@ -82,6 +93,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     requestPendingDesktopAttentionActivation,
     retryMainWindowLoadFromNavigationOverlay: mainWindow.retryFromOverlay,
     sendMainWindowEvent,
+    sendSettingsWindowEvent: settingsWindow.send,
     shouldRevealMainWindowOnActivate: () => shouldRevealWindowOnActivate(state.window),
     showMainWindow,
     syncMainWindowZoom: mainWindow.syncZoom,
@@ -89,6 +101,11 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
 
   function showMainWindow(): void {
     revealWindowOrCreate(state.window, mainWindow.create);
+  }
+
+  /** Reloads the settings window when it is meant, and the main window in every other case. */
+  function reloadWindow(window: PlatformWindow | null, options: ReloadOptions = {}): void {
+    if (!settingsWindow.reload(window, options)) mainWindow.reload(options);
   }
 
   function hideDesktopWindow(window: PlatformWindow | null): boolean {
@@ -107,6 +124,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     getUsableMainWindow(state)?.setBackgroundColor(backgroundColor);
     state.overlay?.updateAppearance({ backgroundColor });
     sendMainWindowEvent("desktop-terminal-settings:changed", settings);
+    settingsWindow.send("desktop-settings:changed", settings);
   }
 
   function broadcastDesktopUpdaterState(): void {
