@@ -1,0 +1,83 @@
+import { errorMessage } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import { allowPreventedUnload } from "./allow-prevented-unload.ts";
+import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
+import { reloadPage } from "./reload-main-window.ts";
+import { sendWindowEvent } from "./window-events.ts";
+import { isWindowUsable } from "./window-queries.ts";
+
+/** The client's own settings, in a window of their own. There is at most one. */
+export interface SettingsWindow {
+  ensure(): PlatformWindow;
+  /** False when the given window is another one. */
+  reload(window: PlatformWindow | null, options: { ignoreCache?: boolean }): boolean;
+  send(channel: string, ...payload: unknown[]): void;
+}
+
+export function createSettingsWindow({
+  BrowserWindow,
+  bridgeScriptPath,
+  buildDesktopSettingsState,
+  pagePath,
+  state,
+}: {
+  BrowserWindow: PlatformWindowClass;
+  bridgeScriptPath: string;
+  buildDesktopSettingsState(): unknown;
+  pagePath: string;
+  state: MainWindowState;
+}): SettingsWindow {
+  let current: PlatformWindow | null = null;
+
+  return {
+    ensure() {
+      if (!isWindowUsable(current)) return open();
+      current.focus();
+      return current;
+    },
+    reload(window, { ignoreCache = false }) {
+      if (!isWindowUsable(current) || window !== current) return false;
+      if (!reloadPage(current, ignoreCache)) loadPage(current);
+      return true;
+    },
+    send: (channel, ...payload) => sendWindowEvent(current, channel, ...payload),
+  };
+
+  function open(): PlatformWindow {
+    const parent = getUsableMainWindow(state);
+    const options: WindowOptions = {
+      width: 940,
+      height: 720,
+      minWidth: 860,
+      minHeight: 640,
+      show: false,
+      title: "Desktop app settings",
+      ...(parent && { parent }),
+      // On macOS it would open in a space of its own, and leave a black main window behind when it closes.
+      fullscreenable: false,
+      autoHideMenuBar: true,
+      webPreferences: { preload: bridgeScriptPath, contextIsolation: true, nodeIntegration: false, sandbox: true },
+    };
+    const window = new BrowserWindow(options);
+    current = window;
+    window.once("ready-to-show", () => {
+      if (!window.isDestroyed()) window.show();
+    });
+    window.webContents.on("did-finish-load", () =>
+      sendWindowEvent(window, "desktop-settings:changed", buildDesktopSettingsState()),
+    );
+    allowPreventedUnload(window, { source: "settings-window" });
+    window.on("closed", () => {
+      if (current === window) current = null;
+    });
+    loadPage(window);
+    return window;
+  }
+
+  function loadPage(window: PlatformWindow): void {
+    window.loadFile(pagePath).catch((error: unknown) => {
+      console.warn(LOG_TAG, "failed to load settings page", { error: errorMessage(error) });
+    });
+  }
+}
