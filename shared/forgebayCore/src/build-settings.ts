@@ -18,6 +18,10 @@ export interface BuildSettings {
   /** Address of the crash-report service; empty turns reporting off. */
   crashReportDsn: string;
   crashReportEnvironment: string;
+  /** Names the build in crash reports; empty for one named after the app's version. */
+  crashReportRelease: string;
+  /** Share of operations to trace, from 0 to 1, as text. */
+  crashReportTracesSampleRate: string;
 }
 
 declare const ORVANE_BUILD: Partial<BuildSettings> | undefined;
@@ -34,5 +38,7 @@ export const buildSettings: Readonly<BuildSettings> = {
   portHostDomain: "ports.example",
   crashReportDsn: "",
   crashReportEnvironment: "",
+  crashReportRelease: "",
+  crashReportTracesSampleRate: "",
   ...(typeof ORVANE_BUILD === "undefined" ? {} : ORVANE_BUILD),
 };

@@ -1,0 +1,97 @@
+import { randomUUID } from "node:crypto";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { createGunzip } from "node:zlib";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type DesktopMainSentryController, initDesktopMainSentry } from "./crash-reporting.ts";
+
+const app = { getVersion: () => "1.2.3", isPackaged: false };
+const info = vi.spyOn(console, "info").mockReturnValue();
+const received: string[] = [];
+const server = createServer(async (request, response) => {
+  const body = request.headers["content-encoding"] === "gzip" ? request.pipe(createGunzip()) : request;
+  received.push(...(await text(body)).split("\n"));
+  response.end("{}");
+});
+let controller: DesktopMainSentryController;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const env = { DESKTOP_SENTRY_DSN: `http://0123456789abcdef0123456789abcdef@127.0.0.1:${port}/7` };
+  controller = await initDesktopMainSentry({ app, env });
+});
+beforeEach(() => void received.splice(0));
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+/** What the service got: the reports among the lines of the client's messages. */
+async function collectReports() {
+  expect(await controller.flush(10_000)).toBe(true);
+  const items = received.filter((line) => line.startsWith("{")).map((line) => JSON.parse(line));
+  return items.filter((item) => item.exception);
+}
+
+test("a report carries its own context, and no secret of a URL", async () => {
+  // Made up here, since reports also quote the lines of the program.
+  const secret = randomUUID();
+  const error = new Error(`GET https://me:${secret}@api.example/a?token=${secret}#${secret} failed`);
+  const context = {
+    tags: { desktop_sentry_source: "desktop_updater" },
+    extra: { url: `https://a.example/?key=${secret}` },
+  };
+  const attachments = [{ filename: "notes.txt", data: "kept as it is", contentType: "text/plain" }];
+  console.info("[tag] opened", { url: `wss://${secret}@b.example/socket?grant=${secret}` });
+  const id = controller.captureException(error, context, { attachments });
+  controller.captureException(error, { tags: { desktop_sentry_source: "again" } });
+  controller.captureException("plain text");
+
+  const reports = await collectReports();
+  expect(reports.map((report) => report.exception.values[0].value)).toEqual([
+    "GET https://api.example/a failed",
+    "GET https://api.example/a failed",
+    "plain text",
+  ]);
+  expect(reports[0]).toMatchObject({
+    event_id: id,
+    release: "orvane-desktop@1.2.3",
+    environment: "development",
+    tags: {
+      app_surface: "desktop",
+      desktop_process: "main",
+      is_packaged: "false",
+      desktop_sentry_source: "desktop_updater",
+    },
+    extra: { url: "https://a.example/" },
+  });
+  expect(reports[1].extra).toBeUndefined();
+  expect(received.filter((line) => line === "kept as it is")).toHaveLength(1);
+  const everything = received.join("\n");
+  expect(everything).toContain("[tag] opened");
+  expect(everything).not.toContain(secret);
+});
+
+test.each([
+  ["an address", { userId: "1", email: " me@a.example " }, "me@a.example"],
+  ["the same user, known by id", { userId: "1", email: null }, "me@a.example"],
+  ["another user", { userId: "2", email: " " }, undefined],
+  ["nobody", null, undefined],
+])("reports name the user: %s", async (_name, viewer, email) => {
+  controller.syncViewer(viewer);
+  controller.captureException(new Error("x"));
+  const [{ contexts, tags, user }] = await collectReports();
+  expect(tags).toMatchObject({ is_authenticated: String(viewer !== null) });
+  expect([tags.user_email, user?.email, user?.id]).toEqual([email, email, viewer?.userId]);
+  expect(contexts.viewer).toEqual(viewer ? { userId: viewer.userId, hasEmail: email !== undefined } : undefined);
+});
+
+test("without a place to report to, nothing is sent and nothing waits", async () => {
+  const off = await initDesktopMainSentry({ app, env: { DESKTOP_SENTRY_DISABLED: "1" } });
+  const fields = expect.objectContaining({ reason: "explicitly_disabled" });
+  expect(info).toHaveBeenLastCalledWith("[desktop-sentry] disabled", fields);
+  expect(off.captureException(new Error("x"))).toBeNull();
+  expect(await off.flush()).toBe(true);
+});

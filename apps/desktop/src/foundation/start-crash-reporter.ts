@@ -1,0 +1,88 @@
+import * as Sentry from "@sentry/node";
+import type { DesktopMainSentryConfig } from "./crash-report-config.ts";
+import type { CrashReporter, CrashReportViewer } from "./crash-reporting.ts";
+import { DESKTOP_MAIN_LOG_DEPTH, DESKTOP_MAIN_LOG_LEVELS } from "./main-log.ts";
+import { redactUrls } from "./redact-urls.ts";
+
+/** Starts the client of the crash-report service, which also takes the process's uncaught errors and console lines. */
+export function startCrashReporter(
+  config: Pick<DesktopMainSentryConfig, "environment" | "release" | "tracesSampleRate"> & {
+    dsn: string;
+    isPackaged: boolean;
+  },
+): CrashReporter {
+  // The client's default set also records requests, their bodies and local variables, and so tokens.
+  Sentry.initWithoutDefaultIntegrations({
+    dsn: config.dsn,
+    environment: config.environment,
+    release: config.release,
+    tracesSampleRate: config.tracesSampleRate || undefined,
+    tracePropagationTargets: [],
+    enableRuntimeChannelInjection: false,
+    includeServerName: false,
+    normalizeDepth: DESKTOP_MAIN_LOG_DEPTH,
+    dataCollection: {
+      userInfo: true,
+      cookies: false,
+      httpBodies: [],
+      httpHeaders: false,
+      stackFrameVariables: false,
+      urlQueryParams: false,
+    },
+    integrations: [
+      Sentry.consoleIntegration(),
+      Sentry.consoleLoggingIntegration({ levels: [...DESKTOP_MAIN_LOG_LEVELS] }),
+      Sentry.contextLinesIntegration(),
+      Sentry.functionToStringIntegration(),
+      Sentry.linkedErrorsIntegration(),
+      Sentry.nodeContextIntegration(),
+      Sentry.onUncaughtExceptionIntegration(),
+      Sentry.onUnhandledRejectionIntegration(),
+    ],
+    initialScope: {
+      tags: { app_surface: "desktop", desktop_process: "main", is_packaged: String(config.isPackaged) },
+    },
+    beforeSend: (event) => redactUrls({ ...event, tags: { ...event.tags, ...buildUserTags(event.user) } }),
+    beforeSendLog: redactUrls,
+    beforeSendSpan: redactUrls,
+  });
+  let lastViewer: CrashReportViewer | null = null;
+
+  return {
+    captureException(error, context = {}, { attachments = [] } = {}) {
+      const exception = error instanceof Error ? error : new Error(String(error));
+      // The client skips an error that it has seen; here every call is a report of its own.
+      Reflect.deleteProperty(exception, "__sentry_captured__");
+      return Sentry.withScope((scope) => {
+        for (const attachment of attachments) scope.addAttachment(attachment);
+        return Sentry.captureException(exception, context);
+      });
+    },
+
+    flush: (timeoutMs = 2_000) => Sentry.flush(timeoutMs),
+
+    syncViewer(viewer) {
+      if (!viewer?.userId) {
+        setViewer(null);
+        return;
+      }
+      const email = viewer.email?.trim() || null;
+      // A later sync may know only the id; it must not lose the address.
+      if (viewer.userId === lastViewer?.userId && lastViewer.email && !email) return;
+      setViewer({ userId: viewer.userId, email });
+    },
+  };
+
+  function setViewer(viewer: CrashReportViewer | null): void {
+    lastViewer = viewer;
+    Sentry.setTag("is_authenticated", String(viewer !== null));
+    Sentry.setUser(viewer && { id: viewer.userId, ...(viewer.email && { email: viewer.email }) });
+    Sentry.setContext("viewer", viewer && { userId: viewer.userId, hasEmail: viewer.email !== null });
+  }
+}
+
+function buildUserTags(user: Sentry.User = {}): Record<string, string> {
+  const { email, name, username } = user;
+  const tags = { user_email: email, user_name: name ?? username };
+  return Object.fromEntries(Object.entries(tags).flatMap(([tag, value]) => (value ? [[tag, String(value)]] : [])));
+}
