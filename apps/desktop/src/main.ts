@@ -1,5 +1,6 @@
 import * as electron from "electron";
 import type { Platform } from "./platform/platform.ts";
+import { startDesktop } from "./start/start-desktop.ts";
 
 const platform: Platform = electron;
-console.log(platform.app.getName());
+startDesktop(platform);

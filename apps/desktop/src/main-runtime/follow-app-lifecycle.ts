@@ -1,0 +1,56 @@
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import type { PlatformPowerMonitor } from "../platform/system.ts";
+import type { SessionSecurity } from "../security/session-security.ts";
+import type { QuitSequence } from "./quit/quit-sequence.ts";
+import type { SystemEvents } from "./system-events.ts";
+import type { WindowRuntime } from "./windows/window-runtime.ts";
+
+export interface AppLifecycleDeps {
+  app: PlatformApp;
+  createFirstWindows(): void;
+  getWindowRuntime(): WindowRuntime;
+  powerMonitor: PlatformPowerMonitor;
+  quit: QuitSequence;
+  sessionSecurity: SessionSecurity;
+  systemEvents: SystemEvents;
+}
+
+/** Connects the platform's events with the runtime, once everything that they need is built. */
+export function followAppLifecycle(deps: AppLifecycleDeps): void {
+  const { app, createFirstWindows, getWindowRuntime, powerMonitor, quit, sessionSecurity, systemEvents } = deps;
+  const { platform } = process;
+
+  app.on("window-all-closed", () => {
+    console.info(LOG_TAG, "window-all-closed", { platform, ...quit.log.getQuitLogContext() });
+    if (platform !== "darwin") quit.requestAppQuit({ source: "window-all-closed" });
+  });
+  app.on("before-quit", quit.handleBeforeQuit);
+  whenReady(() => {
+    powerMonitor.on("suspend", systemEvents.handleDesktopSystemSuspend);
+    powerMonitor.on("resume", systemEvents.handleDesktopSystemResume);
+  });
+  app.on("will-quit", () => {
+    powerMonitor.removeListener("suspend", systemEvents.handleDesktopSystemSuspend);
+    powerMonitor.removeListener("resume", systemEvents.handleDesktopSystemResume);
+    quit.handleWillQuit();
+  });
+  app.on("quit", (_event, exitCode) => quit.handleQuit(exitCode));
+  app.on("activate", systemEvents.handleActivate);
+  app.on("browser-window-focus", () => getWindowRuntime().clearDesktopTerminalBellAttention());
+  app.on("second-instance", (_event, argv) => systemEvents.handleSecondInstance(argv));
+  app.on("session-created", sessionSecurity.configureDesktopSessionSecurity);
+  app.on("web-contents-created", (_event, contents) => sessionSecurity.guardNewDesktopPage(contents));
+  whenReady(createFirstWindows);
+
+  function whenReady(step: () => void): void {
+    app
+      .whenReady()
+      .then(step)
+      .catch((error: unknown) => {
+        console.error(LOG_TAG, "start failed", error);
+        // Without its window the client would only hold the single-instance lock.
+        app.exit(1);
+      });
+  }
+}

@@ -1,0 +1,28 @@
+export const DESKTOP_HANDOFF_PATH = "/open/desktop";
+export const DESKTOP_WORKBENCH_PATH = "/desktop";
+
+const TEAM_TEMPLATES_PATH = "/desktop/team-templates";
+const TEAM_TEMPLATE_PARAM = "teamTemplate";
+const SELECTION_PARAMS = ["box", "attention", "thread", "shared", "teamThread", "integration_completion", "automation"];
+
+/** The query keys that a link may carry into the workbench. */
+export const DESKTOP_LINK_PARAMS: readonly string[] = [...SELECTION_PARAMS, TEAM_TEMPLATE_PARAM];
+
+/** The workbench page that a hand-off link or a link on the client's own scheme asks for. */
+export function buildDesktopHandoffStartUrl(link: URL, defaultStartUrl: string): string {
+  const target = new URL(defaultStartUrl);
+  target.search = "";
+  target.hash = "";
+  const first = (key: string) => link.searchParams.get(key)?.trim() ?? "";
+  const teamTemplate = first(TEAM_TEMPLATE_PARAM);
+  if (teamTemplate) {
+    target.pathname = `${TEAM_TEMPLATES_PATH}/${encodeURIComponent(teamTemplate)}`;
+    return target.href;
+  }
+  target.pathname = DESKTOP_WORKBENCH_PATH;
+  for (const key of SELECTION_PARAMS) {
+    const value = first(key);
+    if (value) target.searchParams.set(key, value);
+  }
+  return target.href;
+}

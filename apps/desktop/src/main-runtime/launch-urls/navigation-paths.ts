@@ -1,0 +1,59 @@
+import { DESKTOP_HANDOFF_PATH, DESKTOP_WORKBENCH_PATH } from "./handoff-start-url.ts";
+import { type LaunchUrlRules, logIgnoredDesktopLaunchUrl } from "./launch-url-rules.ts";
+
+const THREAD_LINK = /^\/(thread|t)\/([^/]+)\/?$/;
+const THREAD_LINK_SELECTION = { thread: "teamThread", t: "shared" } as const;
+
+export interface NavigationPathsDeps {
+  defaultStartUrl: string;
+  rules: LaunchUrlRules;
+  /** Gives the workbench path of a link that starts the sign-in of an MCP server, if it is one. */
+  resolveMcpHandoffPath?(rawUrl: string, appOrigin: string): string | null;
+}
+
+/** Finds the links that the workbench shows in place, instead of a new document or the browser. */
+export function createNavigationPaths({ defaultStartUrl, rules, resolveMcpHandoffPath }: NavigationPathsDeps) {
+  const appOrigin = new URL(defaultStartUrl).origin;
+  return { resolveDesktopHandoffNavigationPath, resolveDesktopInternalNavigationPath };
+
+  function resolveDesktopHandoffNavigationPath(rawUrl: string, source: string): string | null {
+    try {
+      return new URL(rawUrl).pathname === DESKTOP_HANDOFF_PATH ? handoffPath(rawUrl, source) : null;
+    } catch (error) {
+      return logIgnoredDesktopLaunchUrl(rawUrl, source, error);
+    }
+  }
+
+  function resolveDesktopInternalNavigationPath(rawUrl: string, source: string): string | null {
+    try {
+      const url = new URL(rawUrl);
+      if (url.username || url.password) throw new Error("Desktop navigation URLs must not include credentials.");
+      if (url.pathname === DESKTOP_HANDOFF_PATH) return handoffPath(rawUrl, source);
+      const mcpPath = resolveMcpHandoffPath?.(rawUrl, appOrigin);
+      if (mcpPath) return mcpPath;
+      const threadLink = THREAD_LINK.exec(url.pathname);
+      if (threadLink) return url.origin === appOrigin ? threadPath(threadLink) : null;
+      if (url.pathname !== DESKTOP_WORKBENCH_PATH && !url.pathname.startsWith(`${DESKTOP_WORKBENCH_PATH}/`))
+        return null;
+      rules.assertAcceptedOrigin(url);
+      return buildDesktopLaunchNavigationPath(url.href);
+    } catch (error) {
+      return logIgnoredDesktopLaunchUrl(rawUrl, source, error);
+    }
+  }
+
+  function handoffPath(rawUrl: string, source: string): string | null {
+    const startUrl = rules.normalizeDesktopStartUrl(rawUrl, source);
+    return startUrl && buildDesktopLaunchNavigationPath(startUrl);
+  }
+}
+
+export function buildDesktopLaunchNavigationPath(startUrl: string): string {
+  const { pathname, search, hash } = new URL(startUrl);
+  return `${pathname}${search}${hash}`;
+}
+
+function threadPath([, kind, id]: RegExpExecArray): string {
+  const key = THREAD_LINK_SELECTION[kind as keyof typeof THREAD_LINK_SELECTION];
+  return `${DESKTOP_WORKBENCH_PATH}?${new URLSearchParams({ [key]: decodeURIComponent(id ?? "") })}`;
+}

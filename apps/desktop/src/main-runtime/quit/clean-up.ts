@@ -1,0 +1,36 @@
+import { describeError } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { type QuitLog, roundDurationMs } from "./quit-state.ts";
+
+/** One component's part in the clean-up. A promise that it returns is started and never waited for. */
+export interface CleanUpStep {
+  /** The name that the log gives the step. */
+  readonly step: string;
+  run(): unknown;
+  /** Logs how the step's promise settled in place of how long it took to start. */
+  readonly logsOutcome?: boolean;
+}
+
+/** Runs every step once, in order. A step that fails is logged and the next one follows. */
+export function runCleanUp(steps: readonly CleanUpStep[], log: QuitLog, now: () => number): void {
+  for (const { step, run, logsOutcome = false } of steps) {
+    const startedAt = now();
+    const report = (level: "error" | "info", text: string, fields: Record<string, unknown>) =>
+      console[level](LOG_TAG, text, {
+        durationMs: roundDurationMs(now() - startedAt),
+        ...fields,
+        step,
+        ...log.getQuitLogContext(),
+      });
+    const failed = (error: unknown) => report("error", "quit cleanup step failed", { error: describeError(error) });
+    try {
+      const result = run();
+      if (result instanceof Promise) {
+        result.then(() => logsOutcome && report("info", "quit cleanup step", { status: "resolved" }), failed);
+      }
+      if (!logsOutcome) report("info", "quit cleanup step", {});
+    } catch (error) {
+      failed(error);
+    }
+  }
+}

@@ -1,0 +1,116 @@
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformApp } from "../../platform/app.ts";
+import { type CleanUpStep, runCleanUp } from "./clean-up.ts";
+import { createQuitLog, roundDurationMs } from "./quit-state.ts";
+
+const FORCED_EXIT_DELAY_MS = 8_000;
+
+export interface QuitSequenceDeps {
+  app: Pick<PlatformApp, "exit" | "quit" | "releaseSingleInstanceLock">;
+  /** The components' parts in the clean-up, in their order. Read once, when the first quit is dispatched. */
+  cleanUpSteps(): readonly CleanUpStep[];
+  /** Started at every dispatched quit, before anything else. */
+  closeTerminals?(): Promise<unknown>;
+  getConnectionState?(): unknown;
+  now?(): number;
+}
+
+export type QuitSequence = ReturnType<typeof createQuitSequence>;
+
+/** Every way of ending the client: one recorded request, one ordered clean-up, the platform's own quit. */
+export function createQuitSequence({
+  app,
+  cleanUpSteps,
+  closeTerminals,
+  getConnectionState,
+  now = () => performance.now(),
+}: QuitSequenceDeps) {
+  const log = createQuitLog({ now });
+  const { state, getQuitLogContext, logQuitProgress } = log;
+  let lockReleased = false;
+  let forcedExitTimer: NodeJS.Timeout | null = null;
+
+  return {
+    log,
+    isQuitting: () => state.quitRequested,
+    requestAppQuit,
+    resumeQuitAfterMainWindowDestroy,
+    handleBeforeQuit,
+    handleWillQuit,
+    handleQuit,
+  };
+
+  function requestAppQuit({ allowRelaunch = false, source = "unknown" } = {}): void {
+    state.quitRequested = true;
+    const repeatedRequest = state.lastQuitRequest !== null;
+    state.lastQuitRequest ??= { source, startedAtMs: now() };
+    if (allowRelaunch) state.updateInstallRequestedOnQuit = true;
+    console.info(LOG_TAG, "desktop quit requested", {
+      allowRelaunch,
+      repeatedRequest,
+      requestedSource: source,
+      ...getQuitLogContext(),
+    });
+    const startedAt = now();
+    app.quit();
+    logQuitProgress("app.quit-dispatched", {
+      appQuitCallDurationMs: roundDurationMs(now() - startedAt),
+      requestedSource: source,
+    });
+  }
+
+  /** Closing the main window cancelled the platform's quit; with the window gone it starts over. */
+  function resumeQuitAfterMainWindowDestroy(): void {
+    logQuitProgress("resume-quit-after-main-window-destroy");
+    app.quit();
+  }
+
+  function handleBeforeQuit(): void {
+    state.quitRequested = true;
+    closeTerminals?.().catch((error: unknown) => console.error(LOG_TAG, "closing terminals failed", { error }));
+    logQuitProgress("before-quit", { singleInstanceLockReleasedForUpdateInstall: lockReleased });
+    if (state.updateInstallRequestedOnQuit && !lockReleased) {
+      // The updated client must be able to start while this one still ends.
+      app.releaseSingleInstanceLock();
+      lockReleased = true;
+      console.info(LOG_TAG, "released single-instance lock", { reason: "desktop-update-install" });
+    }
+    prepareForQuit();
+    armForcedExitTimer("before-quit");
+  }
+
+  function prepareForQuit(): void {
+    if (state.quitPreparationComplete) {
+      logQuitProgress("prepare-for-quit-skipped");
+      return;
+    }
+    state.quitPreparationComplete = true;
+    logQuitProgress("prepare-for-quit-start", { activeConnectionState: getConnectionState?.() ?? null });
+    runCleanUp(cleanUpSteps(), log, now);
+    logQuitProgress("prepare-for-quit-finished");
+  }
+
+  function armForcedExitTimer(reason: string): void {
+    if (forcedExitTimer || !state.updateInstallRequestedOnQuit) return;
+    forcedExitTimer = setTimeout(() => {
+      forcedExitTimer = null;
+      console.error(LOG_TAG, "desktop update quit timed out", { reason });
+      app.exit(0);
+    }, FORCED_EXIT_DELAY_MS);
+  }
+
+  function clearForcedExitTimer(): void {
+    if (forcedExitTimer) clearTimeout(forcedExitTimer);
+    forcedExitTimer = null;
+  }
+
+  function handleWillQuit(): void {
+    logQuitProgress("will-quit");
+    clearForcedExitTimer();
+  }
+
+  function handleQuit(exitCode: number): void {
+    logQuitProgress("quit", { exitCode });
+    clearForcedExitTimer();
+  }
+}

@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { UNAVAILABLE_UPDATER_STATE } from "../../updates/desktop-updater.ts";
+import { createQuitLog } from "./quit-state.ts";
+import { createAppRestart } from "./request-app-restart.ts";
+
+beforeEach(() => {
+  vi.spyOn(console, "info").mockReturnValue();
+  vi.spyOn(console, "error").mockReturnValue();
+});
+afterEach(() => vi.restoreAllMocks());
+
+function createRestart({ env = {}, updateReady = false } = {}) {
+  const app = { relaunch: vi.fn() };
+  const quit = { log: createQuitLog({ now: () => 0 }), requestAppQuit: vi.fn() };
+  const relaunchAppImageAfterExit = vi.fn();
+  const updater = {
+    getState: () => ({ ...UNAVAILABLE_UPDATER_STATE, phase: updateReady ? ("ready" as const) : ("idle" as const) }),
+    requestQuitAndInstall: () => updateReady,
+  };
+  const argv = ["/opt/orvane", "--start-url=x"];
+  const restart = createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater });
+  return { app, quit, relaunchAppImageAfterExit, restart };
+}
+
+test("a ready update restarts the client itself", () => {
+  const { app, quit, restart } = createRestart({ updateReady: true });
+  expect(restart({ source: "desktop-shell" })).toBe(true);
+  expect(app.relaunch).not.toHaveBeenCalled();
+  expect(quit.requestAppQuit).toHaveBeenCalledWith({ allowRelaunch: true, source: "desktop-shell" });
+});
+
+test("an AppImage is started again by its file, with the same arguments", () => {
+  const { app, relaunchAppImageAfterExit, restart } = createRestart({ env: { APPIMAGE: "/home/u/Orvane.AppImage" } });
+  expect(restart()).toBe(true);
+  expect(relaunchAppImageAfterExit).toHaveBeenCalledWith({
+    appImagePath: "/home/u/Orvane.AppImage",
+    args: ["--start-url=x"],
+  });
+  expect(app.relaunch).not.toHaveBeenCalled();
+});
+
+test("a restart that can't be arranged leaves the client running, and the next one may try again", () => {
+  const { app, quit, restart } = createRestart();
+  app.relaunch.mockImplementationOnce(() => {
+    throw new Error("no");
+  });
+  expect(restart()).toBe(false);
+  expect(quit.requestAppQuit).not.toHaveBeenCalled();
+  expect(restart()).toBe(true);
+  expect(restart()).toBe(true);
+  expect(quit.requestAppQuit).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,46 @@
+import { describeError } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformApp } from "../../platform/app.ts";
+import type { DesktopUpdater } from "../../updates/desktop-updater.ts";
+import type { QuitSequence } from "./quit-sequence.ts";
+
+export interface RestartDeps {
+  app: Pick<PlatformApp, "relaunch">;
+  argv: readonly string[];
+  env: NodeJS.ProcessEnv;
+  quit: Pick<QuitSequence, "log" | "requestAppQuit">;
+  relaunchAppImageAfterExit(launch: { appImagePath: string; args: readonly string[] }): void;
+  updater: Pick<DesktopUpdater, "getState" | "requestQuitAndInstall">;
+}
+
+/** Ends the client and starts it again: as the new version when an update waits, else as the same build. */
+export function createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater }: RestartDeps) {
+  return function requestAppRestart({ source = "unknown" } = {}): boolean {
+    const { state, getQuitLogContext } = quit.log;
+    const fields = () => ({ requestedSource: source, ...getQuitLogContext() });
+    if (state.restartRequestedOnQuit) {
+      console.info(LOG_TAG, "desktop restart already requested", fields());
+      return true;
+    }
+    if (updater.getState().phase === "ready" && updater.requestQuitAndInstall()) {
+      state.restartRequestedOnQuit = true;
+      console.info(LOG_TAG, "desktop restart requested", { installUpdate: true, ...fields() });
+      // The updater starts the new version itself; a relaunch from here would race it.
+      quit.requestAppQuit({ allowRelaunch: true, source });
+      return true;
+    }
+    state.restartRequestedOnQuit = true;
+    try {
+      // The platform's relaunch can't start an AppImage, whose mount ends with this process.
+      if (env.APPIMAGE) relaunchAppImageAfterExit({ appImagePath: env.APPIMAGE, args: argv.slice(1) });
+      else app.relaunch();
+    } catch (error) {
+      state.restartRequestedOnQuit = false;
+      console.error(LOG_TAG, "desktop restart failed", { error: describeError(error), ...fields() });
+      return false;
+    }
+    console.info(LOG_TAG, "desktop restart requested", fields());
+    quit.requestAppQuit({ source });
+    return true;
+  };
+}

@@ -1,0 +1,48 @@
+import { resolveDesktopAppIconPath, resolveDesktopDockIconPath } from "../foundation/app-assets.ts";
+import { resolveDesktopAppName } from "../foundation/app-identity.ts";
+import { loadDesktopControlPlaneEnv } from "../foundation/development-environment.ts";
+import { applyDesktopCdpConfig } from "../foundation/remote-debugging.ts";
+import { resolveDesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import type { ProtocolUrlQueue } from "./protocol-url-queue.ts";
+import { recoverDesktopStartupFailure } from "./recover-desktop-startup-failure.ts";
+
+export interface BootstrapDeps {
+  appDir: string;
+  desktopUpdater: DesktopUpdater;
+  platform: Platform;
+  protocolUrls: ProtocolUrlQueue;
+  srcDir: string;
+}
+
+/** Builds the runtime; rejects only when start-up recovery could not take care of a failure. */
+export async function bootstrapDesktopMain(deps: BootstrapDeps): Promise<void> {
+  const { app, dialog } = deps.platform;
+  try {
+    await buildRuntime(deps);
+  } catch (error) {
+    const { desktopUpdater } = deps;
+    if (!(await recoverDesktopStartupFailure({ app, desktopUpdater, dialog, error }))) throw error;
+  }
+}
+
+async function buildRuntime({ appDir, desktopUpdater, platform, protocolUrls, srcDir }: BootstrapDeps): Promise<void> {
+  const { app } = platform;
+  const { isPackaged } = app;
+  loadDesktopControlPlaneEnv({ appDir, isPackaged });
+  desktopUpdater.start();
+  applyDesktopCdpConfig({ app });
+  app.setName(resolveDesktopAppName({ isPackaged }));
+  // Loaded only now, so that a runtime that can't even load is still met by a running updater.
+  const { initializeDesktopMainRuntime } = await import("../main-runtime/initialize-desktop-main-runtime.ts");
+  initializeDesktopMainRuntime({
+    appIconPath: resolveDesktopAppIconPath({ srcDir, isPackaged }),
+    desktopUpdater,
+    dockIconPath: resolveDesktopDockIconPath({ srcDir, isPackaged, platform: process.platform }),
+    platform,
+    protocolUrls,
+    runtimeProfile: resolveDesktopRuntimeProfile({ isPackaged }),
+    srcDir,
+  });
+}

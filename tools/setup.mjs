@@ -1,0 +1,73 @@
+// Runs on whatever Node the computer has, before anything is installed: no dependencies, no TypeScript.
+import { spawn, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const modules = join(root, "node_modules");
+const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+
+/** Installs what is missing, then runs a script of `tools/` on the project's own Node and takes over its exit code. */
+export function runOnProjectNode(script, args) {
+  installPackages();
+  installBrowser();
+  const node = join(modules, ".bin", process.platform === "win32" ? "node.cmd" : "node");
+  const child = spawn(node, [join(root, "tools", script), ...args], { cwd: root, stdio: "inherit" });
+  // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
+  process.on("SIGINT", () => {});
+  for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  child.on("error", (error) => {
+    throw error;
+  });
+  child.on("exit", (code) => {
+    process.exitCode = code ?? 1;
+  });
+}
+
+function installPackages() {
+  const lock = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  const stamp = join(modules, ".orvane-installed");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing npm packages …");
+  // An older Node of the computer's own starts npm; the packages then bring the right one.
+  must("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  writeFileSync(stamp, lock);
+}
+
+function installBrowser() {
+  if (process.env.ORVANE_CHROMIUM || browsers.some(isOnPath)) return;
+  if (process.platform !== "linux" || !isOnPath("apt-get") || process.getuid() !== 0) {
+    console.error(
+      "Orvane needs Chromium. Install it (on Debian: sudo apt-get install chromium) or name it in ORVANE_CHROMIUM.",
+    );
+    process.exit(1);
+  }
+  console.log("Installing Chromium …");
+  must("apt-get", ["update", "-qq"]);
+  must("apt-get", ["install", "-qq", "-y", "--no-install-recommends", "chromium"]);
+}
+
+function must(command, args) {
+  const { status, error } = run(command, args);
+  if (error) throw error;
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+function run(command, args) {
+  return spawnSync(command, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
+}
+
+function isOnPath(command) {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, command), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

@@ -1,0 +1,3 @@
+import { runOnProjectNode } from "./setup.mjs";
+
+runOnProjectNode("test.ts", process.argv.slice(2));
