@@ -29,13 +29,15 @@ export interface PeerServerOptions {
   tls?: { key: string; cert: string };
   answer(request: http.IncomingMessage, response: http.ServerResponse): void | Promise<void>;
   upgrade?(request: http.IncomingMessage, socket: Duplex, head: Buffer): void;
+  /** Hears of every request, also of those that a fault answers. */
+  onRequest?(request: http.IncomingMessage): void;
   /** Which requests a fault reaches; "refuse" reaches all. */
   isFaulty?(request: http.IncomingMessage): boolean;
 }
 
 /** An HTTP or HTTPS server on loopback that fails on request and keeps its port while it is down. */
 export async function createPeerServer(options: PeerServerOptions): Promise<PeerServer> {
-  const { tls, answer, upgrade, isFaulty = () => true } = options;
+  const { tls, answer, upgrade, onRequest, isFaulty = () => true } = options;
   let fault: PeerFault | null = null;
   const upgraded = new Set<Duplex>();
   const server = tls ? https.createServer(tls) : http.createServer();
@@ -69,6 +71,7 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
   };
 
   async function handle(request: http.IncomingMessage, response: http.ServerResponse): Promise<void> {
+    onRequest?.(request);
     const active = isFaulty(request) ? fault : null;
     switch (active?.kind) {
       case "hang":

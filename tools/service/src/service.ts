@@ -1,27 +1,160 @@
-import { createWebApplication, type WebFault } from "./web/web-application.ts";
+import { buildSettings } from "@orvane/forgebay-core/build-settings";
+import { createAccessTokens } from "./access-tokens.ts";
+import { type Backend, createBackend } from "./backend/backend.ts";
+import { createCertificates } from "./certificates.ts";
+import { createControlPlane } from "./control-plane/control-plane.ts";
+import { createIdentityProvider } from "./control-plane/identity-provider.ts";
+import { createSessions, type Sessions } from "./control-plane/sessions.ts";
+import { createSignIns } from "./control-plane/sign-ins.ts";
+import { createCrashReportReceiver } from "./crash-reports/crash-reports.ts";
+import { createEventLog, type EventLog } from "./event-log.ts";
+import { createControlGrants } from "./machines/control-grants.ts";
+import { createMachineDaemons, type MachineDaemons } from "./machines/machine-daemon.ts";
+import { createSampleModel } from "./model/sample-model.ts";
+import { createStore, type Store } from "./model/store.ts";
+import type { PeerServer } from "./peer-server.ts";
+import { createWebApplication, type WebApplication } from "./web/web-application.ts";
 
 export interface ServiceOptions {
   /** Port of the web application; a free one by default. */
   port?: number;
+  /** Serve a packaged client: https under the host names that such builds hold. */
+  packaged?: boolean;
 }
 
 export interface Service {
   addresses: {
     /** Origin of the web application; its workbench is at "/desktop". */
     web: string;
+    backend: string;
+    controlPlane: string;
+    /** The sign-in page of an outside provider, and the same over https under a host name of its own. */
+    identityProvider: string;
+    secureIdentityProvider: string;
+    crashReportDsn: string;
   };
-  control: {
-    web: { fail(fault: WebFault): Promise<void>; recover(): Promise<void> };
-  };
+  /** Points a client's main process at this service. */
+  environment: Record<string, string>;
+  /** Lets a Chromium reach the service's host names and accept their certificate. */
+  browserArguments: string[];
+  control: ServiceControl;
   close(): Promise<void>;
 }
 
-/** Brings up every outside peer of the desktop client on loopback. */
-export async function startService(options: ServiceOptions = {}): Promise<Service> {
-  const web = await createWebApplication({ port: options.port });
+/** Faults, state and events, peer by peer. */
+export interface ServiceControl {
+  web: Pick<WebApplication, "fail" | "recover">;
+  backend: Pick<Backend, "fail" | "recover" | "failFunction" | "dropConnections">;
+  controlPlane: Pick<PeerServer, "fail" | "recover">;
+  identityProvider: Pick<PeerServer, "fail" | "recover">;
+  machines: Pick<MachineDaemons, "fail" | "recover" | "dropConnections">;
+  crashReports: Pick<PeerServer, "fail" | "recover">;
+  sessions: Sessions;
+  store: Store;
+  events: EventLog;
+}
+
+const PROVIDER_HOST = "accounts.identity.example";
+
+/** Brings up every outside peer of the desktop client on loopback, with its state in memory. */
+export async function startService({ port, packaged = false }: ServiceOptions = {}): Promise<Service> {
+  const hosts = {
+    web: new URL(buildSettings.webOrigin).host,
+    backend: buildSettings.backendHost,
+    controlPlane: buildSettings.controlPlaneHost,
+  };
+  const certificates = await createCertificates([
+    ...Object.values(hosts),
+    PROVIDER_HOST,
+    `*.${buildSettings.portHostDomain}`,
+    "localhost",
+    "127.0.0.1",
+  ]);
+  const tls = packaged ? certificates.server : undefined;
+  const events = createEventLog();
+  const store = createStore(createSampleModel());
+  const tokens = createAccessTokens();
+  const sessions = createSessions(tokens);
+  const signIns = createSignIns();
+  const grants = createControlGrants();
+
+  const backend = await createBackend({
+    tls,
+    store,
+    tokens,
+    grants,
+    onCall: ({ kind, name, args }) => events.add({ kind: "backend-call", functionKind: kind, name, args }),
+  });
+  const identityProvider = await createIdentityProvider({ store, signIns });
+  const secureIdentityProvider = await createIdentityProvider({ store, signIns, tls: certificates.server });
+  const controlPlane = await createControlPlane({
+    tls,
+    tokens,
+    sessions,
+    signIns,
+    signInPage: (id) => `${addresses.identityProvider}/?request=${id}`,
+    onRequest: (request) => events.add({ kind: "control-plane-request", ...request }),
+  });
+  const machines = await createMachineDaemons({
+    tls: certificates.server,
+    store,
+    grants,
+    onReady: (connection) => events.add({ kind: "machine-connection", ...connection }),
+  });
+  const crashReports = await createCrashReportReceiver({
+    onItem: ({ type, payload }) => events.add({ kind: "crash-report", type, payload }),
+  });
+  const web = await createWebApplication({
+    port,
+    tls,
+    peers: () => ({ backend: addresses.backend, controlPlane: addresses.controlPlane }),
+    onRequest: (url) => events.add({ kind: "page-request", url }),
+  });
+
+  const addresses = {
+    web: packaged ? buildSettings.webOrigin : `http://localhost:${web.port}`,
+    backend: packaged ? `https://${hosts.backend}` : `http://127.0.0.1:${backend.port}`,
+    controlPlane: packaged ? `https://${hosts.controlPlane}` : `http://127.0.0.1:${controlPlane.port}`,
+    identityProvider: `http://127.0.0.1:${identityProvider.port}`,
+    secureIdentityProvider: `https://${PROVIDER_HOST}`,
+    crashReportDsn: crashReports.dsn,
+  };
+  const routes: [host: string, port: number][] = [
+    ...(packaged
+      ? ([
+          [hosts.web, web.port],
+          [hosts.backend, backend.port],
+          [hosts.controlPlane, controlPlane.port],
+        ] as [string, number][])
+      : []),
+    [PROVIDER_HOST, secureIdentityProvider.port],
+    [`.${buildSettings.portHostDomain}`, machines.port],
+  ];
+  const peers = [web, backend, controlPlane, identityProvider, secureIdentityProvider, machines, crashReports];
+
   return {
-    addresses: { web: web.origin },
-    control: { web },
-    close: web.close,
+    addresses,
+    environment: {
+      ...(packaged
+        ? {}
+        : {
+            DESKTOP_START_URL: addresses.web,
+            VITE_CONVEX_URL: addresses.backend,
+            CONVEX_SITE_URL: addresses.controlPlane,
+          }),
+      DESKTOP_SENTRY_DSN: crashReports.dsn,
+      // The client's built-in roots don't know this authority, the computer's store does.
+      SSL_CERT_FILE: certificates.authorityFile,
+      ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
+    },
+    browserArguments: [
+      `--host-resolver-rules=${routes.map(([host, target]) => `MAP ${host.replace(/^\./, "*.")} 127.0.0.1:${target}`).join(",")}`,
+      `--ignore-certificate-errors-spki-list=${certificates.publicKeyHash}`,
+    ],
+    control: { web, backend, controlPlane, identityProvider, machines, crashReports, sessions, store, events },
+    async close() {
+      await Promise.all(peers.map((peer) => peer.close()));
+      await certificates.remove();
+    },
   };
 }

@@ -1,20 +1,27 @@
 import { readFile } from "node:fs/promises";
 import { stripTypeScriptTypes } from "node:module";
-import { extname, join } from "node:path";
+import { dirname, extname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 
-const PAGE_FOLDER = join(import.meta.dirname, "../page");
 const TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
   ".css": "text/css; charset=utf-8",
-  ".svg": "image/svg+xml",
+  ".js": "text/javascript; charset=utf-8",
   ".ts": "text/javascript; charset=utf-8",
 };
+const PAGE_FOLDER = join(import.meta.dirname, "../page");
+/** The realtime client library, whose modules run in a browser as they are. */
+const LIBRARY_FOLDER = dirname(dirname(fileURLToPath(import.meta.resolve("convex/browser"))));
+const LIBRARY_PREFIX = "lib/convex/";
 
-/** A file of the page folder as the browser takes it, or null. Scripts lose their types on the way. */
+/** A file of the web application as the browser takes it, or null. Scripts lose their types on the way. */
 export async function readPageFile(name: string): Promise<{ type: string; body: string } | null> {
   const type = TYPES[extname(name)];
-  if (!type || !/^[\w-]+(\/[\w-]+)*\.\w+$/.test(name) || name.endsWith(".test.ts")) return null;
-  const text = await readFile(join(PAGE_FOLDER, name), "utf8").catch(() => null);
+  if (!type || !/^[\w-]+(\/[\w-]+)*\.\w+$/.test(name)) return null;
+  const path = name.startsWith(LIBRARY_PREFIX)
+    ? join(LIBRARY_FOLDER, name.slice(LIBRARY_PREFIX.length))
+    : join(PAGE_FOLDER, name);
+  const text = await readFile(path, "utf8").catch(() => null);
   if (text === null) return null;
   return { type, body: name.endsWith(".ts") ? stripTypeScriptTypes(text) : text };
 }

@@ -18,7 +18,7 @@ export type PageFault =
 export type WebFault = PeerFault | { kind: "page"; page: PageFault };
 
 export interface WebApplication {
-  readonly origin: string;
+  readonly port: number;
   fail(fault: WebFault): Promise<void>;
   recover(): Promise<void>;
   close(): Promise<void>;
@@ -26,22 +26,34 @@ export interface WebApplication {
 
 export interface WebApplicationOptions {
   port?: number;
-  onRequest?(request: { method: string; url: string }): void;
+  tls?: { key: string; cert: string };
+  /** Where the page finds the rest of the service. */
+  peers(): { backend: string; controlPlane: string };
+  onRequest?(url: string): void;
 }
 
 const APP_PATHS = /^\/(desktop|signin|open\/desktop|app|t|thread|team|account|auth\/app\/callback)(\/|$)/;
 
 /** The web application that the desktop client shows: one workbench page behind all of its addresses. */
-export async function createWebApplication({ port, onRequest }: WebApplicationOptions): Promise<WebApplication> {
+export async function createWebApplication({
+  port,
+  tls,
+  peers,
+  onRequest,
+}: WebApplicationOptions): Promise<WebApplication> {
   let pageFault: PageFault | null = null;
   const server = await createPeerServer({
     port,
+    tls,
     answer,
+    onRequest: (request) => {
+      if (APP_PATHS.test(pathOf(request))) onRequest?.(request.url ?? "/");
+    },
     isFaulty: (request) => APP_PATHS.test(pathOf(request)),
   });
 
   return {
-    origin: `http://localhost:${server.port}`,
+    port: server.port,
     async fail(fault) {
       await server.recover();
       pageFault = fault.kind === "page" ? fault.page : null;
@@ -56,16 +68,17 @@ export async function createWebApplication({ port, onRequest }: WebApplicationOp
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = pathOf(request);
-    onRequest?.({ method: request.method ?? "GET", url: request.url ?? "/" });
-    const name = APP_PATHS.test(path) ? "index.html" : path === "/" || path === "/help" ? "home.html" : path.slice(1);
-    const file = await readPageFile(name);
-    if (!file) {
-      response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
-      return;
-    }
-    const body =
-      name === "index.html" ? file.body.replace("<html", `<html data-fault="${pageFault ?? ""}"`) : file.body;
-    response.writeHead(200, { "content-type": file.type, "cache-control": "no-store" }).end(body);
+    const file = APP_PATHS.test(path)
+      ? await readWorkbench()
+      : await readPageFile(path === "/" || path === "/help" ? "home.html" : path.slice(1));
+    if (file) response.writeHead(200, { "content-type": file.type, "cache-control": "no-store" }).end(file.body);
+    else response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
+  }
+
+  async function readWorkbench(): Promise<{ type: string; body: string }> {
+    const { type, body } = (await readPageFile("index.html"))!;
+    const configuration = JSON.stringify({ ...peers(), fault: pageFault }).replaceAll("<", "\\u003c");
+    return { type, body: body.replace('id="configuration">', (tag) => tag + configuration) };
   }
 }
 

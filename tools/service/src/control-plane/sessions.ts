@@ -1,0 +1,39 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import type { AccessTokens } from "../access-tokens.ts";
+
+export interface SessionTokens {
+  token: string;
+  refreshToken: string;
+}
+
+export interface Sessions {
+  /** How long access tokens live from now on; an hour at first. */
+  accessTokenLifetimeMs: number;
+  start(userId: string): SessionTokens;
+  /** New tokens for a refresh token, which works once; null when it is used, revoked or unknown. */
+  renew(refreshToken: string): SessionTokens | null;
+  /** Makes every refresh token given out so far worthless. */
+  revokeAll(): void;
+}
+
+export function createSessions(tokens: AccessTokens): Sessions {
+  const subjects = new Map<string, string>();
+
+  const sessions: Sessions = {
+    accessTokenLifetimeMs: 3_600_000,
+    start: (userId) => issue(`${userId}|${randomUUID()}`),
+    renew(refreshToken) {
+      const subject = subjects.get(refreshToken);
+      subjects.delete(refreshToken);
+      return subject === undefined ? null : issue(subject);
+    },
+    revokeAll: () => subjects.clear(),
+  };
+  return sessions;
+
+  function issue(subject: string): SessionTokens {
+    const refreshToken = randomBytes(24).toString("base64url");
+    subjects.set(refreshToken, subject);
+    return { token: tokens.issue(subject, sessions.accessTokenLifetimeMs), refreshToken };
+  }
+}

@@ -1,0 +1,180 @@
+import type { Thread } from "../model/model.ts";
+import { type BackendLink, linkBackend } from "./backend-link.ts";
+import { checkoutView } from "./checkout-view.ts";
+import { followClientEvents } from "./client-events.ts";
+import { createClientLink } from "./client-link.ts";
+import { callClientMethod, findClientObjects } from "./client-objects.ts";
+import { clientView } from "./client-view.ts";
+import { detailsPane } from "./details-pane.ts";
+import { el, show } from "./dom.ts";
+import { flushDrafts } from "./drafts.ts";
+import { buildPath, parseRoute, type Route } from "./route.ts";
+import { createSession, type Peers } from "./session.ts";
+import { sideBar } from "./side-bar.ts";
+import { signInView } from "./sign-in-view.ts";
+import { type Actions, type PageState, selectedMachine } from "./state.ts";
+import { createTheme } from "./theme.ts";
+import { threadView } from "./thread-view.ts";
+
+/** Shows the web application in `root` at once and keeps it up to date from then on. */
+export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
+  const clientEvents = followClientEvents(() => render());
+  const state: PageState = {
+    route: parseRoute(new URL(location.href)),
+    overview: null,
+    thread: null,
+    online: true,
+    notice: null,
+    signIn: { running: false, browserUrl: null },
+    clientObjects: findClientObjects(),
+    clientEvents: clientEvents.events,
+    chosenMethod: null,
+    result: null,
+    portEntries: [],
+    detailsOpen: innerWidth >= 1100,
+    dark: false,
+  };
+  const session = createSession(peers);
+  const theme = createTheme((dark) => change({ dark }));
+  const client = createClientLink({
+    flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
+    onNavigate: (path) => navigate(new URL(path, location.origin)),
+    onPortEntries: (portEntries) => change({ portEntries }),
+    onSignOut: () => void actions.signOut(),
+  });
+  let backend: BackendLink | null = null;
+
+  const actions: Actions = {
+    go: (route) => navigate(new URL(buildPath(route), location.origin)),
+    async send(text, agent) {
+      const { thread, route } = state;
+      const machine = selectedMachine(state);
+      if (route.thread && thread) return attempt(() => backend!.call("workbench:send", { threadId: thread.id, text }));
+      if (!machine) return;
+      await attempt(async () => {
+        const { threadId } = await backend!.call<{ threadId: string }>("workbench:startThread", {
+          instanceId: machine.instanceId,
+          agent,
+          text,
+        });
+        actions.go({ box: machine.alias, thread: threadId });
+      });
+    },
+    setPower: ({ instanceId, power }) =>
+      attempt(() =>
+        backend!.call("workbench:setPower", { instanceId, power: power === "running" ? "sleeping" : "running" }),
+      ),
+    async signIn() {
+      change({ signIn: { running: true, browserUrl: null } });
+      const stopLooking = client.watchSignInUrl((browserUrl) => change({ signIn: { running: true, browserUrl } }));
+      await attempt(async () => {
+        await session.signIn();
+        backend?.signIn(session.accessToken);
+        if (client.isThere) actions.go({});
+      });
+      stopLooking();
+      change({ signIn: { running: false, browserUrl: null } });
+    },
+    signOut: () =>
+      attempt(async () => {
+        await session.signOut();
+        backend?.signIn(async () => null);
+      }),
+    chooseMethod: (chosenMethod) => change({ chosenMethod, result: null }),
+    async callMethod(args) {
+      const path = state.chosenMethod!;
+      change({ result: { text: "Waiting for the answer…", failed: false } });
+      const result = await callClientMethod(path, args, clientEvents.listener(path));
+      if (state.chosenMethod === path) change({ result });
+    },
+    toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
+    toggleTheme: theme.toggle,
+  };
+
+  addEventListener("popstate", () => follow(new URL(location.href)));
+  addEventListener("pagehide", flushDrafts);
+  document.addEventListener("click", followLink);
+  render();
+  void connect();
+
+  async function connect(): Promise<void> {
+    await new Promise<void>((resolve) =>
+      document.readyState === "complete" ? resolve() : addEventListener("load", () => resolve(), { once: true }),
+    );
+    await attempt(async () => {
+      if (await session.completeReturn(new URL(location.href))) actions.go({});
+    });
+    backend = await linkBackend(peers.backend, {
+      onOverview: (overview) => change({ overview }),
+      onThread: (thread: Thread | null) => change({ thread }),
+      onConnection: (online) => change({ online }),
+    });
+    backend.signIn(session.accessToken);
+    backend.openThread(state.route.thread);
+  }
+
+  function followLink(event: MouseEvent): void {
+    const link = (event.target as Element).closest?.("a");
+    if (!link || link.target || link.dataset.reload || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    const url = new URL(link.href);
+    if (url.origin !== location.origin) return;
+    event.preventDefault();
+    navigate(url);
+  }
+
+  function navigate(url: URL): void {
+    history.pushState(null, "", url);
+    follow(url);
+  }
+
+  function follow(url: URL): void {
+    const route: Route = parseRoute(url);
+    if (route.thread !== state.route.thread) {
+      state.thread = null;
+      backend?.openThread(route.thread);
+    }
+    change({ route, notice: null });
+  }
+
+  async function attempt(work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      change({ notice: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  function change(patch: Partial<PageState>): void {
+    Object.assign(state, patch);
+    render();
+    if (state.overview?.viewer) client.select(selectedMachine(state));
+  }
+
+  function render(): void {
+    const { route, detailsOpen, notice, online } = state;
+    const url = new URL(location.href);
+    if (route.view === "checkout") {
+      show(root, checkoutView(url));
+      return;
+    }
+    const main =
+      route.view === "client"
+        ? clientView(state, actions)
+        : route.view === "signin"
+          ? signInView(state, actions)
+          : threadView(state, actions);
+    const withDetails = route.view === "thread" && detailsOpen;
+    show(
+      root,
+      el(
+        "div",
+        { class: withDetails ? "workbench with-details" : "workbench" },
+        sideBar(state, actions),
+        main,
+        withDetails && detailsPane(state, actions),
+        !online && el("p", { class: "notice", role: "status" }, "The service can't be reached. Trying again…"),
+        online && notice && el("p", { class: "notice", role: "alert" }, notice),
+      ),
+    );
+  }
+}

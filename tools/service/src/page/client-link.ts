@@ -1,0 +1,84 @@
+import { clientMethod } from "./client-objects.ts";
+import type { MachineSummary, PortEntry } from "./state.ts";
+
+export interface ClientLink {
+  readonly isThere: boolean;
+  /** Tells the client which machine its menus, its tray and its port forwarding are about. */
+  select(machine: MachineSummary | undefined): void;
+  /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
+  watchSignInUrl(listener: (url: string) => void): () => void;
+}
+
+interface ClientListeners {
+  flush(): boolean | Promise<unknown>;
+  onNavigate(path: string): void;
+  onPortEntries(entries: PortEntry[]): void;
+  onSignOut(): void;
+}
+
+/** What the web application itself asks of the desktop client, and does for it. */
+export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }: ClientListeners): ClientLink {
+  let told = "";
+  const takePorts = (value: unknown) => onPortEntries((value as { entries?: PortEntry[] } | null)?.entries ?? []);
+  clientMethod("desktopShell.subscribeBeforeCloseFlushRequest")?.(flush);
+  clientMethod("desktopShell.subscribeNavigationRequested")?.((request: { path: string }) => onNavigate(request.path));
+  clientMethod("desktopAuth.subscribeSignOutRequested")?.(onSignOut);
+  clientMethod("desktopForgebay.subscribePortState")?.(takePorts);
+  void ask("desktopForgebay.getPortState").then(takePorts);
+  const chrome = clientMethod("desktopShell.getWindowChrome")?.() as
+    | { leadingInsetWidth: number; zoomFactor: number }
+    | undefined;
+  if (chrome)
+    document.documentElement.style.setProperty("--window-inset", `${chrome.leadingInsetWidth / chrome.zoomFactor}px`);
+
+  return {
+    isThere: chrome !== undefined,
+    select(machine) {
+      const message = describeSelection(machine);
+      const text = JSON.stringify(message);
+      if (text === told) return;
+      told = text;
+      void ask("desktopForgebay.setSelectedForgebayState", message.menu);
+      void ask("desktopForgebay.setPortRuntimeContext", message.ports, { localhostOwnerAware: true });
+    },
+    watchSignInUrl(listener) {
+      const timer = setInterval(async () => {
+        const url = await ask("desktopAuth.getSignInBrowserUrl");
+        if (typeof url === "string") listener(url);
+      }, 1_000);
+      return () => clearInterval(timer);
+    },
+  };
+}
+
+function describeSelection(machine: MachineSummary | undefined) {
+  if (!machine) return { menu: null, ports: null };
+  const { alias, instanceId, provider, power, project } = machine;
+  return {
+    menu: {
+      alias,
+      provider,
+      powerState: power === "running" ? "running" : "sleeping",
+      resetTargetInstanceId: instanceId,
+      resetTargetLabel: alias,
+    },
+    ports: {
+      primaryAlias: alias,
+      primaryInstanceId: instanceId,
+      executionInstanceId: instanceId,
+      computeProvider: provider,
+      projectFingerprint: project.fingerprint,
+      portForwarding: null,
+    },
+  };
+}
+
+/** A client that lacks the method, or refuses, leaves the page as it is. */
+async function ask(path: string, ...args: unknown[]): Promise<unknown> {
+  try {
+    return await clientMethod(path)?.(...args);
+  } catch (error) {
+    console.warn(`${path} was refused`, error);
+    return null;
+  }
+}

@@ -1,0 +1,56 @@
+/** The desktop client's objects on this page, as they are found at run time. */
+export interface ClientObject {
+  name: string;
+  methods: ClientMethod[];
+}
+
+export interface ClientMethod {
+  /** Path below the object, such as "editor.update". */
+  name: string;
+  isSubscription: boolean;
+  call(...args: unknown[]): unknown;
+}
+
+type Callable = (...args: unknown[]) => unknown;
+
+export function findClientObjects(): ClientObject[] {
+  return Object.getOwnPropertyNames(window)
+    .filter((name) => /^desktop[A-Z]/.test(name))
+    .map((name) => ({ name, methods: findMethods((window as unknown as Record<string, unknown>)[name], "") }))
+    .filter(({ methods }) => methods.length > 0);
+}
+
+/** One method by its full path, such as "desktopShell.openExternal"; undefined when this client doesn't offer it. */
+export function clientMethod(path: string): Callable | undefined {
+  const [objectName, ...rest] = path.split(".");
+  const object = findClientObjects().find(({ name }) => name === objectName);
+  return object?.methods.find(({ name }) => name === rest.join("."))?.call;
+}
+
+function findMethods(value: unknown, prefix: string): ClientMethod[] {
+  if (typeof value !== "object" || value === null) return [];
+  return Object.getOwnPropertyNames(value).flatMap((key) => {
+    const member = (value as Record<string, unknown>)[key];
+    const name = prefix + key;
+    if (typeof member !== "function") return findMethods(member, `${name}.`);
+    return [{ name, isSubscription: key.startsWith("subscribe"), call: (...args) => (member as Callable)(...args) }];
+  });
+}
+
+/** Calls a method as a person typed it and puts the answer or the refusal into words. */
+export async function callClientMethod(
+  path: string,
+  args: string,
+  listener: (...payload: unknown[]) => void,
+): Promise<{ text: string; failed: boolean }> {
+  try {
+    const values: unknown[] = JSON.parse(`[${args}]`);
+    if (path.endsWith(".subscribeProgress")) values.push(listener);
+    else if (/\.subscribe\w*$/.test(path)) values.unshift(listener);
+    const answer = await clientMethod(path)?.(...values);
+    if (typeof answer === "function") return { text: "Listening. What arrives is listed under Events.", failed: false };
+    return { text: answer === undefined ? "No value" : JSON.stringify(answer, null, 2), failed: false };
+  } catch (error) {
+    return { text: error instanceof Error ? error.message : String(error), failed: true };
+  }
+}

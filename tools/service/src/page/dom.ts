@@ -1,0 +1,62 @@
+export type Child = Node | string | false | null | undefined | Child[];
+
+const HANDLERS = ["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "ondragover", "ondrop"] as const;
+
+/** An element with its attributes, handlers and children. */
+export function el(tag: string, props: Record<string, unknown> = {}, ...children: Child[]): HTMLElement {
+  const node = document.createElement(tag);
+  for (const [name, value] of Object.entries(props)) {
+    if (name.startsWith("on")) Object.assign(node, { [name]: value });
+    else if (value !== false && value !== null && value !== undefined)
+      node.setAttribute(name, value === true ? "" : String(value));
+  }
+  node.append(...flatten(children));
+  return node;
+}
+
+/** Makes `target` show the given children, changing only what differs, so that focus, scroll and typed text stay. */
+export function show(target: Element, ...children: Child[]): void {
+  morphChildren(target, flatten(children));
+}
+
+function flatten(children: Child[]): (Node | string)[] {
+  return children.flatMap((child) => {
+    if (Array.isArray(child)) return flatten(child);
+    return child === false || child === null || child === undefined ? [] : [child];
+  });
+}
+
+function morphChildren(target: Element, next: (Node | string)[]): void {
+  for (const [index, item] of next.entries()) {
+    const node = typeof item === "string" ? document.createTextNode(item) : item;
+    const old = target.childNodes[index];
+    if (!old) target.append(node);
+    else if (!morph(old, node)) old.replaceWith(node);
+  }
+  while (target.childNodes.length > next.length) target.lastChild!.remove();
+}
+
+/** False when the old node can't become the new one. */
+function morph(old: Node, next: Node): boolean {
+  if (old.nodeName !== next.nodeName) return false;
+  if (!(old instanceof HTMLElement && next instanceof HTMLElement)) {
+    if (old instanceof Text) old.data = (next as Text).data;
+    return old instanceof Text || old.isEqualNode(next);
+  }
+  if (old.dataset.key !== next.dataset.key) return false;
+  for (const { name, value } of next.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value);
+  for (const { name } of [...old.attributes]) {
+    // People open and close these themselves.
+    if (!next.hasAttribute(name) && !(name === "open" && old.nodeName === "DETAILS")) old.removeAttribute(name);
+  }
+  for (const name of HANDLERS) Object.assign(old, { [name]: next[name] });
+  if (old.nodeName !== "TEXTAREA") morphChildren(old, [...next.childNodes]);
+  return true;
+}
+
+/** Elements from markup that this page wrote itself. */
+export function drawing(markup: string): Node {
+  const template = document.createElement("template");
+  template.innerHTML = markup;
+  return template.content.firstElementChild!;
+}

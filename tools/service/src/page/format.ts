@@ -1,0 +1,22 @@
+const MINUTE = 60_000;
+
+/** How long ago, as short as a side bar wants it. */
+export function ago(at: number, now = Date.now()): string {
+  const minutes = Math.round((now - at) / MINUTE);
+  if (minutes < 1) return "now";
+  if (minutes < 60) return `${minutes} min`;
+  if (minutes < 60 * 24) return `${Math.round(minutes / 60)} h`;
+  return `${Math.round(minutes / 60 / 24)} d`;
+}
+
+export function clock(at: number, withSeconds = false): string {
+  return new Date(at).toLocaleTimeString("en-GB", {
+    hour: "2-digit",
+    minute: "2-digit",
+    second: withSeconds ? "2-digit" : undefined,
+  });
+}
+
+export const POWER_TEXTS = { running: "Running", sleeping: "Asleep", waking: "Waking up" };
+export const AGENT_NAMES = { codex: "Codex", claude: "Claude" };
+export const STATUS_TEXTS = { working: "Working", waiting: "Needs you", ready: "Done" };

@@ -1,0 +1,102 @@
+import { type Child, el } from "./dom.ts";
+import { ago, POWER_TEXTS, STATUS_TEXTS } from "./format.ts";
+import { buildPath } from "./route.ts";
+import { signalFlag } from "./signal-flags.ts";
+import { type Actions, type MachineSummary, type PageState, selectedMachine, type ThreadSummary } from "./state.ts";
+
+/** Machines with their threads, the way to the client's own page, and who is signed in. */
+export function sideBar(state: PageState, actions: Actions): Child {
+  const { overview, route, clientObjects } = state;
+  const selected = selectedMachine(state);
+  return el(
+    "nav",
+    { class: "side-bar", "aria-label": "Machines and threads", onkeydown: moveFocus },
+    el("a", { class: "brand", href: "/desktop" }, "Orvane"),
+    el(
+      "div",
+      { class: "machines" },
+      overview
+        ? overview.machines.map((machine) =>
+            machineEntry(machine, machine === selected && route.view === "thread", state),
+          )
+        : el("p", { class: "quiet" }, "Looking for your machines…"),
+      overview?.machines.length === 0 && el("p", { class: "quiet" }, "You have no machines yet."),
+    ),
+    el(
+      "div",
+      { class: "side-foot" },
+      el(
+        "a",
+        {
+          class: "row",
+          href: buildPath({ view: "client", box: route.box }),
+          "aria-current": route.view === "client" && "page",
+        },
+        el("span", {}, "Desktop"),
+        el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "not connected"),
+      ),
+      account(state, actions),
+    ),
+  );
+}
+
+function machineEntry(machine: MachineSummary, isSelected: boolean, { route }: PageState): Child {
+  return el(
+    "section",
+    { class: `machine ${machine.power}`, "data-key": machine.instanceId },
+    el(
+      "a",
+      { class: "row", href: buildPath({ box: machine.alias }), "aria-current": isSelected && !route.thread && "page" },
+      signalFlag(machine.alias),
+      el("strong", {}, machine.alias),
+      machine.power !== "running" && el("small", {}, POWER_TEXTS[machine.power]),
+    ),
+    machine.threads.map((thread) =>
+      threadEntry(thread, machine.alias, route.view === "thread" && route.thread === thread.id),
+    ),
+  );
+}
+
+function threadEntry({ id, title, status, updatedAt }: ThreadSummary, box: string, isSelected: boolean): Child {
+  return el(
+    "a",
+    {
+      class: `row thread ${status}`,
+      href: buildPath({ box, thread: id }),
+      "aria-current": isSelected && "page",
+      title,
+      "data-key": id,
+    },
+    el("span", {}, title),
+    status === "ready" ? el("small", {}, ago(updatedAt)) : el("small", { class: status }, STATUS_TEXTS[status]),
+  );
+}
+
+function account({ overview }: PageState, actions: Actions): Child {
+  if (!overview) return null;
+  const { viewer } = overview;
+  if (!viewer) {
+    return el(
+      "div",
+      { class: "account" },
+      el("p", {}, "You are looking at a sample workspace."),
+      el("button", { class: "primary", onclick: () => actions.go({ view: "signin" }) }, "Sign in"),
+    );
+  }
+  return el(
+    "div",
+    { class: "account row" },
+    el("span", { title: viewer.email }, viewer.name),
+    el("button", { class: "plain", onclick: () => actions.signOut() }, "Sign out"),
+  );
+}
+
+function moveFocus(event: KeyboardEvent): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step) return;
+  const links = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>("a, button")];
+  const target = links[links.indexOf(document.activeElement as HTMLElement) + step];
+  if (!target) return;
+  event.preventDefault();
+  target.focus();
+}

@@ -1,0 +1,31 @@
+import { type Child, el } from "./dom.ts";
+import type { Actions, PageState } from "./state.ts";
+
+export function signInView({ signIn, clientObjects }: PageState, actions: Actions): Child {
+  const inClient = clientObjects.some(({ name }) => name === "desktopAuth");
+  return el(
+    "main",
+    { class: "sign-in" },
+    el("h1", {}, "Sign in to Orvane"),
+    el(
+      "p",
+      {},
+      inClient
+        ? "Your browser opens, you choose an account there, and come back here."
+        : "You choose an account on the next page and come back here.",
+    ),
+    el(
+      "button",
+      { class: "primary", disabled: signIn.running, onclick: () => actions.signIn() },
+      signIn.running ? "Waiting for your browser…" : "Continue",
+    ),
+    signIn.browserUrl &&
+      el(
+        "p",
+        { class: "quiet" },
+        "No browser came up? Open this address yourself: ",
+        el("a", { href: signIn.browserUrl, target: "_blank" }, signIn.browserUrl),
+      ),
+    el("a", { href: "/desktop" }, "Look at the sample workspace first"),
+  );
+}

@@ -1,0 +1,56 @@
+import type { Machine, Thread } from "../model/model.ts";
+import type { ClientEvent } from "./client-events.ts";
+import type { ClientObject } from "./client-objects.ts";
+import type { Route } from "./route.ts";
+
+export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "updatedAt">;
+export type MachineSummary = Omit<Machine, "ownerId" | "initStatus" | "wakesAt"> & { threads: ThreadSummary[] };
+
+export interface Overview {
+  viewer: { name: string; email: string } | null;
+  machines: MachineSummary[];
+}
+
+/** A local address of a machine's port, as the desktop client reports it. */
+export interface PortEntry {
+  remotePort: number;
+  localPort: number | null;
+  status: string;
+}
+
+export interface PageState {
+  route: Route;
+  /** Null until the backend answered. */
+  overview: Overview | null;
+  thread: Thread | null;
+  online: boolean;
+  /** What the person is told about the last thing they did. */
+  notice: string | null;
+  signIn: { running: boolean; browserUrl: string | null };
+  clientObjects: ClientObject[];
+  clientEvents: ClientEvent[];
+  chosenMethod: string | null;
+  result: { text: string; failed: boolean } | null;
+  portEntries: PortEntry[];
+  detailsOpen: boolean;
+  dark: boolean;
+}
+
+/** What people can do in the views. */
+export interface Actions {
+  go(route: Partial<Route>): void;
+  send(text: string, agent: Thread["agent"]): Promise<void>;
+  setPower(machine: MachineSummary): Promise<void>;
+  signIn(): Promise<void>;
+  signOut(): Promise<void>;
+  chooseMethod(path: string): void;
+  callMethod(args: string): Promise<void>;
+  toggleDetails(): void;
+  toggleTheme(): void;
+}
+
+export function selectedMachine({ route, overview, thread }: PageState): MachineSummary | undefined {
+  const machines = overview?.machines;
+  const ofThread = machines?.find(({ instanceId }) => instanceId === thread?.instanceId);
+  return machines?.find(({ alias }) => alias === route.box) ?? ofThread ?? machines?.[0];
+}

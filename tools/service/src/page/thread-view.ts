@@ -1,0 +1,148 @@
+import type { Thread, ThreadEntry } from "../model/model.ts";
+import { type Child, el } from "./dom.ts";
+import { readDraft, saveDraft } from "./drafts.ts";
+import { AGENT_NAMES, clock, STATUS_TEXTS } from "./format.ts";
+import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
+
+/** One thread as a log of what was asked and done, or the start of a new one. */
+export function threadView(state: PageState, actions: Actions): Child {
+  const machine = selectedMachine(state);
+  const thread = state.route.thread ? state.thread : null;
+  return el(
+    "main",
+    { class: "thread-view" },
+    el(
+      "header",
+      {},
+      el("h1", {}, thread?.title ?? (machine ? `New thread on ${machine.alias}` : "Workbench")),
+      thread && el("small", { class: `badge ${thread.status}` }, STATUS_TEXTS[thread.status]),
+      thread &&
+        machine &&
+        el("a", { class: "button", href: `/desktop?box=${encodeURIComponent(machine.alias)}` }, "New thread"),
+      el(
+        "button",
+        { class: "details-toggle", "aria-expanded": String(state.detailsOpen), onclick: actions.toggleDetails },
+        "Details",
+      ),
+    ),
+    el(
+      "div",
+      { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
+      thread ? log(thread) : welcome(machine, state),
+    ),
+    composer(thread, machine, state, actions),
+  );
+}
+
+function log(thread: Thread): Child {
+  return [
+    thread.entries.map((entry) =>
+      el(
+        "article",
+        { class: `entry ${entry.kind}` },
+        el("time", {}, clock(entry.at)),
+        el("div", {}, entryContent(entry)),
+      ),
+    ),
+    thread.status === "working" &&
+      el("p", { class: "entry busy", role: "status" }, el("time", {}), `${AGENT_NAMES[thread.agent]} is working…`),
+  ];
+}
+
+function entryContent(entry: ThreadEntry): Child {
+  switch (entry.kind) {
+    case "request":
+    case "answer":
+      return entry.text.split("\n\n").map((paragraph) => el("p", {}, paragraph));
+    case "edit":
+      return [
+        el("code", {}, entry.path),
+        el("span", { class: "added" }, `+${entry.added}`),
+        el("span", { class: "removed" }, `−${entry.removed}`),
+      ];
+    case "command":
+      return el(
+        "details",
+        {},
+        el(
+          "summary",
+          {},
+          el("code", {}, entry.command),
+          entry.exitCode !== 0 && el("small", {}, `exit ${entry.exitCode}`),
+        ),
+        el("pre", {}, entry.output || "No output"),
+      );
+  }
+}
+
+function welcome(machine: MachineSummary | undefined, { overview }: PageState): Child {
+  if (!machine)
+    return el("p", { class: "quiet" }, overview ? "Choose a machine to begin." : "Connecting to the service…");
+  return el(
+    "div",
+    { class: "welcome" },
+    el(
+      "p",
+      {},
+      `Say what should change in ${machine.project.name}. An agent works on ${machine.alias}, on the branch ${machine.project.branch}, and keeps a log of it here.`,
+    ),
+  );
+}
+
+function composer(
+  thread: Thread | null,
+  machine: MachineSummary | undefined,
+  state: PageState,
+  actions: Actions,
+): Child {
+  if (!machine) return null;
+  const draftKey = thread?.id ?? machine.instanceId;
+  const canSend = state.overview?.viewer != null;
+  const submit = (form: HTMLFormElement) => {
+    const field = form.elements.namedItem("text") as HTMLTextAreaElement;
+    const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
+    if (field.value.trim() === "") return;
+    void actions.send(field.value, agent === "claude" ? "claude" : "codex");
+    field.value = "";
+    saveDraft(draftKey, "");
+  };
+  const field = el("textarea", {
+    name: "text",
+    rows: 2,
+    "data-key": draftKey,
+    "aria-label": thread ? "Reply" : "Request",
+    placeholder: canSend ? (thread ? "Reply…" : "What should be done?") : "Sign in to write to the agents",
+    disabled: !canSend,
+    oninput: (event: Event) => saveDraft(draftKey, (event.target as HTMLTextAreaElement).value),
+    onkeydown: (event: KeyboardEvent) => {
+      if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
+      event.preventDefault();
+      submit((event.target as HTMLTextAreaElement).form!);
+    },
+  }) as HTMLTextAreaElement;
+  field.value = readDraft(draftKey);
+  return el(
+    "form",
+    {
+      class: "composer",
+      onsubmit: (event: SubmitEvent) => {
+        event.preventDefault();
+        submit(event.target as HTMLFormElement);
+      },
+    },
+    field,
+    el(
+      "div",
+      {},
+      thread
+        ? el("small", {}, `${AGENT_NAMES[thread.agent]} on ${machine.alias}`)
+        : el(
+            "select",
+            { name: "agent", "aria-label": "Agent" },
+            el("option", { value: "codex" }, "Codex"),
+            el("option", { value: "claude" }, "Claude"),
+          ),
+      el("button", { class: "primary", disabled: !canSend }, thread ? "Send" : "Start"),
+    ),
+  );
+}
