@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -49,7 +50,7 @@ const TIMEOUT_MS = 20_000;
 /** Runs the client for a test, with a home folder and a control socket of its own. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const home = options.home ?? mkdtempSync(join(tmpdir(), "desktop-"));
-  const socket = join(home, "control");
+  const socket = join(home, `control-${randomUUID().slice(0, 8)}`);
   const mark = `ORVANE_SHELL_SOCKET=${socket}`;
   const client = createControlClient(socket);
   const { controls } = client;

@@ -1,6 +1,7 @@
 import Module from "node:module";
-import { join } from "node:path";
-import { announceWindows } from "./announce-windows.ts";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { announceRun } from "./announce-run.ts";
 import { claimProfile } from "./app/claim-profile.ts";
 import { readAppManifest } from "./app-manifest.ts";
 import { createBrowser } from "./browser/create-browser.ts";
@@ -29,10 +30,12 @@ function run(launch: LaunchArguments): void {
 
   const controls = createControls(outside);
   if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
-  if (ORVANE_SHELL_SOCKET) serveControls(controls, ORVANE_SHELL_SOCKET);
-  else announceWindows(outside);
+  const socket = ORVANE_SHELL_SOCKET ?? join(tmpdir(), `shell-${process.pid}`);
+  serveControls(controls, socket);
+  announceRun(outside, socket);
 
   provideElectron(electron);
+  Object.assign(process, { resourcesPath: dirname(launch.appDir) });
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
   (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);

@@ -1,5 +1,6 @@
 import type { PlatformMenu } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformDisplay } from "../../../../apps/desktop/src/platform/system.ts";
+import { callClient } from "../call-client.ts";
 import type { Outside } from "../electron.ts";
 import type { DialogAnswer } from "../system/dialogs.ts";
 import type { PowerChange } from "../system/power.ts";
@@ -31,9 +32,9 @@ export function createControls(outside: Outside) {
       if (encryptionAvailable !== undefined) safeStorage.setAvailable(encryptionAvailable);
       if (idleSeconds !== undefined) power.setIdleSeconds(idleSeconds);
     },
-    changePower: (change: PowerChange) => power.change(change),
-    openUrl: (url: string) => app.openUrl(url),
-    activate: () => app.activate(),
+    changePower: (change: PowerChange) => callClient(() => power.change(change)),
+    openUrl: (url: string) => callClient(() => app.openUrl(url)),
+    activate: () => callClient(app.activate),
     copyText: (text: string) => clipboard.write({ text }),
     copyPicture: (png: string) => clipboard.write({ png: Buffer.from(png, "base64") }),
 
@@ -42,17 +43,20 @@ export function createControls(outside: Outside) {
     chooseOpenMenuItem: (...path: string[]) => menus.chooseOpen(path),
     dismissMenu: () => menus.dismiss(),
     chooseTrayItem: (...path: string[]) => menus.choose(menus.itemsOf(tray().menu), path),
-    clickTray: () => tray().click(),
+    clickTray() {
+      const { click } = tray();
+      callClient(click);
+    },
 
     /** Answers the oldest open dialog, or the next one to come when none is open. */
     answerDialog: (answer: DialogAnswer) => dialogs.answer(answer),
     /** Without an action, a click on the notification itself. */
     clickNotification(id: number, action?: string) {
       const shown = notification(id);
-      if (action === undefined) return void shown.emit("click", {});
+      if (action === undefined) return callClient(() => shown.emit("click", {}));
       const index = shown.options.actions?.findIndex(({ text }) => text === action) ?? -1;
       if (index < 0) throw new Error(`The notification has no action "${action}".`);
-      shown.emit("action", {}, index);
+      callClient(() => shown.emit("action", {}, index));
     },
     closeNotification: (id: number) => notification(id).close(),
 

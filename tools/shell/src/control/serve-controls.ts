@@ -11,15 +11,19 @@ export interface ControlRequest {
 
 export type ControlReply = { id: number; result?: unknown } | { id: number; error: string };
 
-/** Serves the controls at a Unix socket; its folder must be private. */
+/** Serves the controls at a Unix socket, which only this user may open. */
 export function serveControls(controls: Controls, path: string): Server {
   rmSync(path, { force: true });
   process.once("exit", () => rmSync(path, { force: true }));
-  return createServer((socket) => {
+  const server = createServer((socket) => {
     const line = createJsonLines(socket, async (request) =>
       line.send(await answer(controls, request as ControlRequest)),
     );
-  }).listen(path);
+  });
+  const umask = process.umask(0o077);
+  server.listen(path);
+  process.umask(umask);
+  return server;
 }
 
 async function answer(controls: Controls, { id, call, args }: ControlRequest): Promise<ControlReply> {

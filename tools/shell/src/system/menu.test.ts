@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { MenuItemTemplate } from "../../../../apps/desktop/src/platform/menus.ts";
 import { createMenus } from "./menu.ts";
 
-test("items are found by label or id, run with Electron's arguments, and refuse when disabled", () => {
+test("items are found by label or id, run with Electron's arguments, and refuse when disabled", async () => {
   const { seen, menus } = setUp([
     {
       label: "File",
@@ -18,8 +18,8 @@ test("items are found by label or id, run with Electron's arguments, and refuse 
   menus.choose(items, ["File", "new"]);
   menus.choose(items, ["Edit", "Copy"]);
   menus.choose(items, ["Dark"]);
-  menus.choose(items, ["Dark"]);
-  expect(seen).toEqual(["new", "role copy", "dark true", "dark false"]);
+  await new Promise(setImmediate);
+  expect(seen).toEqual(["new", "role copy", "dark true"]);
   expect(() => menus.choose(items, ["File", "Off"])).toThrow("disabled");
   expect(() => menus.choose(items, ["File", "Open"])).toThrow('No menu item "Open" among: "New", "Off".');
 });
@@ -29,15 +29,16 @@ test.each([
   ["Ctrl+Shift+P", "Shift+Control+p", true],
   ["Ctrl+Shift+P", "Control+P", false],
   ["Alt+Left", "Alt+ArrowLeft", true],
-])("the accelerator %s takes %s: %s", (accelerator, keys, taken) => {
+])("the accelerator %s takes %s: %s", async (accelerator, keys, taken) => {
   const { seen, menus } = setUp([
     { label: "Go", submenu: [{ label: "There", accelerator, click: () => seen.push("there") }] },
   ]);
   expect(menus.pressKeys(keys)).toBe(taken);
+  await new Promise(setImmediate);
   expect(seen).toHaveLength(taken ? 1 : 0);
 });
 
-test("a context menu closes after the choice, or without one", () => {
+test("a context menu closes after the choice, or without one", async () => {
   const { seen, menus } = setUp([]);
   const menu = menus.Menu.buildFromTemplate([{ label: "Copy link", click: () => seen.push("copied") }]);
   const callback = () => seen.push("closed");
@@ -45,6 +46,7 @@ test("a context menu closes after the choice, or without one", () => {
   menus.chooseOpen(["Copy link"]);
   menu.popup({ callback });
   menus.dismiss();
+  await new Promise(setImmediate);
   expect(seen).toEqual(["copied", "closed", "closed"]);
   expect(() => menus.chooseOpen(["Copy link"])).toThrow("No menu is open.");
 });

@@ -5,6 +5,7 @@ import type {
   PlatformMenuClass,
 } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformWindow } from "../../../../apps/desktop/src/platform/windows.ts";
+import { callClient } from "../call-client.ts";
 import { sameKeys } from "./accelerator.ts";
 import { MENU_ROLES } from "./menu-roles.ts";
 
@@ -82,7 +83,7 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
   function dismiss(): void {
     const closed = open;
     open = null;
-    closed?.options.callback?.();
+    callClient(() => closed?.options.callback?.());
   }
 
   function pressKeys(keys: string): boolean {
@@ -95,8 +96,7 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
   function activate(item: MenuItem, window: PlatformWindow | null): void {
     if (item.type === "checkbox") item.checked = !item.checked;
     if (item.type === "radio") item.checked = true;
-    if (item.role) actAs(item.role, window);
-    else item.click?.(item, window ?? undefined, {});
+    callClient(() => (item.role ? actAs(item.role, window) : item.click?.(item, window ?? undefined, {})));
   }
 }
 

@@ -23,9 +23,7 @@ export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } 
       trays.add(this);
     }
 
-    click(): void {
-      this.emit("click");
-    }
+    click = () => void this.emit("click");
 
     destroy(): void {
       trays.delete(this);

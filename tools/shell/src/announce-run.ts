@@ -1,8 +1,12 @@
+import { fileURLToPath } from "node:url";
 import type { PlatformWebContents } from "../../../apps/desktop/src/platform/web-contents.ts";
 import type { Outside } from "./electron.ts";
 
-/** Prints where each new window can be seen and used: nothing else shows them. */
-export function announceWindows({ app, browser }: Outside): void {
+const CONTROL = fileURLToPath(new URL("./control.ts", import.meta.url));
+
+/** Prints how to see and use the client: nothing else shows its windows, menus and dialogs. */
+export function announceRun({ app, browser }: Outside, controlSocket: string): void {
+  console.log(`Menus, dialogs and the like: node ${CONTROL} ${controlSocket}`);
   app.api.on("web-contents-created", (_event, contents) => void announce(contents));
 
   async function announce(contents: PlatformWebContents): Promise<void> {

@@ -1,0 +1,21 @@
+import { createControlClient, type RemoteControls } from "./control/connect-controls.ts";
+
+// For a person at a terminal: `node control.ts <socket> chooseMenuItem File Quit`.
+const [socket, call = "state", ...args] = process.argv.slice(2);
+if (!socket) {
+  console.error("Usage: node control.ts <socket> [control] [arguments, as text or JSON]");
+  process.exit(2);
+}
+const client = createControlClient(socket);
+await client.connect(AbortSignal.timeout(2_000));
+const run = client.controls[call as keyof RemoteControls] as (...args: unknown[]) => Promise<unknown>;
+console.dir(await run(...args.map(parse)), { depth: null });
+client.close();
+
+function parse(arg: string): unknown {
+  try {
+    return JSON.parse(arg);
+  } catch {
+    return arg;
+  }
+}

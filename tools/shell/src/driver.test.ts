@@ -1,0 +1,93 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { type DesktopOptions, startDesktop } from "./driver.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const appDir = join(import.meta.dirname, "fixture");
+
+async function start(options: Partial<DesktopOptions> = {}) {
+  const desktop = await startDesktop({ appDir, ...options });
+  onTestFinished(desktop.stop);
+  const window = await desktop.waitFor(({ windows }) => windows[0]);
+  return { desktop, window, lines: () => desktop.log().split("\n") };
+}
+
+test("a page is shown, seen and driven; the end leaves nothing behind", async () => {
+  const { desktop, window } = await start();
+  await desktop.waitForPage(window.page, "document.title === 'Fixture'");
+  expect(window.bounds).toMatchObject({ width: 640, height: 480 });
+  expect((await desktop.picture(window.id)).subarray(1, 4).toString()).toBe("PNG");
+
+  const browser = await chromium.connectOverCDP(await desktop.debuggingEndpoint());
+  const page = browser
+    .contexts()[0]!
+    .pages()
+    .find((candidate) => candidate.url().endsWith("page.html"));
+  await page!.fill("input", "typed");
+  await browser.close();
+  expect(await desktop.controls.evaluate(window.page, "document.querySelector('input').value")).toBe("typed");
+
+  await desktop.controls.chooseMenuItem("Try", "Quit");
+  expect(await desktop.exited).toEqual({ code: 0, signal: null });
+  expect(await desktop.leftProcesses()).toEqual([]);
+  expect(readdirSync(join(desktop.home, "tmp"))).toEqual([]);
+});
+
+test("the system's request to end waits for a window that saves first", async () => {
+  const { desktop, lines } = await start({ args: ["--save-on-close"] });
+  process.kill((await desktop.controls.state()).app.pid, "SIGTERM");
+  expect((await desktop.exited).code).toBe(0);
+  const events = lines().filter((line) => /^(before-quit|window-all-closed|will-quit|quit)$/.test(line));
+  expect(events).toEqual(["before-quit", "window-all-closed", "before-quit", "will-quit", "quit"]);
+});
+
+test("a second instance hands over its arguments; a killed one leaves no lock", async () => {
+  const { desktop, lines } = await start();
+  const { home } = desktop;
+  await expect(startDesktop({ appDir, home, args: ["hello"] })).rejects.toThrow("ended at its start");
+  await vi.waitFor(() => expect(lines()).toContain(`second-instance hello ${process.cwd()}`));
+
+  process.kill((await desktop.controls.state()).app.pid, "SIGKILL");
+  await start({ home });
+  expect(await desktop.leftProcesses()).toEqual([]);
+});
+
+test("menus, dialogs, notifications and the theme answer to the controls", async () => {
+  const { desktop, window, lines } = await start({ packaged: true, surroundings: { darkMode: true } });
+  const { controls } = desktop;
+  await controls.press(window.page, "Control+Shift+A");
+  const dialog = await desktop.waitFor(({ dialogs }) => dialogs[0]);
+  expect(dialog.options.message).toBe("Tell everyone?");
+  await controls.answerDialog({ button: "Yes" });
+  const notification = await desktop.waitFor(({ notifications }) => notifications[0]);
+  await controls.clickNotification(notification.id, "Reply");
+  await controls.openUrl("fixture://open");
+  await vi.waitFor(() =>
+    expect(lines()).toEqual(expect.arrayContaining(["notification action 0", "open-url fixture://open"])),
+  );
+
+  const isDark = "matchMedia('(prefers-color-scheme: dark)').matches";
+  await desktop.waitForPage(window.page, isDark);
+  await controls.setSurroundings({ darkMode: false });
+  await desktop.waitForPage(window.page, `!${isDark}`);
+  expect(lines()).toContain("dark false");
+});
+
+test("a restart ends this run and starts another", async () => {
+  const { desktop } = await start();
+  const before = (await desktop.controls.state()).app.pid;
+  await desktop.controls.chooseMenuItem("Try", "Restart");
+  await desktop.relaunched();
+  await desktop.waitFor(({ app, windows }) => app.pid !== before && windows[0]);
+});
+
+test("an uncaught error ends the process and its Chromium", async () => {
+  const { desktop } = await start();
+  await desktop.controls.chooseMenuItem("Try", "Fail").catch(() => {});
+  expect((await desktop.exited).code).toBe(1);
+  expect(desktop.log()).toContain("Failed on purpose");
+  expect(await desktop.leftProcesses()).toEqual([]);
+});
