@@ -18,7 +18,10 @@ import { threadView } from "./thread-view.ts";
 
 /** Shows the web application in `root` at once and keeps it up to date from then on. */
 export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
-  const clientEvents = followClientEvents(() => render());
+  let renderPending = false;
+  let backend: BackendLink | null = null;
+  const clientEvents = followClientEvents(renderSoon);
+  const theme = createTheme((dark) => change({ dark }));
   const state: PageState = {
     route: parseRoute(new URL(location.href)),
     overview: null,
@@ -32,17 +35,15 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     result: null,
     portEntries: [],
     detailsOpen: innerWidth >= 1100,
-    dark: false,
+    dark: theme.startsDark,
   };
   const session = createSession(peers);
-  const theme = createTheme((dark) => change({ dark }));
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
     onNavigate: (path) => navigate(new URL(path, location.origin)),
     onPortEntries: (portEntries) => change({ portEntries }),
     onSignOut: () => void actions.signOut(),
   });
-  let backend: BackendLink | null = null;
 
   const actions: Actions = {
     go: (route) => navigate(new URL(buildPath(route), location.origin)),
@@ -146,11 +147,19 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
 
   function change(patch: Partial<PageState>): void {
     Object.assign(state, patch);
-    render();
+    renderSoon();
     if (state.overview?.viewer) client.select(selectedMachine(state));
   }
 
+  /** Several changes in one turn are shown at once. */
+  function renderSoon(): void {
+    if (renderPending) return;
+    renderPending = true;
+    queueMicrotask(render);
+  }
+
   function render(): void {
+    renderPending = false;
     const { route, detailsOpen, notice, online } = state;
     const url = new URL(location.href);
     if (route.view === "checkout") {

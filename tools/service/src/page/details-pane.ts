@@ -43,7 +43,8 @@ function ports({ power, ports: all }: MachineSummary, { portEntries, clientObjec
       "ul",
       { class: "ports" },
       shown.map(({ port, processName, appProtocol }) => {
-        const local = portEntries.find(({ remotePort, localPort }) => remotePort === port && localPort)?.localPort ?? null;
+        const local =
+          portEntries.find(({ remotePort, localPort }) => remotePort === port && localPort)?.localPort ?? null;
         const address = `localhost:${local}`;
         return el(
           "li",

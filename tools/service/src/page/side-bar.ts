@@ -11,7 +11,16 @@ export function sideBar(state: PageState, actions: Actions): Child {
   return el(
     "nav",
     { class: "side-bar", "aria-label": "Machines and threads", onkeydown: moveFocus },
-    el("a", { class: "brand", href: "/desktop" }, "Orvane"),
+    el(
+      "header",
+      {},
+      el("a", { class: "brand", href: "/desktop" }, "Orvane"),
+      el(
+        "button",
+        { class: "plain", title: `Use the ${state.dark ? "light" : "dark"} theme`, onclick: actions.toggleTheme },
+        state.dark ? "Light" : "Dark",
+      ),
+    ),
     el(
       "div",
       { class: "machines" },
@@ -33,7 +42,7 @@ export function sideBar(state: PageState, actions: Actions): Child {
           "aria-current": route.view === "client" && "page",
         },
         el("span", {}, "Desktop"),
-        el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "not connected"),
+        el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "in the client"),
       ),
       account(state, actions),
     ),
@@ -61,14 +70,15 @@ function threadEntry({ id, title, status, updatedAt }: ThreadSummary, box: strin
   return el(
     "a",
     {
-      class: `row thread ${status}`,
+      class: "row thread",
       href: buildPath({ box, thread: id }),
       "aria-current": isSelected && "page",
       title,
       "data-key": id,
     },
+    status !== "ready" && el("i", { class: status, role: "img", "aria-label": STATUS_TEXTS[status] }),
     el("span", {}, title),
-    status === "ready" ? el("small", {}, ago(updatedAt)) : el("small", { class: status }, STATUS_TEXTS[status]),
+    el("small", {}, ago(updatedAt)),
   );
 }
 

@@ -1,4 +1,5 @@
 import { type Child, el } from "./dom.ts";
+import { signalFlag } from "./signal-flags.ts";
 import type { Actions, PageState } from "./state.ts";
 
 export function signInView({ signIn, clientObjects }: PageState, actions: Actions): Child {
@@ -6,6 +7,7 @@ export function signInView({ signIn, clientObjects }: PageState, actions: Action
   return el(
     "main",
     { class: "sign-in" },
+    el("div", { class: "hoist" }, [..."Orvane"].map(signalFlag)),
     el("h1", {}, "Sign in to Orvane"),
     el(
       "p",

@@ -5,7 +5,7 @@ interface SettingsState {
 }
 
 /** Light or dark: as the desktop client has it, else as chosen here, else as the system prefers. */
-export function createTheme(onChange: (dark: boolean) => void): { toggle(): void } {
+export function createTheme(onChange: (dark: boolean) => void): { startsDark: boolean; toggle(): void } {
   const system = matchMedia("(prefers-color-scheme: dark)");
   const setInClient = clientMethod("desktopTerminalSettings.setAppThemeMode");
   let dark = (localStorage.getItem("theme") ?? (system.matches ? "dark" : "light")) === "dark";
@@ -19,6 +19,7 @@ export function createTheme(onChange: (dark: boolean) => void): { toggle(): void
   void Promise.resolve(clientMethod("desktopTerminalSettings.getState")?.()).then(followClient, () => {});
 
   return {
+    startsDark: dark,
     toggle() {
       if (setInClient) {
         void Promise.resolve(setInClient(dark ? "light" : "dark")).catch(() => use(!dark));

@@ -1,7 +1,8 @@
 import type { Thread, ThreadEntry } from "../model/model.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
-import { AGENT_NAMES, clock, STATUS_TEXTS } from "./format.ts";
+import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
+import { buildPath } from "./route.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
 
 /** One thread as a log of what was asked and done, or the start of a new one. */
@@ -15,7 +16,7 @@ export function threadView(state: PageState, actions: Actions): Child {
       "header",
       {},
       el("h1", {}, thread?.title ?? (machine ? `New thread on ${machine.alias}` : "Workbench")),
-      thread && el("small", { class: `badge ${thread.status}` }, STATUS_TEXTS[thread.status]),
+      thread && el("small", { class: thread.status }, STATUS_TEXTS[thread.status]),
       thread &&
         machine &&
         el("a", { class: "button", href: `/desktop?box=${encodeURIComponent(machine.alias)}` }, "New thread"),
@@ -78,15 +79,24 @@ function entryContent(entry: ThreadEntry): Child {
 function welcome(machine: MachineSummary | undefined, { overview }: PageState): Child {
   if (!machine)
     return el("p", { class: "quiet" }, overview ? "Choose a machine to begin." : "Connecting to the service…");
-  return el(
-    "div",
-    { class: "welcome" },
+  const { alias, project, threads } = machine;
+  return [
     el(
       "p",
-      {},
-      `Say what should change in ${machine.project.name}. An agent works on ${machine.alias}, on the branch ${machine.project.branch}, and keeps a log of it here.`,
+      { class: "welcome" },
+      `Say what should change in ${project.name}. An agent works on it on ${alias}, on the branch ${project.branch}, and keeps its log here.`,
     ),
-  );
+    threads.length > 0 && el("h2", {}, `Earlier on ${alias}`),
+    threads.map(({ id, title, agent, status, updatedAt }) =>
+      el(
+        "a",
+        { class: "earlier", href: buildPath({ box: alias, thread: id }), "data-key": id },
+        el("span", {}, title),
+        el("small", {}, AGENT_NAMES[agent]),
+        status === "ready" ? el("small", {}, ago(updatedAt)) : el("small", { class: status }, STATUS_TEXTS[status]),
+      ),
+    ),
+  ];
 }
 
 function composer(
