@@ -1,0 +1,64 @@
+import { randomBytes } from "node:crypto";
+import { chmod, constants, copyFile, cp, lstat, mkdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+
+/**
+ * Copies a folder that its destination lacks; answers whether it did. The copy grows in `stagingDir`, on the same disk,
+ * and appears at once and whole: half a copy would pass for a finished one for ever.
+ */
+export async function copyDirectoryIfMissing({
+  source,
+  destination,
+  stagingDir,
+  complete = async () => {},
+}: {
+  source: string;
+  destination: string;
+  stagingDir: string;
+  /** Adds to the copy before it appears. */
+  complete?: (copy: string) => Promise<void>;
+}): Promise<boolean> {
+  if ((await isDirectory(destination)) || !(await isDirectory(source))) return false;
+  const copy = join(stagingDir, `.tmp-${basename(destination)}-${randomBytes(6).toString("hex")}`);
+  try {
+    await mkdir(dirname(destination), { recursive: true, mode: 0o700 });
+    // Links as they are: resolved ones would lead back into the old folder.
+    await cp(source, copy, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: isCopyable });
+    await complete(copy);
+    await rename(copy, destination);
+    return true;
+  } catch (error) {
+    await rm(copy, { recursive: true, force: true });
+    // Another copy of the same folder was faster.
+    if (await isDirectory(destination)) return false;
+    throw error;
+  }
+}
+
+/** A left-over socket of some tool can't be copied and must not stop the rest. */
+async function isCopyable(path: string): Promise<boolean> {
+  const entry = await lstat(path);
+  return entry.isFile() || entry.isDirectory() || entry.isSymbolicLink();
+}
+
+export async function copyFileIfMissing(source: string, destination: string): Promise<boolean> {
+  if ((await exists(destination)) || !(await exists(source))) return false;
+  await mkdir(dirname(destination), { recursive: true, mode: 0o700 });
+  await copyFile(source, destination, constants.COPYFILE_EXCL);
+  await chmod(destination, 0o600).catch(() => {});
+  return true;
+}
+
+export async function isDirectory(path: string): Promise<boolean> {
+  return stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
+}
