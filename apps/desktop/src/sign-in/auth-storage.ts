@@ -7,6 +7,8 @@ export interface DesktopAuthStorage {
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;
   removeItem(key: string): Promise<void>;
+  /** Sets several entries, or removes those that are null, in one write: a session's tokens belong together. */
+  setItems(entries: Record<string, string | null>): Promise<void>;
   /** Encrypts what an older client stored in plain text, where tokens are encrypted. */
   migrateLegacyFile(): Promise<void>;
 }
@@ -20,7 +22,7 @@ export function createDesktopAuthStorage(
   options: {
     /** macOS only. */
     encryption?: DesktopAuthStorageEncryption | null;
-    /** Called after each finished set or removal. */
+    /** Called after each finished set or removal, also of a key that wasn't there. */
     onWrite?(): void;
   } = {},
 ): DesktopAuthStorage {
@@ -30,23 +32,18 @@ export function createDesktopAuthStorage(
 
   return {
     getItem: async (key) => (await file.read()).get(key) ?? null,
-    async setItem(key, value) {
-      await update((values) => values.set(key, value));
-      onWrite?.();
-    },
-    async removeItem(key) {
-      await update((values) => values.delete(key));
-      onWrite?.();
-    },
+    setItem: (key, value) => setItems({ [key]: value }),
+    removeItem: (key) => setItems({ [key]: null }),
+    setItems,
     migrateLegacyFile: () => enqueue(() => file.migrateLegacyFile()),
   };
 
-  /** Writes the file when `change` has changed something. */
-  function update(change: (values: DesktopAuthValues) => unknown): Promise<void> {
-    return enqueue(async () => {
+  async function setItems(entries: Record<string, string | null>): Promise<void> {
+    await enqueue(async () => {
       const values = await file.read();
-      if (change(values)) await file.write(values);
+      if (applyEntries(values, entries)) await file.write(values);
     });
+    onWrite?.();
   }
 
   /** One mutation at a time, so that the page, the sign-in and the service client keep each other's entries. */
@@ -55,4 +52,15 @@ export function createDesktopAuthStorage(
     lastMutation = result.catch(() => {});
     return result;
   }
+}
+
+/** Whether anything was set or removed. */
+function applyEntries(values: DesktopAuthValues, entries: Record<string, string | null>): boolean {
+  let changed = false;
+  for (const [key, value] of Object.entries(entries)) {
+    if (value !== null) values.set(key, value);
+    else if (!values.delete(key)) continue;
+    changed = true;
+  }
+  return changed;
 }

@@ -59,8 +59,10 @@ function signIn(queries: string[], change: Partial<DesktopBrowserSignIn> = {}) {
     tokenStorageKey: "access",
     refreshTokenStorageKey: "refresh",
     storage: {
-      setItem: async (key, value) => void stored.set(key, value),
-      removeItem: async (key) => void stored.delete(key),
+      async setItems(entries) {
+        for (const [key, value] of Object.entries(entries))
+          value === null ? stored.delete(key) : stored.set(key, value);
+      },
     },
     ...change,
   });

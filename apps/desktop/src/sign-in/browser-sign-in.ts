@@ -12,7 +12,7 @@ export interface DesktopBrowserSignIn {
   /** Where the page looks for its tokens. */
   tokenStorageKey: string;
   refreshTokenStorageKey: string;
-  storage: Pick<DesktopAuthStorage, "removeItem" | "setItem">;
+  storage: Pick<DesktopAuthStorage, "setItems">;
   signal?: AbortSignal | null;
 }
 
@@ -41,11 +41,8 @@ export async function signInWithDesktopBrowser(
     const refreshToken = finished("refresh_token") || null;
     if (!token) throw new Error("Control plane sign-in failed to complete.");
 
-    await storage.setItem(tokenStorageKey, token);
-    // A refresh token of an earlier sign-in must not outlive it.
-    await (refreshToken
-      ? storage.setItem(refreshTokenStorageKey, refreshToken)
-      : storage.removeItem(refreshTokenStorageKey));
+    // Without a new refresh token, the earlier sign-in's must go.
+    await storage.setItems({ [tokenStorageKey]: token, [refreshTokenStorageKey]: refreshToken });
     return { token, refreshToken };
   } finally {
     await callback.close();

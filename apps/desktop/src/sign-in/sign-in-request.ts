@@ -35,11 +35,11 @@ export async function postSignInStep(request: {
     text = await response.text();
   } catch (error) {
     throwIfSignalAborted(signal);
-    const failure = findCertificateFailure(error);
-    if (!failure) throw error;
-    console.warn("[desktop-auth] control_plane_request_failed", { ...fields, tlsCode: failure.code });
     const message = describeCertificateFailure(error, "quit and reopen Orvane");
-    throw new Error(message ?? "", { cause: error });
+    if (message === null) throw error;
+    const tlsCode = findCertificateFailure(error)?.code;
+    console.warn("[desktop-auth] control_plane_request_failed", { ...fields, tlsCode });
+    throw new Error(message, { cause: error });
   }
   console.info("[desktop-auth] control_plane_response", { ...fields, status: response.status, url: loggedUrl });
   if (!response.ok) throw new Error(`Control plane error ${response.status}: ${text || path}`);

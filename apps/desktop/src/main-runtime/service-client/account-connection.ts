@@ -1,0 +1,103 @@
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { readAccessTokenSubject } from "./access-token.ts";
+import type { BackendConnection, BackendConnectionOptions } from "./backend-connection.ts";
+
+export const AUTH_MISSING_MESSAGE = "Desktop control plane auth is missing.";
+
+export interface AccountConnection {
+  /** Runs an operation on the connection of the signed-in account, making or replacing it first when needed. */
+  use<Result>(operation: (connection: BackendConnection) => Result): Promise<Awaited<Result>>;
+  /** The connection as it is; null before the first use. */
+  readonly current: BackendConnection | null;
+  close(): Promise<void>;
+}
+
+interface Session {
+  url: string;
+  namespace: string;
+  subject: string | null;
+}
+
+interface Entry {
+  session: Session;
+  connection: BackendConnection;
+  /** The backend no longer takes the session's tokens on this connection. */
+  authLost: boolean;
+  /** The latest use that found this session signed in. */
+  lastUse: number;
+}
+
+/** Keeps one backend connection for one session. Nothing watches the account: the next use notices a change. */
+export function createAccountConnection(deps: {
+  connect(options: BackendConnectionOptions): BackendConnection;
+  loadToken(namespace: string): Promise<string | null>;
+  /** Called between the new connection's making and the old one's end. */
+  onReplaced(connection: BackendConnection): void;
+  resolveNamespace(): Promise<string>;
+  resolveUrl(): string;
+}): AccountConnection {
+  const { connect, loadToken, onReplaced, resolveNamespace, resolveUrl } = deps;
+  let entry: Entry | null = null;
+  let uses = 0;
+
+  return {
+    use,
+    get current() {
+      return entry?.connection ?? null;
+    },
+    async close() {
+      const last = entry;
+      entry = null;
+      await last?.connection.close();
+    },
+  };
+
+  async function use<Result>(operation: (connection: BackendConnection) => Result): Promise<Awaited<Result>> {
+    await followAccount();
+    // Read after the wait: another use may have replaced the connection, or `close` may have ended it.
+    return entry ? await operation(entry.connection) : use(operation);
+  }
+
+  /** Makes sure that the connection belongs to the session that is signed in now. */
+  async function followAccount(): Promise<void> {
+    const use = ++uses;
+    const namespace = await resolveNamespace();
+    const token = await loadToken(namespace);
+    if (!token) throw new Error(AUTH_MISSING_MESSAGE);
+    const session: Session = { url: resolveUrl(), namespace, subject: readAccessTokenSubject(token) };
+
+    if (entry && !entry.authLost && isSameSession(entry.session, session)) {
+      entry.lastUse = Math.max(entry.lastUse, use);
+      return;
+    }
+    // A slow use must not bring back the account that a later one has found switched.
+    if (entry && entry.lastUse > use) return followAccount();
+
+    const previous = entry;
+    entry = connectSession(session, use);
+    onReplaced(entry.connection);
+    await previous?.connection.close();
+  }
+
+  function connectSession(session: Session, lastUse: number): Entry {
+    const made: Entry = {
+      session,
+      lastUse,
+      authLost: false,
+      connection: connect({
+        url: session.url,
+        loadToken: () => loadToken(session.namespace),
+        onAuthLost() {
+          if (made.authLost) return;
+          made.authLost = true;
+          console.warn(LOG_TAG, "control-plane-client-auth-lost");
+        },
+      }),
+    };
+    return made;
+  }
+}
+
+function isSameSession(left: Session, right: Session): boolean {
+  return left.url === right.url && left.namespace === right.namespace && left.subject === right.subject;
+}

@@ -1,0 +1,98 @@
+import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
+import { type ConnectionState, ConvexClient } from "convex/browser";
+import type { FunctionReference } from "convex/server";
+import { WebSocket } from "ws";
+import { delay } from "./timeouts.ts";
+
+export type BackendFunctionKind = "query" | "mutation" | "action";
+export type { ConnectionState };
+
+/** What a live source offers while it is open. */
+export interface LiveHandle<Value> {
+  end(): void;
+  /** The value already held, if there is one. */
+  read(): Value | undefined;
+}
+
+/** One realtime connection to the service's backend, for one signed-in session. It reconnects by itself. */
+export interface BackendConnection {
+  call(kind: BackendFunctionKind, name: string, args: object): Promise<unknown>;
+  watchQuery(
+    name: string,
+    args: object,
+    onValue: (value: unknown) => void,
+    onError: (error: Error) => void,
+  ): LiveHandle<unknown>;
+  watchState(onChange: (state: ConnectionState) => void): LiveHandle<ConnectionState>;
+  readState(): ConnectionState;
+  /** Calls still waiting are not settled. */
+  close(): Promise<void>;
+}
+
+export interface BackendConnectionOptions {
+  url: string;
+  /** A token, null when the session is over, or a failure that will pass. */
+  loadToken(): Promise<string | null>;
+  onAuthLost(): void;
+}
+
+const TOKEN_RETRY_MS = 3_000;
+
+export function connectBackend({ loadToken, onAuthLost, url }: BackendConnectionOptions): BackendConnection {
+  const client = new ConvexClient(url, {
+    // Else the token is renewed only after the server has dropped the connection, which fails every running action.
+    initialAuthTokenReuse: true,
+    logger: false,
+    // The address has been checked, and the check would put it into an error.
+    skipConvexDeploymentUrlCheck: true,
+    webSocketConstructor: withSystemTrustWebSocket(WebSocket) as unknown as typeof globalThis.WebSocket,
+  });
+  client.setAuth(fetchToken, (isAuthenticated) => {
+    if (!isAuthenticated) onAuthLost();
+  });
+
+  return {
+    call(kind, name, args) {
+      if (kind === "query") return client.query(reference<"query">(name), args);
+      if (kind === "mutation") return client.mutation(reference<"mutation">(name), args);
+      return client.action(reference<"action">(name), args);
+    },
+    watchQuery(name, args, onValue, onError) {
+      const query = client.onUpdate(reference<"query">(name), args, onValue, onError);
+      return { end: () => query.unsubscribe(), read: () => readHeldValue(query) };
+    },
+    watchState: (onChange) => ({ end: client.subscribeToConnectionState(onChange), read: readState }),
+    readState,
+    close: () => client.close(),
+  };
+
+  function readState(): ConnectionState {
+    return client.connectionState();
+  }
+
+  /** A failure would leave the realtime client paused for good, so it waits here until the problem has passed. */
+  async function fetchToken(): Promise<string | null> {
+    while (!client.closed) {
+      try {
+        return await loadToken();
+      } catch {
+        await delay(TOKEN_RETRY_MS);
+      }
+    }
+    return null;
+  }
+}
+
+/** The realtime client takes plain names; only its types ask for more. */
+function reference<Kind extends BackendFunctionKind>(name: string): FunctionReference<Kind> {
+  return name as unknown as FunctionReference<Kind>;
+}
+
+/** Reading a held error throws it; the subscription reports it too. */
+function readHeldValue(query: { getCurrentValue(): unknown }): unknown {
+  try {
+    return query.getCurrentValue();
+  } catch {
+    return undefined;
+  }
+}

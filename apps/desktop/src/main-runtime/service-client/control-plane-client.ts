@@ -1,0 +1,107 @@
+import {
+  CONVEX_URL_VARIABLES,
+  readFirstVariable,
+  resolveDesktopControlPlaneBaseUrl,
+  resolveDesktopConvexUrl,
+} from "../../foundation/service-urls.ts";
+import type { DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
+import { readAccessTokenUserId } from "./access-token.ts";
+import { AUTH_MISSING_MESSAGE, createAccountConnection } from "./account-connection.ts";
+import { AUTH_ACCOUNTS_STORAGE_KEY, buildConvexAuthStorageKey, readActiveAuthNamespace } from "./account-namespace.ts";
+import {
+  type BackendConnection,
+  type BackendConnectionOptions,
+  type BackendFunctionKind,
+  type ConnectionState,
+  connectBackend,
+} from "./backend-connection.ts";
+import { type BackendFunctionOperations, createBackendFunctionOperations } from "./backend-functions.ts";
+import { type ComputerAccessFunctionName, findComputerAccessFunction } from "./computer-access-functions.ts";
+import { createControlPlaneRequests, readTokenMember } from "./control-plane-requests.ts";
+import { createLiveSubscriptions, type LiveSubscriptionOperations } from "./live-subscriptions.ts";
+import { type ManagedDaemonRecovery, recoverManagedDaemon } from "./recover-managed-daemon.ts";
+import { createSessionTokens } from "./session-tokens.ts";
+import { callViewerFunction } from "./viewer-function-call.ts";
+
+/** The one way from the main process to the service, always for the account that is signed in at the moment. */
+export interface DesktopControlPlaneClient extends BackendFunctionOperations, LiveSubscriptionOperations {
+  /** The access token, renewed when due, or null when nobody is signed in. */
+  loadControlPlaneToken(): Promise<string | null>;
+  /** The signed-in user's id, without a request. */
+  readStoredViewerUserId(): Promise<string | null>;
+  callComputerAccess(name: ComputerAccessFunctionName, args?: object): Promise<unknown>;
+  fetchInitRelayTokenForLocalCodexProxy(): Promise<string>;
+  recoverManagedDaemonControlTarget(recovery: ManagedDaemonRecovery): Promise<void>;
+  /** Null before the first operation. */
+  getConnectionState(): ConnectionState | null;
+  /** Ends every subscription and the connection. */
+  close(): Promise<void>;
+}
+
+export function createDesktopControlPlaneClient({
+  connect = connectBackend,
+  desktopAuthStorage,
+  env = process.env,
+  isPackaged = false,
+}: {
+  connect?(options: BackendConnectionOptions): BackendConnection;
+  desktopAuthStorage: Pick<DesktopAuthStorage, "getItem" | "setItems">;
+  env?: NodeJS.ProcessEnv;
+  isPackaged?: boolean;
+}): DesktopControlPlaneClient {
+  const requests = createControlPlaneRequests({
+    resolveBaseUrl: () => resolveDesktopControlPlaneBaseUrl({ env, isPackaged }),
+  });
+  const tokens = createSessionTokens({ refreshSession: requests.refreshSession, storage: desktopAuthStorage });
+  const account = createAccountConnection({
+    connect,
+    loadToken: tokens.load,
+    onReplaced: (connection) => subscriptions.rebind(connection),
+    resolveNamespace,
+    resolveUrl: () => resolveDesktopConvexUrl({ env, isPackaged }),
+  });
+  const subscriptions = createLiveSubscriptions(account.use);
+
+  return {
+    ...createBackendFunctionOperations(callBackend),
+    ...subscriptions.operations,
+    loadControlPlaneToken,
+    readStoredViewerUserId: async () => readAccessTokenUserId(await tokens.readStored(await resolveNamespace())),
+    async callComputerAccess(name, args = {}) {
+      const [kind, functionName] = findComputerAccessFunction(name);
+      return callBackend(kind, functionName, args);
+    },
+    fetchInitRelayTokenForLocalCodexProxy,
+    recoverManagedDaemonControlTarget: (recovery) => recoverManagedDaemon(account.use, recovery),
+    getConnectionState: () => account.current?.readState() ?? null,
+    async close() {
+      subscriptions.endAll();
+      await account.close();
+    },
+  };
+
+  async function callBackend(kind: BackendFunctionKind, name: string, args: object): Promise<unknown> {
+    return account.use((connection) => callViewerFunction(connection, kind, name, args));
+  }
+
+  async function loadControlPlaneToken(): Promise<string | null> {
+    return tokens.load(await resolveNamespace());
+  }
+
+  async function fetchInitRelayTokenForLocalCodexProxy(): Promise<string> {
+    const token = await loadControlPlaneToken();
+    if (!token) throw new Error(AUTH_MISSING_MESSAGE);
+    const answer = await requests.requestJson({ method: "POST", path: "/codex/init-relay-token", token });
+    const relayToken = readTokenMember(answer, "token");
+    if (!relayToken) throw new Error("Could not prepare Codex proxy login for setup.");
+    return relayToken;
+  }
+
+  /** Read anew for each operation, so that the page's account switch counts at once. */
+  async function resolveNamespace(): Promise<string> {
+    // As written, not as a URL: the page names its entries so.
+    const base = readFirstVariable(env, CONVEX_URL_VARIABLES) || resolveDesktopConvexUrl({ env, isPackaged });
+    const key = buildConvexAuthStorageKey(AUTH_ACCOUNTS_STORAGE_KEY, base);
+    return readActiveAuthNamespace(await desktopAuthStorage.getItem(key), base);
+  }
+}

@@ -1,0 +1,80 @@
+import { randomUUID } from "node:crypto";
+import { addForgebayClientVersionHeader } from "@orvane/forgebay-core/client-version";
+import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import { parseUpgradeRequiredResponseBody } from "@orvane/forgebay-core/upgrade-required";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { resolveControlPlaneUrl } from "../../sign-in/control-plane-url.ts";
+import { parseInvalidRefreshTokenResponseBody } from "../../sign-in/invalid-refresh-token.ts";
+import { parsePrivateJson } from "../../sign-in/parse-private-json.ts";
+
+export interface RenewedSession {
+  token: string;
+  /** Only when the control plane has rotated it. */
+  refreshToken?: string;
+}
+
+export interface ControlPlaneRequests {
+  /** Fails with an `InvalidRefreshTokenError` when the session is over; every other failure may pass. */
+  refreshSession(refreshToken: string): Promise<RenewedSession>;
+  requestJson(request: { method: string; path: string; token: string; body?: object }): Promise<unknown>;
+}
+
+/** Requests to the service's HTTP API. The base URL is asked for anew each time. */
+export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(): string }): ControlPlaneRequests {
+  return { refreshSession, requestJson };
+
+  async function refreshSession(refreshToken: string): Promise<RenewedSession> {
+    const response = await fetchWithSystemTrust(resolveControlPlaneUrl("/auth/refresh", resolveBaseUrl()), {
+      method: "POST",
+      headers: buildHeaders({ "content-type": "application/json" }),
+      body: JSON.stringify({ refresh_token: refreshToken }),
+    });
+    const text = await response.text();
+    if (!response.ok) {
+      const context = { source: "control_plane", statusCode: response.status };
+      throw (
+        parseUpgradeRequiredResponseBody(text, context) ??
+        parseInvalidRefreshTokenResponseBody(text, context) ??
+        new Error(`Control plane refresh failed: ${response.status} ${text}`)
+      );
+    }
+    const answer = parsePrivateJson(text, "The control plane's answer");
+    const token = readTokenMember(answer, "token");
+    const rotated = readTokenMember(answer, "refresh_token");
+    if (!token) throw new Error("Control plane refresh failed.");
+    return rotated ? { token, refreshToken: rotated } : { token };
+  }
+
+  async function requestJson(request: { method: string; path: string; token: string; body?: object }) {
+    const { body, method, path, token } = request;
+    const url = resolveControlPlaneUrl(path, resolveBaseUrl());
+    const headers = buildHeaders({
+      authorization: `Bearer ${token}`,
+      ...(body && { "content-type": "application/json" }),
+    });
+    const fields = { method, path: url.pathname, requestId: headers["x-request-id"] };
+    console.info(LOG_TAG, "control-plane-http-request", fields);
+    const response = await fetchWithSystemTrust(url, { method, headers, ...(body && { body: JSON.stringify(body) }) });
+    console.info(LOG_TAG, "control-plane-http-response", { ...fields, status: response.status });
+    const text = await response.text();
+    if (!response.ok) {
+      throw (
+        parseUpgradeRequiredResponseBody(text, { source: "control_plane", statusCode: response.status }) ??
+        new Error(`Control plane request failed: ${response.status} ${text}`)
+      );
+    }
+    return text ? parsePrivateJson(text, "The control plane's answer") : {};
+  }
+}
+
+/** A member of an answer that should be a token; empty when it isn't a text. */
+export function readTokenMember(answer: unknown, member: string): string {
+  const value = (answer as Record<string, unknown> | null)?.[member];
+  return typeof value === "string" ? value.trim() : "";
+}
+
+function buildHeaders(headers: Record<string, string>): Record<string, string> {
+  const complete = { "x-request-id": randomUUID(), ...headers };
+  addForgebayClientVersionHeader(complete);
+  return complete;
+}
