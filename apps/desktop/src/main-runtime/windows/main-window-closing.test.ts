@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openTestClient } from "./testing/open-test-client.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const FLUSH = "desktop-shell:flush-before-close-request";
+
+test("the page saves its work before the window goes, and a quit then goes on", async () => {
+  const quitAgain = vi.fn();
+  const client = openTestClient({
+    isQuitting: () => true,
+    onMainWindowDestroyedWhileQuitting: quitAgain,
+    platform: "darwin",
+  });
+  const window = await client.openPresentedWindow();
+  window.close();
+  window.close();
+  const requests = window.page.sent.filter(([channel]) => channel === FLUSH);
+  expect(requests).toEqual([[FLUSH, { requestId: "1" }]]);
+
+  const complete = client.runtime.completeMainWindowBeforeCloseFlush;
+  const sender = window.page.platform;
+  const stranger = client.overlay().view.webContents.platform;
+  expect([
+    complete({ ok: true, requestId: "1", sender: stranger }),
+    complete({ ok: true, requestId: "2", sender }),
+    complete({ ok: true, requestId: 1, sender }),
+  ]).toEqual([false, false, false]);
+  expect(complete({ ok: true, requestId: "1", sender })).toBe(true);
+  expect(complete({ ok: true, requestId: "1", sender })).toBe(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([window.isDestroyed(), quitAgain.mock.calls.length, client.runtime.getMainWindow()]).toEqual([true, 1, null]);
+});
+
+test("a page that never answers holds its window for three seconds", async () => {
+  const quitAgain = vi.fn();
+  const client = openTestClient({ onMainWindowDestroyedWhileQuitting: quitAgain });
+  const window = await client.openPresentedWindow();
+  window.close();
+  await vi.advanceTimersByTimeAsync(2_999);
+  expect(window.isDestroyed()).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([window.isDestroyed(), quitAgain.mock.calls.length]).toEqual([true, 0]);
+});
+
+test("on macOS closing hides the window, and a click on the dock brings it back", async () => {
+  const client = openTestClient({ platform: "darwin" });
+  const window = await client.openPresentedWindow();
+  window.close();
+  expect([window.isVisible(), window.page.sent.some(([channel]) => channel === FLUSH)]).toEqual([false, false]);
+  expect(client.runtime.shouldRevealMainWindowOnActivate()).toBe(true);
+  client.runtime.showMainWindow();
+  expect([window.isVisible(), window.isFocused(), client.windows.length]).toEqual([true, true, 1]);
+});
+
+test("a terminal bell calls the user back from another program, once", async () => {
+  const bounce = vi.fn(() => 7);
+  const cancelBounce = vi.fn();
+  const dock = { bounce, cancelBounce } as never;
+  for (const platform of ["darwin", "linux"] as const) {
+    const client = openTestClient({ app: { isPackaged: true, dock }, platform });
+    const window = await client.openPresentedWindow();
+    const { requestDesktopTerminalBellAttention: ring, requestPendingDesktopAttentionActivation: activate } =
+      client.runtime;
+    window.focus();
+    ring();
+    expect([activate(), window.isFlashing]).toEqual([false, false]);
+
+    window.blur();
+    ring();
+    ring();
+    expect(window.calls.filter((call) => call === "flashFrame true")).toHaveLength(platform === "linux" ? 1 : 0);
+    expect(activate()).toBe(platform === "darwin");
+    expect(window.page.sent.some(([channel]) => channel === "desktop-shell:attention-activated")).toBe(
+      platform === "darwin",
+    );
+    window.focus();
+    expect(window.isFlashing).toBe(false);
+  }
+  expect([bounce.mock.calls, cancelBounce.mock.calls]).toEqual([[["informational"]], [[7]]]);
+});

@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openTestClient, START_URL, settle } from "./testing/open-test-client.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const HANDOFF = "https://app.orvane.example/open/desktop?box=one";
+const WORKBENCH = "http://localhost:4000/desktop/settings";
+
+/** Takes hand-off links inside, whatever way they come. */
+const resolvers = {
+  resolveMainWindowHandoffNavigationPath: (url: string) => (url === HANDOFF ? "/desktop?box=one" : null),
+  resolveMainWindowInternalNavigationPath: (url: string) => (url === HANDOFF ? "/desktop?box=one" : "//evil.example"),
+};
+
+test.each([
+  ["a page of the web application", "link", WORKBENCH, { shows: WORKBENCH }],
+  ["a page of the web application", "redirect", WORKBENCH, { shows: WORKBENCH }],
+  ["a hand-off link", "link", HANDOFF, { routed: "/desktop?box=one" }],
+  ["a hand-off link", "new window", HANDOFF, { routed: "/desktop?box=one" }],
+  ["the site's home page", "link", "http://localhost:4000/", { shows: START_URL }],
+  ["the site's home page", "redirect", "http://localhost:4000/", { shows: START_URL }],
+  ["another site", "link", "https://docs.example/", { opened: "https://docs.example/" }],
+  ["another site", "redirect", "https://docs.example/", {}],
+  ["another site", "new window", "https://docs.example/", { opened: "https://docs.example/" }],
+  ["a plain site", "link", "http://docs.example/", {}],
+  ["a local file", "new window", "file:///etc/passwd", {}],
+])("%s reached by a %s", async (_target, way, url, expected: { shows?: string; routed?: string; opened?: string }) => {
+  const client = openTestClient(resolvers);
+  const { page } = await client.openPresentedWindow();
+  page.sent.length = 0;
+  if (way === "link") page.follow(url);
+  if (way === "new window") expect(page.openWindow(url)).toEqual({ action: "deny" });
+  if (way === "redirect") {
+    client.service.answer = (asked) => (asked.endsWith("/away") ? { redirectTo: url } : "document");
+    page.follow("http://localhost:4000/desktop/away");
+  }
+  await settle();
+
+  const routed = page.sent.filter(([channel]) => channel === "desktop-shell:navigate").map(([, payload]) => payload);
+  expect({ shows: page.getURL(), opened: client.opened, routed, windows: client.windows.length }).toEqual({
+    shows: expected.shows ?? START_URL,
+    opened: expected.opened ? [expected.opened] : [],
+    routed: expected.routed ? [{ path: expected.routed }] : [],
+    windows: 1,
+  });
+});
+
+test("the web application is asked for its own paths only, and only while it is there", async () => {
+  const client = openTestClient();
+  const request = client.runtime.requestMainWindowNavigation;
+  client.runtime.createMainWindow();
+  expect(request("/desktop")).toBe(false);
+  const { page } = await client.openPresentedWindow();
+  const paths = ["/desktop", "/desktop?a=1", "/desktop#a", "/desktop/a", "/desktopx", "//desktop", "/", START_URL];
+  expect(paths.filter(request)).toEqual(paths.slice(0, 4));
+
+  client.service.answer = () => "hang";
+  page.reload();
+  expect(request("/desktop")).toBe(false);
+});

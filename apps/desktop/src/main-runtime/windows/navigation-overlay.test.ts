@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { FakePage } from "./testing/fake-page.ts";
+import { openTestClient, phaseOf, START_URL, settle } from "./testing/open-test-client.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** Why the overlay gave up, and why it asked for a recovery. */
+const reasons = () =>
+  [...vi.mocked(console.info).mock.calls, ...vi.mocked(console.warn).mock.calls]
+    .filter(([, event]) => /overlay canceled|presentation unavailable/.test(event))
+    .map(([, , fields]) => fields.reason);
+
+test("a slow reload is covered, says what is known of the service and offers a retry that works once", async () => {
+  const client = openTestClient();
+  const window = await client.openPresentedWindow();
+  expect(client.overlay().isShown).toBe(false);
+  client.service.answer = () => "hang";
+  client.runtime.reloadWindow(null);
+  const { view } = client.overlay();
+  const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
+  expect(client.overlay()).toMatchObject({ isShown: true, phase: "reloading" });
+  expect(view.bounds).toEqual({ x: 0, y: 0, width: 1200, height: 800 });
+  expect(retry(view.webContents)).toBe(false);
+
+  const statusPages = vi.spyOn(view.webContents, "loadURL");
+  await vi.advanceTimersByTimeAsync(10_000);
+  client.service.isUp = false;
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(statusPages.mock.calls.map(([url]) => phaseOf(url))).toEqual(["reloading-slow", "reloading-unreachable"]);
+
+  client.service.isUp = true;
+  client.service.answer = () => "document";
+  expect(retry(window.page)).toBe(false);
+  expect(retry(view.webContents)).toBe(true);
+  expect(client.overlay().isShown).toBe(false);
+  await settle();
+  expect(window.page.getURL()).toBe(START_URL);
+  expect(retry(view.webContents)).toBe(false);
+});
+
+test("a page's word counts only for the document on its way, and only once that is complete", async () => {
+  const client = openTestClient();
+  client.runtime.createMainWindow();
+  const report = client.runtime.reportMainWindowRendererPresentationReady;
+  const answers: unknown[] = [];
+  client.mainWindow().page.on("did-navigate", (_event, url) => answers.push(report(url), client.overlay().isShown));
+  await settle();
+  // The boot page is not the web application; the workbench is, but has not finished loading.
+  expect(answers).toEqual([false, false, true, true]);
+  expect(client.overlay().isShown).toBe(false);
+  expect(report(START_URL)).toBe(false);
+});
+
+const started = { "data-desktop-bootstrap-contract": "1", "data-desktop-bootstrap-started": "true" };
+
+test.each([
+  ["shows text", { root: { textContent: "Hello" } }, 1_000, null],
+  [
+    "never starts its own code",
+    { root: { attributes: { "data-desktop-bootstrap-contract": "1" } } },
+    1_000,
+    "renderer static bootstrap did not start",
+  ],
+  [
+    "starts and stays empty",
+    { root: { attributes: started } },
+    30_000,
+    "renderer presentation root remained empty through startup grace",
+  ],
+  ["has no root", { root: null }, 30_000, "renderer presentation root remained empty through startup grace"],
+  ["hangs", { isResponsive: false }, 4_000, "renderer presentation probe timed out"],
+])("a silent document that %s is uncovered or given up in time", async (_name, page, afterMs, reason) => {
+  const client = openTestClient();
+  client.runtime.createMainWindow();
+  Object.assign(client.mainWindow().page, page);
+  await vi.advanceTimersByTimeAsync(afterMs - 1);
+  expect([client.overlay().isShown, reasons()]).toEqual([true, []]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(client.overlay().isShown).toBe(false);
+  expect(reasons()).toEqual(reason ? ["replaced-after-failure", reason] : []);
+});
+
+test("a company's sign-in page stays in sight for as long as it takes", async () => {
+  const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
+  const window = await client.openPresentedWindow();
+  window.page.root = null;
+  client.service.answer = () => "hang";
+  window.page.follow("http://localhost:4000/signin");
+  expect(client.overlay().isShown).toBe(true);
+
+  client.service.answer = () => "document";
+  window.page.follow("https://login.example/authorize");
+  expect(client.overlay().isShown).toBe(false);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(window.page.getURL()).toBe("https://login.example/authorize");
+});
+
+test("a navigation that replaces another keeps the overlay up, one that ends in nothing takes it down", async () => {
+  const client = openTestClient();
+  const window = await client.openPresentedWindow();
+  client.service.answer = () => "hang";
+  window.page.follow("http://localhost:4000/desktop/one");
+  await vi.advanceTimersByTimeAsync(4_000);
+  window.page.follow("http://localhost:4000/desktop/two");
+  await settle();
+  expect([client.overlay().isShown, reasons()]).toEqual([true, []]);
+  // The wait goes on: its first look at the service comes five seconds after the first navigation.
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(client.overlay().phase).toBe("reloading-slow");
+
+  window.page.stop();
+  await settle();
+  expect([client.overlay().isShown, reasons()]).toEqual([false, ["aborted"]]);
+});
+
+test("a reload that fails goes to recovery once, however often the failure is told", async () => {
+  const client = openTestClient();
+  const window = await client.openPresentedWindow();
+  client.service.isUp = false;
+  client.runtime.reloadWindow(null);
+  await settle();
+  expect(phaseOf(window.page.getURL())).toBe("recovering");
+  expect(reasons()).toEqual(["replaced-after-failure", "main frame reload failed (-102)"]);
+});
+
+test("the overlay covers a window that was hidden, and follows the theme", async () => {
+  const client = openTestClient();
+  client.settings.effectiveThemeMode = "dark";
+  client.service.answer = () => "hang";
+  const window = client.runtime.createMainWindow();
+  window.hide();
+  await settle();
+  expect(client.overlay()).toMatchObject({ isShown: false, view: { backgroundColor: "#09090b" } });
+  window.show();
+  expect(client.overlay().isShown).toBe(true);
+
+  client.settings.effectiveThemeMode = "light";
+  client.runtime.broadcastDesktopSettingsState();
+  await settle();
+  expect(client.mainWindow().backgroundColor).toBe("#ffffff");
+  const { view } = client.overlay();
+  expect([view.backgroundColor, new URL(view.webContents.getURL()).searchParams.get("themeMode")]).toEqual([
+    "#ffffff",
+    "light",
+  ]);
+});
