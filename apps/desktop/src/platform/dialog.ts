@@ -17,7 +17,14 @@ export interface OpenDialogOptions {
   defaultPath?: string;
   filters?: { name: string; extensions: string[] }[];
   message?: string;
-  properties?: ("createDirectory" | "multiSelections" | "openDirectory" | "openFile" | "showHiddenFiles")[];
+  properties?: (
+    | "createDirectory"
+    | "multiSelections"
+    | "openDirectory"
+    | "openFile"
+    | "showHiddenFiles"
+    | "treatPackageAsDirectory"
+  )[];
   title?: string;
 }
 

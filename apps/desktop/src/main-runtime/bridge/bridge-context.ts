@@ -1,7 +1,9 @@
 import type { Platform } from "../../platform/platform.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
 import type { Components } from "./components/components.ts";
 import type { SenderCheck } from "./sender.ts";
 import type { ServeChannels } from "./serve-channels.ts";
+import type { TestingPicks } from "./testing-picks.ts";
 
 export type BridgePlatform = Pick<
   Platform,
@@ -11,8 +13,10 @@ export type BridgePlatform = Pick<
 /** What each family of handlers works with. */
 export interface BridgeContext {
   components: Components;
+  getMainWindow(): PlatformWindow | null | undefined;
   platform: BridgePlatform;
   senders: SenderCheck;
   serve: ServeChannels;
   systemPlatform: NodeJS.Platform;
+  testing: TestingPicks;
 }

@@ -3,12 +3,25 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 import { isAllowedDesktopAppUrl } from "../../security/desktop-security.ts";
 import type { BridgeContext, BridgePlatform } from "./bridge-context.ts";
 import { completeComponents, type SuppliedComponents } from "./components/components.ts";
+import { serveAttachments } from "./handlers/attachments.ts";
+import { serveAuth } from "./handlers/auth.ts";
+import { serveCodexTerminal } from "./handlers/codex-terminal.ts";
+import { serveComputerAccess } from "./handlers/computer-access.ts";
+import { serveEmbeddedIde } from "./handlers/embedded-ide.ts";
+import { serveForgebay } from "./handlers/forgebay.ts";
+import { serveInit } from "./handlers/init.ts";
+import { serveInitProgress } from "./handlers/init-progress.ts";
+import { serveIntegrations } from "./handlers/integrations.ts";
+import { serveOnboarding } from "./handlers/onboarding.ts";
+import { servePasskey } from "./handlers/passkey.ts";
 import { serveRuntime } from "./handlers/runtime.ts";
 import { serveSettings } from "./handlers/settings.ts";
 import { serveShell } from "./handlers/shell.ts";
+import { serveTesting } from "./handlers/testing.ts";
 import { serveUpdater } from "./handlers/updater.ts";
 import { createSenderCheck } from "./sender.ts";
 import { createChannelServer } from "./serve-channels.ts";
+import { createTestingPicks } from "./testing-picks.ts";
 
 export interface DesktopIpcDependencies {
   /** The components that this client has. Requests to others fail and say so. */
@@ -37,13 +50,31 @@ export function registerDesktopIpc({
   });
   const context: BridgeContext = {
     components: completeComponents(components),
+    getMainWindow,
     platform,
     senders,
     serve: createChannelServer({ ipcMain: platform.ipcMain, senders }),
     systemPlatform,
+    testing: createTestingPicks(runtimeProfile),
   };
-  serveRuntime(context);
-  serveShell(context);
-  serveSettings(context);
-  serveUpdater(context);
+  for (const serve of families) serve(context);
 }
+
+const families = [
+  serveRuntime,
+  serveShell,
+  serveSettings,
+  serveUpdater,
+  serveAuth,
+  serveIntegrations,
+  serveForgebay,
+  serveOnboarding,
+  serveInit,
+  serveInitProgress,
+  serveAttachments,
+  serveTesting,
+  serveCodexTerminal,
+  serveEmbeddedIde,
+  serveComputerAccess,
+  servePasskey,
+];

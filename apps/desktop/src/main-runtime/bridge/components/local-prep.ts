@@ -1,5 +1,82 @@
-import { answering } from "./operation.ts";
+import type { InitProgressRequest, InitRequest, LocalPrepSnapshot } from "../contract/init.ts";
+import type { DesktopCodingAgentPreference } from "../contract/onboarding.ts";
+import { answering, missing } from "./operation.ts";
 
+type InitOperation = (request: InitRequest) => unknown;
+type LocalPrepOperation = (request: InitRequest) => Promise<LocalPrepSnapshot>;
+
+export interface InitProgressSubscription {
+  /** The latest progress; nothing before the first. */
+  getCurrentValue(): unknown;
+  unsubscribe(): void;
+}
+
+export type SubscribeInitProgress = (
+  subscription: Omit<InitProgressRequest, "subscriptionId"> & {
+    onUpdate(progress: unknown): void;
+    onError(error: unknown): void;
+  },
+) => Promise<InitProgressSubscription>;
+
+/** The client of the service's backend. */
+export const controlPlaneClient = {
+  preflightDesktopInitProject: missing<InitOperation>("Desktop init preflight unavailable."),
+  upsertDesktopInitRegistryStatus: missing<InitOperation>("Desktop init registry update unavailable."),
+  removeDesktopInitRegistryProject: missing<InitOperation>("Desktop init registry removal unavailable."),
+  startOrResumeDesktopInitJob: missing<InitOperation>("Desktop init start unavailable."),
+  createDesktopInitUploadSession: missing<InitOperation>("Desktop init upload session unavailable."),
+  commitDesktopInitUpload: missing<InitOperation>("Desktop init upload commit unavailable."),
+  commitDesktopInitDecryptKeyEnvelope: missing<InitOperation>("Desktop init decrypt key commit unavailable."),
+  fetchDesktopInitJobProgress: missing<InitOperation>("Desktop init progress unavailable."),
+  subscribeDesktopInitJobProgress: missing<SubscribeInitProgress>("Desktop init progress subscription unavailable."),
+  destroyDesktopInitAndStartOver: missing<InitOperation>("Desktop init destroy unavailable."),
+  retryDesktopInitRecoverableFailure: missing<InitOperation>("Desktop init retry unavailable."),
+  fetchDesktopInitMarkerRepairState: missing<InitOperation>("Desktop init marker repair unavailable."),
+  storeViewerCodingAgentPreference: missing<
+    (preference: DesktopCodingAgentPreference) => Promise<{ updatedAt: number }>
+  >("Desktop onboarding coding-agent preferences unavailable."),
+};
+
+/** The service that turns a local project into a bundle. */
 export const localPrep = {
+  /** While this is true, updates wait. */
   hasActiveLocalWork: answering<() => boolean>(false),
+  initializeLocalPrep: missing<LocalPrepOperation>("Desktop init local prep initialization unavailable."),
+  runLocalPrepScans: missing<LocalPrepOperation>("Desktop init local prep scans unavailable."),
+  skipLocalPrepScans: missing<LocalPrepOperation>("Desktop init local prep scan skip unavailable."),
+  runLocalPrep: missing<LocalPrepOperation>("Desktop init local prep unavailable."),
+  getSnapshot: missing<LocalPrepOperation>("Desktop init local prep snapshot unavailable."),
+  preflightDatabaseDumps: missing<InitOperation>("Desktop init database preflight unavailable."),
+  rescanSetupReview: missing<LocalPrepOperation>("Desktop init setup review rescan unavailable."),
+  retryFailedSetupScans: missing<LocalPrepOperation>("Desktop init setup scan retry unavailable."),
+  stopLocalPrepScan: missing<LocalPrepOperation>("Stopping setup scans is unavailable. Update the desktop app."),
+  setCopyLocalChanges: missing<LocalPrepOperation>("Desktop init local changes update unavailable."),
+  setProjectInstanceType: missing<LocalPrepOperation>("Desktop init project instance type update unavailable."),
+  readEnvStagingContent: missing<InitOperation>("Desktop init env staging read unavailable."),
+  writeEnvStagingContent: missing<InitOperation>("Desktop init env staging write unavailable."),
+  resetEnvStagingContent: missing<InitOperation>("Desktop init env staging reset unavailable."),
+  addEnvFile: missing<LocalPrepOperation>("Desktop init env file add unavailable."),
+  removeEnvFile: missing<LocalPrepOperation>("Desktop init env file remove unavailable."),
+  setManagedGithubAccess: missing<LocalPrepOperation>("Desktop init managed GitHub access unavailable."),
+  setRepoSshSetup: missing<LocalPrepOperation>("Desktop init repo SSH setup unavailable."),
+  verifyRepoSshSetup: missing<LocalPrepOperation>("Desktop init repo SSH verification unavailable."),
+  setGitSigningSetup: missing<LocalPrepOperation>("Desktop init Git signing setup unavailable."),
+  setAgentConfigSelection: missing<LocalPrepOperation>("Desktop init agent config selection unavailable."),
+  setAgentThreadImportSelection: missing<LocalPrepOperation>("Desktop init agent thread selection unavailable."),
+  recordGitSigningHostVerification: missing<LocalPrepOperation>(
+    "Desktop init Git signing host verification unavailable.",
+  ),
+  prepareBundle: missing<LocalPrepOperation>("Desktop init bundle preparation unavailable."),
+  enumerateUntrackedFileTree: missing<InitOperation>("Desktop init untracked file tree enumeration unavailable."),
+  enumerateUntrackedTreeChildren: missing<InitOperation>(
+    "Desktop init untracked tree children enumeration unavailable.",
+  ),
+  resetForBundleRebuild: missing<LocalPrepOperation>("Desktop init bundle rebuild reset unavailable."),
+  resetForRepoSshRepair: missing<LocalPrepOperation>("Desktop init repo SSH repair reset unavailable."),
+  uploadPreparedBundle: missing<LocalPrepOperation>("Desktop init bundle upload unavailable."),
+  packageAndUpload: missing<LocalPrepOperation>("Desktop init bundle packaging unavailable."),
+  sendDecryptKeyEnvelope: missing<LocalPrepOperation>("Desktop init decrypt key envelope unavailable."),
+  cleanupAfterRemoteExtraction: missing<LocalPrepOperation>("Desktop init extraction cleanup unavailable."),
+  finalizeCompletedInit: missing<LocalPrepOperation>("Desktop init completion cleanup unavailable."),
+  destroyLocalState: missing<LocalPrepOperation>("Desktop init local destroy unavailable."),
 };

@@ -1,7 +1,7 @@
+import type { SettingsPreviewAssets } from "../../../settings/preview-assets.ts";
 import type { DesktopSettingsState } from "../../../settings/settings-state.ts";
 import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../../debug-options.ts";
-import type { SettingsPreviewAssets } from "../contract/settings.ts";
-import type { SupportImpersonationMenuState, ThreadReadyNotification, UserActivityState } from "../contract/shell.ts";
+import type { ThreadReadyNotification, UserActivityState } from "../contract/shell.ts";
 import type { PageUpdaterState } from "../contract/updater.ts";
 import { answering, missing } from "./operation.ts";
 
@@ -56,12 +56,8 @@ export const updater = {
   requestQuitAndInstall: answering<() => boolean>(false),
 };
 
-export const applicationMenu = {
-  setSupportImpersonationMenuState: missing<(state: SupportImpersonationMenuState | null) => unknown>(
-    "Desktop application menu unavailable.",
-  ),
-};
+type Report = (error: Error, context: { tags: Record<string, string>; contexts: Record<string, object> }) => void;
 
-export const tray = {
-  setAttentionCount: missing<(count: number) => void>("Desktop tray unavailable."),
+export const crashReporting = {
+  captureDesktopMainException: answering<Report>(undefined),
 };

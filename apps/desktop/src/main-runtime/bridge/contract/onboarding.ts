@@ -1,3 +1,4 @@
+import type { DesktopOnboardingState } from "../../../settings/onboarding-state.ts";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 
@@ -12,12 +13,12 @@ export const onboardingChannels = {
     "desktop-onboarding:disconnect-agent-auth",
     1,
   ),
-  getWizardState: request<() => DesktopOnboardingWizardState | null>("desktop-onboarding:get-wizard-state"),
-  setWizardState: request<(state: Partial<DesktopOnboardingWizardState>) => DesktopOnboardingWizardState>(
+  getWizardState: request<() => DesktopOnboardingState | null>("desktop-onboarding:get-wizard-state"),
+  setWizardState: request<(state: Partial<DesktopOnboardingState>) => DesktopOnboardingState>(
     "desktop-onboarding:set-wizard-state",
     1,
   ),
-  clearWizardState: request<() => DesktopOnboardingWizardState | null>("desktop-onboarding:clear-wizard-state"),
+  clearWizardState: request<() => DesktopOnboardingState | null>("desktop-onboarding:clear-wizard-state"),
   pickProjectDirectory: request<() => DesktopProjectPick>("desktop-onboarding:pick-project-directory"),
   listInProgressSetups: request<() => object[]>("desktop-onboarding:list-in-progress-setups"),
   validateProjectDirectory: request<
@@ -122,15 +123,6 @@ export interface DesktopOnboardingAgentStatus {
   codex: object | null;
   claude: object | null;
   hosting: object | null;
-}
-
-export interface DesktopOnboardingWizardState {
-  version: 1;
-  currentStep: string | null;
-  inFlightOperationId: string | null;
-  lastSelectedProjectRoot: string | null;
-  mobilePromptDismissed: boolean;
-  updatedAt: string | null;
 }
 
 export interface DesktopProjectDirectoryValidationRequest {

@@ -1,15 +1,8 @@
-import type { DesktopSettings } from "../../../settings/desktop-settings.ts";
+import type { DesktopAppThemeMode, DesktopSettings } from "../../../settings/desktop-settings.ts";
+import type { SettingsPreviewAssets } from "../../../settings/preview-assets.ts";
 import type { DesktopSettingsPatch, DesktopSettingsState } from "../../../settings/settings-state.ts";
 import { event, message, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
-
-export type AppThemeMode = DesktopSettings["app"]["appearance"]["themeMode"];
-
-export interface SettingsPreviewAssets {
-  addonFitModuleUrl: string;
-  xtermCssUrl: string;
-  xtermModuleUrl: string;
-}
 
 /** The settings window's lines; the web application reaches some of them through `desktopTerminalSettings.editor`. */
 export const settingsChannels = {
@@ -24,7 +17,7 @@ export const settingsChannels = {
 
 export const terminalSettingsChannels = {
   getState: request<() => DesktopSettingsState>("desktop-terminal-settings:get-state"),
-  setAppThemeMode: request<(themeMode: AppThemeMode) => DesktopSettingsState>(
+  setAppThemeMode: request<(themeMode: DesktopAppThemeMode) => DesktopSettingsState>(
     "desktop-terminal-settings:set-app-theme-mode",
     1,
   ),

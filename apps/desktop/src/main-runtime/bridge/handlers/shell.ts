@@ -48,7 +48,7 @@ export function serveShell({ components, platform, senders, serve, systemPlatfor
           ),
         ),
       setSupportImpersonationMenuState: (state) =>
-        done(applicationMenu.setSupportImpersonationMenuState(normalizeDesktopSupportImpersonationMenuState(state))),
+        done(applicationMenu.updateSupportImpersonationMenuState(normalizeDesktopSupportImpersonationMenuState(state))),
       hideWindow: (event) => windows.hideDesktopWindow(windowOf(event)),
       downloadUrl: (request) =>
         mainWindowServices.downloadValidatedWorkspaceUrlToDesktop(normalizeDesktopDownloadRequest(request)),

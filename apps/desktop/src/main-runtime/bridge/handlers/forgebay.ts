@@ -1,0 +1,70 @@
+import { errorMessage } from "../../../foundation/describe-error.ts";
+import type { BridgeContext } from "../bridge-context.ts";
+import { boolean, text } from "../checks.ts";
+import { forgebayAgentChannels, forgebayChannels } from "../contract/forgebay.ts";
+import { done } from "../done.ts";
+import {
+  normalizeDesktopAgentAuthRefreshRequest,
+  normalizeDesktopForgebayAlias,
+  normalizeDesktopLocalhostOwnerRequest,
+  normalizeDesktopLocalPreviewRuntimeContext,
+  normalizeDesktopPortRuntimeContext,
+  normalizeDesktopPortRuntimeContextOptions,
+  normalizeDesktopRemotePort,
+  normalizeDesktopSelectedForgebayState,
+  normalizeDestroyedDesktopProjectCleanupRequest,
+  requireLocalhostOwner,
+} from "./forgebay-requests.ts";
+
+export function serveForgebay({ components, serve }: BridgeContext): void {
+  const { agentAuth, applicationMenu, destroyedProjects, mcpCallbackHolds, tray } = components;
+
+  serve(forgebayChannels, {
+    syncSelectedAlias: (value) => {
+      const alias = normalizeDesktopForgebayAlias(value);
+      tray.setSelectedAlias(alias);
+      applicationMenu.syncSelectedForgebayMenuAlias(alias);
+      return true;
+    },
+    setSelectedForgebayState: (state) =>
+      done(applicationMenu.updateSelectedForgebayMenuState(normalizeDesktopSelectedForgebayState(state))),
+    setPortRuntimeContext: (context, options) =>
+      done(
+        tray.setSelectedPortRuntimeContext(
+          normalizeDesktopPortRuntimeContext(context),
+          normalizeDesktopPortRuntimeContextOptions(options),
+        ),
+      ),
+    setLocalhostOwner: (owner) => done(tray.setLocalhostOwner(normalizeDesktopLocalhostOwnerRequest(owner))),
+    refreshLocalhostOwner: (owner) => tray.refreshLocalhostOwner(requireLocalhostOwner(owner)),
+    // Checked by the holds, which end with the page that asked.
+    holdMcpCallbackPort: (request, { sender }) => mcpCallbackHolds.hold(request, { sender }),
+    releaseMcpCallbackPort: (holdId) => done(mcpCallbackHolds.release(text(holdId, "Invalid MCP callback hold."))),
+    setLocalPreviewRuntimeContext: (context) =>
+      done(tray.setSelectedLocalPreviewRuntimeContext(normalizeDesktopLocalPreviewRuntimeContext(context))),
+    approveAlternatePort: (port) => done(tray.approveAlternatePort(normalizeDesktopRemotePort(port))),
+    unpinAlternatePort: (port) => done(tray.unpinAlternatePort(normalizeDesktopRemotePort(port))),
+    setLocalPreviewEnabled: (enabled) =>
+      done(tray.setLocalPreviewEnabled(boolean(enabled, "Local preview enabled state must be a boolean."))),
+    setLocalPreviewWakeOnRequest: (enabled) =>
+      done(
+        tray.setLocalPreviewWakeOnRequest(boolean(enabled, "Local preview wake-on-request state must be a boolean.")),
+      ),
+    removeLocalPreviewExecutionInstance: (id) =>
+      tray.removeLocalPreviewExecutionInstance(text(id, "Local preview execution identity is required.")),
+    cleanupDestroyedProject: (request) =>
+      destroyedProjects.cleanupDestroyedDesktopProject(normalizeDestroyedDesktopProjectCleanupRequest(request)),
+    getPortState: () => tray.getSelectedPortState(),
+  });
+
+  serve(forgebayAgentChannels, {
+    refreshAgentAuth: async (request) => {
+      try {
+        await agentAuth.refreshDesktopAgentAuth(normalizeDesktopAgentAuthRefreshRequest(request));
+        return { ok: true };
+      } catch (error) {
+        return { ok: false, error: errorMessage(error) };
+      }
+    },
+  });
+}

@@ -1,0 +1,83 @@
+import type { BridgeContext } from "../bridge-context.ts";
+import type { Components } from "../components/components.ts";
+import { fieldOf } from "../contract/event-readers.ts";
+import {
+  awsIdentityCenterChannels,
+  type FlowOutcome,
+  googleCloudChannels,
+  LOOPBACK_OAUTH_ERROR_CODES,
+  type LoopbackOauthErrorCode,
+  MCP_OAUTH_ERROR_CODES,
+  type McpOauthErrorCode,
+  mcpChannels,
+} from "../contract/integrations.ts";
+import { AGENTS } from "../contract/onboarding.ts";
+import { createLoopbackOauthRequests } from "./integration-requests.ts";
+
+export function serveIntegrations({ components, serve }: BridgeContext): void {
+  const { awsIdentityCenter, crashReporting, googleCloud, mcpOauth } = components;
+  const aws = createLoopbackOauthRequests("AWS");
+  const google = createLoopbackOauthRequests("Google Cloud");
+
+  serve(awsIdentityCenterChannels, {
+    prepareAwsIdentityCenterPkce: (request) => outcomeOf(async () => awsIdentityCenter.prepare(aws.prepare(request))),
+    authorizeAwsIdentityCenterPkce: (request) =>
+      outcomeOf(async () => awsIdentityCenter.authorize(aws.authorize(request))),
+    cancelAwsIdentityCenterPkce: (request) => outcomeOf(async () => awsIdentityCenter.cancel(aws.cancel(request))),
+  });
+
+  serve(googleCloudChannels, {
+    prepareGoogleCloudPkce: () => outcomeOf(async () => googleCloud.prepare({})),
+    authorizeGoogleCloudPkce: (request) => outcomeOf(async () => googleCloud.authorize(google.authorize(request))),
+    cancelGoogleCloudPkce: (request) => outcomeOf(async () => googleCloud.cancel(google.cancel(request))),
+  });
+
+  serve(mcpChannels, {
+    authorizeMcpOauth: async (request) => {
+      try {
+        return { ok: true, value: await mcpOauth.authorize(request) };
+      } catch (error) {
+        const errorCode = knownCode(error, MCP_OAUTH_ERROR_CODES) ?? "unknown";
+        captureDesktopMcpAuthorizationFailure(crashReporting, errorCode, request);
+        return { ok: false, errorCode };
+      }
+    },
+    cancelMcpOauth: (request) => mcpOauth.cancel(request),
+  });
+}
+
+/** The flow's own failures are values; anything else fails the request. */
+async function outcomeOf<Value>(run: () => Promise<Value>): Promise<FlowOutcome<Value, LoopbackOauthErrorCode>> {
+  try {
+    return { ok: true, value: await run() };
+  } catch (error) {
+    const errorCode = knownCode(error, LOOPBACK_OAUTH_ERROR_CODES);
+    if (!errorCode) throw error;
+    return { ok: false, errorCode };
+  }
+}
+
+function knownCode<Code extends string>(error: unknown, codes: readonly Code[]): Code | undefined {
+  return codes.find((code) => code === fieldOf(error, "code"));
+}
+
+/** Says which agent and what kind of failure, and nothing else of the request. */
+function captureDesktopMcpAuthorizationFailure(
+  { captureDesktopMainException }: Components["crashReporting"],
+  errorCode: McpOauthErrorCode | "unknown",
+  request: unknown,
+): void {
+  if (errorCode === "canceled") return;
+  const agent = AGENTS.find((name) => name === fieldOf(request, "agent")) ?? "unknown";
+  console.warn("[desktop-mcp-oauth]", "authorization failed", { agent, errorCode, status: "error" });
+  const report = new Error("Desktop MCP authorization failed.");
+  report.name = errorCode;
+  captureDesktopMainException(report, {
+    tags: {
+      desktop_mcp_agent: agent,
+      desktop_mcp_oauth_error_code: errorCode,
+      desktop_sentry_source: "desktop_mcp_oauth",
+    },
+    contexts: { desktop_mcp_oauth: { agent, errorCode } },
+  });
+}
