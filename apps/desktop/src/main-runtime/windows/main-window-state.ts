@@ -1,4 +1,5 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
+import type { FindBar } from "./find-bar.ts";
 import type { MainWindowNavigationOverlay } from "./navigation-overlay.ts";
 import type { NavigationDiagnostic } from "./tracked-navigation.ts";
 import { isWindowUsable } from "./window-queries.ts";
@@ -6,6 +7,7 @@ import { isWindowUsable } from "./window-queries.ts";
 /** What the parts of the window runtime share about the current main window. */
 export interface MainWindowState {
   window: PlatformWindow | null;
+  findBar: FindBar | null;
   overlay: MainWindowNavigationOverlay | null;
   /** The web application has shown itself in this window at least once. */
   hasPresented: boolean;
@@ -14,7 +16,7 @@ export interface MainWindowState {
 }
 
 export function createMainWindowState(): MainWindowState {
-  return { window: null, overlay: null, hasPresented: false, reloadDiagnostic: null };
+  return { window: null, findBar: null, overlay: null, hasPresented: false, reloadDiagnostic: null };
 }
 
 export function getUsableMainWindow({ window }: MainWindowState): PlatformWindow | null {

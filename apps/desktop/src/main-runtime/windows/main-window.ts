@@ -4,6 +4,7 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 import { allowPreventedUnload } from "./allow-prevented-unload.ts";
 import { createBellAttention } from "./bell-attention.ts";
 import { createCloseFlush } from "./close-flush.ts";
+import { createFindBar } from "./find-bar.ts";
 import { guardMainWindowClosing } from "./main-window-closing.ts";
 import { createMainWindowLoad } from "./main-window-load.ts";
 import { createMainWindowNavigation } from "./main-window-navigation.ts";
@@ -100,7 +101,14 @@ export function createMainWindowRuntime(
     state.hasPresented = false;
     deps.onMainWindowCreated(window);
 
-    // Listeners run in this order: the overlay knows of a loaded document before the events that wait for one go out.
+    // Listeners run in this order: a new document closes the find bar before the overlay covers the window, and the
+    // overlay knows that it is loaded before the events that wait for it go out.
+    state.findBar = createFindBar({
+      bridgeScriptPath: deps.findBarBridgeScriptPath,
+      mainWindow: window,
+      pagePath: deps.findBarHtmlPath,
+      WebContentsView: deps.WebContentsView,
+    });
     state.overlay = presentation.cover(window, backgroundColor);
     allowPreventedUnload(window, { source: "main-window" });
     navigation.guard(window);
@@ -152,5 +160,6 @@ export function createMainWindowRuntime(
     const { trafficLightPosition } = resolveMainWindowChromeOptions(platform, zoomFactor);
     if (trafficLightPosition) window.setWindowButtonPosition(trafficLightPosition);
     sendWindowEvent(window, "desktop-shell:window-zoom-changed", zoomFactor);
+    state.findBar?.syncBounds();
   }
 }

@@ -1,5 +1,6 @@
 import type { PlatformApp } from "../../platform/app.ts";
 import type { PlatformNet } from "../../platform/net.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
 import { createMainWindowRuntime } from "./main-window.ts";
 import type { NavigationPathResolver } from "./main-window-navigation.ts";
@@ -26,6 +27,8 @@ export interface WindowRuntimeDeps {
   mainWindowBridgeScriptPath: string;
   mainWindowNavigationOverlayBridgeScriptPath: string;
   mainWindowStateStore: MainWindowStateStore;
+  findBarHtmlPath: string;
+  findBarBridgeScriptPath: string;
   settingsWindowHtmlPath: string;
   settingsWindowBridgeScriptPath: string;
 
@@ -94,6 +97,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     retryMainWindowLoadFromNavigationOverlay: mainWindow.retryFromOverlay,
     sendMainWindowEvent,
     sendSettingsWindowEvent: settingsWindow.send,
+    setMainWindowFindBarOpen,
     shouldRevealMainWindowOnActivate: () => shouldRevealWindowOnActivate(state.window),
     showMainWindow,
     syncMainWindowZoom: mainWindow.syncZoom,
@@ -106,6 +110,14 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   /** Reloads the settings window when it is meant, and the main window in every other case. */
   function reloadWindow(window: PlatformWindow | null, options: ReloadOptions = {}): void {
     if (!settingsWindow.reload(window, options)) mainWindow.reload(options);
+  }
+
+  /** Only the searched page itself may ask. */
+  function setMainWindowFindBarOpen(sender: PlatformWebContents, open: boolean): boolean {
+    if (!state.findBar || getUsableMainWindow(state)?.webContents !== sender) return false;
+    if (open) state.findBar.open();
+    else state.findBar.close();
+    return true;
   }
 
   function hideDesktopWindow(window: PlatformWindow | null): boolean {

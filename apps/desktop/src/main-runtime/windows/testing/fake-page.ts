@@ -24,6 +24,8 @@ export class FakePage extends EventEmitter {
   isResponsive = true;
   reloads = 0;
   isFocusedPage = false;
+  /** Searches asked of this page, with their options; null where the search was ended. */
+  readonly finds: ({ text: string; options: object } | null)[] = [];
   windowOpenHandler: (details: { url: string }) => { action: string } = () => ({ action: "allow" });
 
   #url = "";
@@ -93,6 +95,18 @@ export class FakePage extends EventEmitter {
       getAttribute: (name: string) => root.attributes?.[name] ?? null,
     };
     return new Function("document", `return (${code});`)({ getElementById: () => element });
+  }
+
+  focus(): void {
+    this.isFocusedPage = true;
+  }
+
+  findInPage(text: string, options: object): number {
+    return this.finds.push({ text, options });
+  }
+
+  stopFindInPage(): void {
+    this.finds.push(null);
   }
 
   close(): void {

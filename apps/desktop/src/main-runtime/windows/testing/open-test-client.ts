@@ -32,6 +32,8 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
       load: () => ({ bounds: { width: 1600, height: 980 }, isMaximized: false, isFullScreen: false }),
       manage: () => {},
     },
+    findBarHtmlPath: "/app/find-bar.html",
+    findBarBridgeScriptPath: "/app/find-bar.preload.js",
     settingsWindowHtmlPath: "/app/settings.html",
     settingsWindowBridgeScriptPath: "/app/settings-window.preload.js",
     resolveStartUrl: () => START_URL,
