@@ -15,6 +15,8 @@ export interface BuildSettings {
   relayBaseUrl: string;
   /** Domain of the compute provider's per-port hosts. */
   portHostDomain: string;
+  /** Folder of the AppImage releases: one JSON file for each processor architecture, and the releases themselves. */
+  updateFeedUrl: string;
   /** Address of the crash-report service; empty turns reporting off. */
   crashReportDsn: string;
   crashReportEnvironment: string;
@@ -36,6 +38,7 @@ export const buildSettings: Readonly<BuildSettings> = {
   backendSiteDomain: "backend-site.example",
   relayBaseUrl: "https://relay.orvane.example",
   portHostDomain: "ports.example",
+  updateFeedUrl: "https://updates.orvane.example/linux",
   crashReportDsn: "",
   crashReportEnvironment: "",
   crashReportRelease: "",

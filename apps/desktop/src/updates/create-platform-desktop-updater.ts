@@ -1,6 +1,9 @@
+import { createDesktopLinuxUpdater, type DesktopLinuxUpdaterDeps } from "./desktop-linux-updater.ts";
 import { createUnavailableDesktopUpdater, type DesktopUpdater } from "./desktop-updater.ts";
 
 /** The one updater of the process. */
-export function createPlatformDesktopUpdater(): DesktopUpdater {
-  return createUnavailableDesktopUpdater();
+export function createPlatformDesktopUpdater(
+  deps?: Pick<DesktopLinuxUpdaterDeps, "app" | "captureException">,
+): DesktopUpdater {
+  return deps && process.platform === "linux" ? createDesktopLinuxUpdater(deps) : createUnavailableDesktopUpdater();
 }

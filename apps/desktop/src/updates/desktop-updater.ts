@@ -1,3 +1,5 @@
+import { LOG_TAG } from "../foundation/log-tag.ts";
+
 export type DesktopUpdaterPhase =
   "checking" | "downloading" | "error" | "idle" | "installing" | "ready" | "unavailable";
 
@@ -56,10 +58,22 @@ export function createUnavailableDesktopUpdater(state = UNAVAILABLE_UPDATER_STAT
     handleSystemResume: doNothing,
     handleSystemSuspend: doNothing,
     isAvailable: () => false,
-    prepareForQuit: doNothing,
-    requestQuitAndInstall: () => false,
-    subscribe: () => doNothing,
+    prepareForQuit() {
+      console.info(LOG_TAG, "desktop updater prepareForQuit skipped");
+    },
+    requestQuitAndInstall() {
+      console.warn(LOG_TAG, "desktop updater install rejected", { phase: state.phase });
+      return false;
+    },
+    subscribe(listener) {
+      assertUpdaterListener(listener);
+      return doNothing;
+    },
     start: doNothing,
     stop: doNothing,
   };
+}
+
+export function assertUpdaterListener(listener: unknown): void {
+  if (typeof listener !== "function") throw new Error("Desktop updater subscriptions require a function.");
 }

@@ -1,0 +1,88 @@
+import { createHash } from "node:crypto";
+import { createWriteStream, renameSync, rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream } from "node:stream/web";
+import { compareSemver } from "@orvane/forgebay-core/managed-versions";
+import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import { type AppImageRelease, parseAppImageRelease } from "./appimage-release.ts";
+import { UpdateError } from "./update-error.ts";
+
+export interface AppImageSelfUpdater {
+  /** The newest release, or null when it is already here. */
+  findUpdate(): Promise<AppImageRelease | null>;
+  /** Keeps the release beside the running AppImage; fails when it is not exactly what was published. */
+  download(release: AppImageRelease): Promise<void>;
+  /** Puts the downloaded release in the place of the running AppImage and answers its path. Quitting can't wait: synchronous. */
+  install(): string;
+}
+
+export function createAppImageSelfUpdater({
+  appImagePath,
+  currentVersion,
+  feedUrl,
+}: {
+  appImagePath: string;
+  currentVersion: string;
+  feedUrl: string;
+}): AppImageSelfUpdater {
+  // On the same disk, so that the exchange is one rename and never leaves half a file.
+  const downloadPath = join(dirname(appImagePath), `.${basename(appImagePath)}.update`);
+  let downloaded: AppImageRelease | null = null;
+  return { findUpdate, download, install };
+
+  async function findUpdate(): Promise<AppImageRelease | null> {
+    const url = `${feedUrl}/${process.arch}.json`;
+    const release = parseAppImageRelease(await (await request(url)).text(), url);
+    return compareSemver(release.version, currentVersion) === 1 ? release : null;
+  }
+
+  async function download(release: AppImageRelease): Promise<void> {
+    const { body } = await request(release.url);
+    const hash = createHash("sha512");
+    await rm(downloadPath, { force: true });
+    try {
+      await pipeline(
+        Readable.fromWeb((body ?? new Blob().stream()) as ReadableStream<Uint8Array>),
+        async function* (chunks) {
+          for await (const chunk of chunks) {
+            hash.update(chunk);
+            yield chunk;
+          }
+        },
+        createWriteStream(downloadPath, { flags: "wx", flush: true, mode: 0o755 }),
+      );
+      if (hash.digest("hex") !== release.sha512) {
+        throw new UpdateError("The downloaded update was damaged and has been discarded.", "checksum_mismatch");
+      }
+    } catch (error) {
+      await rm(downloadPath, { force: true });
+      throw error;
+    }
+    downloaded = release;
+  }
+
+  function install(): string {
+    if (!downloaded) throw new UpdateError("There is no downloaded update to install.", "not_downloaded");
+    // A file named after its version would otherwise go on naming the old one.
+    const name = basename(appImagePath).replace(currentVersion, downloaded.version);
+    const installedPath = join(dirname(appImagePath), name);
+    renameSync(downloadPath, installedPath);
+    if (installedPath !== appImagePath) rmSync(appImagePath, { force: true });
+    return installedPath;
+  }
+}
+
+async function request(url: string): Promise<Response> {
+  let response: Response;
+  try {
+    response = await fetchWithSystemTrust(url, { cache: "no-store" });
+  } catch (cause) {
+    throw new UpdateError("Orvane couldn't reach its update server.", "unreachable", { cause });
+  }
+  if (response.ok) return response;
+  await response.body?.cancel();
+  throw new UpdateError(`The update server answered with status ${response.status}.`, `http_${response.status}`);
+}

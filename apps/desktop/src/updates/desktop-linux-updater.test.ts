@@ -1,0 +1,173 @@
+import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createDesktopLinuxUpdater } from "./desktop-linux-updater.ts";
+import type { DesktopUpdater, DesktopUpdaterPhase, DesktopUpdaterState } from "./desktop-updater.ts";
+import { resolveSystemUpdateCommand } from "./linux-install-kind.ts";
+
+/** Plays an AppImage: a program that says which version it is. */
+const buildRelease = (version: string) => `#!/bin/sh\necho ${version}\n`;
+const files = new Map<string, string>();
+const server = createServer((request, response) => {
+  const file = files.get(request.url ?? "");
+  response.writeHead(file === undefined ? 503 : 200).end(file);
+});
+let folder: string;
+
+beforeAll(() => new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve)));
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+beforeEach(() => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+  folder = mkdtempSync(join(tmpdir(), "orvane-updater-"));
+  files.clear();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function publish(version: string, { content = buildRelease(version) } = {}) {
+  const sha512 = createHash("sha512").update(buildRelease(version)).digest("hex");
+  files.set(`/${process.arch}.json`, JSON.stringify({ version, url: `Orvane-${version}.AppImage`, sha512 }));
+  files.set(`/Orvane-${version}.AppImage`, content);
+}
+
+function runAppImage(name = "Orvane-1.0.0.AppImage") {
+  const appImagePath = join(folder, name);
+  writeFileSync(appImagePath, buildRelease("1.0.0"), { mode: 0o755 });
+  const relaunch = vi.fn();
+  const captureException = vi.fn();
+  const updater = createDesktopLinuxUpdater({
+    app: { getVersion: () => "1.0.0", isPackaged: true },
+    argv: ["/tmp/.mount/orvane", "--no-sandbox"],
+    captureException,
+    env: { APPIMAGE: appImagePath },
+    feedUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    relaunch,
+    resourcesPath: folder,
+  });
+  return { captureException, relaunch, updater };
+}
+
+function reach(updater: DesktopUpdater, phase: DesktopUpdaterPhase): Promise<DesktopUpdaterState> {
+  return new Promise((resolve) => {
+    const unsubscribe = updater.subscribe((state) => {
+      if (state.phase !== phase) return;
+      unsubscribe();
+      resolve(state);
+    });
+  });
+}
+
+test("a release is found, downloaded, and installed by any quit", async () => {
+  publish("1.10.0");
+  const { relaunch, updater } = runAppImage();
+  const ready = reach(updater, "ready");
+  updater.start();
+  expect(updater.requestQuitAndInstall()).toBe(false);
+  expect(await ready).toMatchObject({ updateVersion: "1.10.0", message: null, checkedAtMs: expect.any(Number) });
+  updater.prepareForQuit();
+  expect(readdirSync(folder)).toEqual(["Orvane-1.10.0.AppImage"]);
+  expect(execFileSync(join(folder, "Orvane-1.10.0.AppImage"), { encoding: "utf8" })).toBe("1.10.0\n");
+  expect(relaunch).not.toHaveBeenCalled();
+});
+
+test("a restart to update starts the new version with the same options, under the name that the user gave it", async () => {
+  publish("2.0.0");
+  const { relaunch, updater } = runAppImage("orvane");
+  const ready = reach(updater, "ready");
+  updater.checkNow();
+  await ready;
+  expect(updater.requestQuitAndInstall()).toBe(true);
+  updater.prepareForQuit();
+  const appImagePath = join(folder, "orvane");
+  expect(relaunch).toHaveBeenCalledExactlyOnceWith({ appImagePath, args: ["--no-sandbox"] });
+  expect(execFileSync(appImagePath, { encoding: "utf8" })).toBe("2.0.0\n");
+});
+
+test("a download that was tampered with is discarded, and the next check tries again", async () => {
+  publish("2.0.0", { content: buildRelease("evil") });
+  const { captureException, updater } = runAppImage();
+  const failed = reach(updater, "error");
+  updater.start();
+  expect(await failed).toMatchObject({ message: expect.stringContaining("damaged"), updateVersion: "2.0.0" });
+  const report = { fingerprint: ["desktop-updater", "appimage", "checksum_mismatch"] };
+  expect(captureException).toHaveBeenCalledExactlyOnceWith(expect.any(Error), expect.objectContaining(report));
+  updater.prepareForQuit();
+  expect(readdirSync(folder)).toEqual(["Orvane-1.0.0.AppImage"]);
+
+  publish("2.0.0");
+  const ready = reach(updater, "ready");
+  updater.checkNow();
+  await ready;
+  updater.stop();
+});
+
+test.each([
+  ["no newer release", () => publish("1.0.0"), "idle", "Orvane is up to date."],
+  ["an older release", () => publish("0.9.0"), "idle", "Orvane is up to date."],
+  ["a server in trouble", () => {}, "error", "The update server answered with status 503."],
+  [
+    "a page in its place",
+    () => files.set(`/${process.arch}.json`, "<html>"),
+    "error",
+    "The update server's answer can't be used.",
+  ],
+] as const)("a check by hand says what it found: %s", async (_name, prepare, phase, message) => {
+  prepare();
+  const { updater } = runAppImage();
+  const end = reach(updater, phase);
+  expect(updater.checkNow()).toBe(true);
+  expect(await end).toMatchObject({ message, updateVersion: null });
+});
+
+test("a regular check that finds nothing stays silent, also when the user asks meanwhile", async () => {
+  publish("1.0.0");
+  const { updater } = runAppImage();
+  const end = reach(updater, "idle");
+  updater.start();
+  updater.checkNow();
+  expect(await end).toMatchObject({ message: null });
+  updater.stop();
+});
+
+test("an install that fails keeps the running version and starts nothing", async () => {
+  publish("2.0.0");
+  const { relaunch, updater } = runAppImage();
+  const ready = reach(updater, "ready");
+  updater.checkNow();
+  await ready;
+  updater.requestQuitAndInstall();
+  rmSync(join(folder, ".Orvane-1.0.0.AppImage.update"));
+  updater.prepareForQuit();
+  expect(existsSync(join(folder, "Orvane-1.0.0.AppImage"))).toBe(true);
+  expect(relaunch).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["deb\n", true, resolveSystemUpdateCommand("deb")],
+  [null, true, null],
+  ["deb", false, null],
+])("a package of type %j, installed %s, is updated by the system", (kind, isPackaged, systemUpdateCommand) => {
+  if (kind) writeFileSync(join(folder, "package-type"), kind);
+  const app = { getVersion: () => "1.0.0", isPackaged };
+  const env = isPackaged ? {} : { APPIMAGE: "/a.AppImage" };
+  const updater = createDesktopLinuxUpdater({ app, env, resourcesPath: folder });
+  expect(updater.getState()).toMatchObject({ isSupported: false, phase: "unavailable", systemUpdateCommand });
+  expect([updater.isAvailable(), updater.checkNow(), updater.requestQuitAndInstall()]).toEqual([false, false, false]);
+});
+
+test("an unknown package type is refused, and an rpm's command fits the system", () => {
+  writeFileSync(join(folder, "package-type"), "snap\n");
+  const app = { getVersion: () => "1.0.0", isPackaged: true };
+  expect(() => createDesktopLinuxUpdater({ app, env: {}, resourcesPath: folder })).toThrow(
+    "Unexpected Linux package type: snap",
+  );
+  expect(resolveSystemUpdateCommand("rpm", true)).toContain("zypper");
+  expect(resolveSystemUpdateCommand("rpm", false)).toContain("dnf");
+});

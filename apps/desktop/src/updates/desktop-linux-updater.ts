@@ -1,0 +1,160 @@
+import { buildSettings } from "@orvane/forgebay-core/build-settings";
+import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import { errorMessage } from "../foundation/describe-error.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import { type AppImageSelfUpdater, createAppImageSelfUpdater } from "./appimage-self-updater.ts";
+import {
+  assertUpdaterListener,
+  createUnavailableDesktopUpdater,
+  type DesktopUpdater,
+  type DesktopUpdaterListener,
+  type DesktopUpdaterState,
+  UNAVAILABLE_UPDATER_STATE,
+} from "./desktop-updater.ts";
+import { resolveLinuxInstallKind, resolveSystemUpdateCommand } from "./linux-install-kind.ts";
+import { relaunchAppImageAfterExit } from "./relaunch-appimage-after-exit.ts";
+
+export const LINUX_UPDATE_CHECK_INTERVAL_MS = 3_600_000;
+
+export interface DesktopLinuxUpdaterDeps {
+  app: Pick<PlatformApp, "getVersion" | "isPackaged">;
+  argv?: readonly string[];
+  captureException?: CrashReporter["captureException"];
+  env?: NodeJS.ProcessEnv;
+  feedUrl?: string;
+  relaunch?: typeof relaunchAppImageAfterExit;
+  resourcesPath?: string;
+}
+
+/** An AppImage updates itself; a package from the system's package manager only learns the command that updates it. */
+export function createDesktopLinuxUpdater(deps: DesktopLinuxUpdaterDeps): DesktopUpdater {
+  const { app, env = process.env, feedUrl = buildSettings.updateFeedUrl, resourcesPath = process.resourcesPath } = deps;
+  const installKind = resolveLinuxInstallKind({ env, isPackaged: app.isPackaged, resourcesPath });
+  const systemUpdateCommand = resolveSystemUpdateCommand(installKind);
+  if (installKind !== "appimage" || !env.APPIMAGE) {
+    return createUnavailableDesktopUpdater({ ...UNAVAILABLE_UPDATER_STATE, systemUpdateCommand });
+  }
+  const appImagePath = env.APPIMAGE;
+  const selfUpdater = createAppImageSelfUpdater({ appImagePath, currentVersion: app.getVersion(), feedUrl });
+  return createAppImageUpdater({ ...deps, selfUpdater });
+}
+
+function createAppImageUpdater({
+  app,
+  argv = process.argv,
+  captureException,
+  relaunch = relaunchAppImageAfterExit,
+  selfUpdater,
+}: DesktopLinuxUpdaterDeps & { selfUpdater: AppImageSelfUpdater }): DesktopUpdater {
+  const listeners = new Set<DesktopUpdaterListener>();
+  let state: DesktopUpdaterState = { ...UNAVAILABLE_UPDATER_STATE, isSupported: true, phase: "idle" };
+  let timer: NodeJS.Timeout | null = null;
+  let installOnQuitRequested = false;
+
+  return {
+    checkNow() {
+      void check({ isManual: true });
+      console.info(LOG_TAG, "desktop updater check requested", { phase: state.phase });
+      return true;
+    },
+    getState: () => state,
+    handleSystemResume() {},
+    handleSystemSuspend() {},
+    isAvailable: () => true,
+    prepareForQuit,
+    requestQuitAndInstall,
+    subscribe(listener) {
+      assertUpdaterListener(listener);
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    start() {
+      if (timer) return;
+      void check({ isManual: false });
+      timer = setInterval(() => void check({ isManual: false }), LINUX_UPDATE_CHECK_INTERVAL_MS).unref();
+    },
+    stop,
+  };
+
+  /** Finds and downloads the newest release. Never rejects: a failure becomes the state "error". */
+  async function check({ isManual }: { isManual: boolean }): Promise<void> {
+    if (state.phase === "checking" || state.phase === "downloading" || state.phase === "ready") return;
+    try {
+      publish({ message: null, phase: "checking" });
+      const release = await selfUpdater.findUpdate();
+      if (!release) {
+        const message = isManual ? "Orvane is up to date." : null;
+        publish({ checkedAtMs: Date.now(), message, phase: "idle", updateDisplayVersion: null, updateVersion: null });
+        return;
+      }
+      const { version } = release;
+      publish({ message: null, phase: "downloading", updateDisplayVersion: version, updateVersion: version });
+      await selfUpdater.download(release);
+      publish({ checkedAtMs: Date.now(), message: null, phase: "ready" });
+    } catch (error) {
+      fail(error);
+    }
+  }
+
+  function requestQuitAndInstall(): boolean {
+    const { phase, updateVersion } = state;
+    if (phase !== "ready") {
+      console.warn(LOG_TAG, "desktop updater install rejected", { phase });
+      return false;
+    }
+    installOnQuitRequested = true;
+    console.info(LOG_TAG, "desktop updater install requested", { updateVersion });
+    return true;
+  }
+
+  function prepareForQuit(): void {
+    stop();
+    if (state.phase !== "ready") {
+      console.info(LOG_TAG, "desktop updater prepareForQuit skipped");
+      return;
+    }
+    const installedPath = install();
+    console.info(LOG_TAG, "desktop updater install handoff", {
+      installed: installedPath !== null,
+      installedPath,
+      relaunch: installOnQuitRequested,
+    });
+    if (installedPath && installOnQuitRequested) relaunch({ appImagePath: installedPath, args: argv.slice(1) });
+  }
+
+  function install(): string | null {
+    try {
+      return selfUpdater.install();
+    } catch (error) {
+      fail(error);
+      return null;
+    }
+  }
+
+  function stop(): void {
+    if (timer) clearInterval(timer);
+    timer = null;
+  }
+
+  function fail(error: unknown): void {
+    const { phase, updateVersion } = state;
+    const message = errorMessage(error);
+    const code = (error as { code?: unknown } | null)?.code ?? null;
+    console.warn(LOG_TAG, "desktop updater error", { code, error: message, phase });
+    captureException?.(error instanceof Error ? error : new Error(message), {
+      fingerprint: ["desktop-updater", "appimage", String(code ?? "unknown")],
+      tags: { desktop_sentry_source: "desktop_updater", desktop_updater_stage: "appimage" },
+      extra: { installedVersion: app.getVersion(), phase, updateVersion },
+    });
+    publish({ checkedAtMs: Date.now(), message, phase: "error" });
+  }
+
+  function publish(change: Partial<DesktopUpdaterState>): void {
+    state = { ...state, ...change };
+    const { checkedAtMs, message, phase, updateVersion } = state;
+    const fields = { checkedAtMs, installKind: "appimage", message, phase, updateVersion };
+    console.info(LOG_TAG, "desktop updater publish state", fields);
+    for (const listener of listeners) listener(state);
+  }
+}
