@@ -1,9 +1,7 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
-import { exposePageObjects } from "./main-runtime/bridge/page/expose-page-objects.ts";
+import { createPageObjects } from "./main-runtime/bridge/page/create-page-objects.ts";
 
-exposePageObjects({
-  expose: (name, object) => contextBridge.exposeInMainWorld(name, object),
-  getPathForFile: (file) => webUtils.getPathForFile(file),
-  ipc: ipcRenderer,
-  window,
-});
+const getPathForFile = (file: File) => webUtils.getPathForFile(file);
+for (const [name, object] of Object.entries(createPageObjects({ getPathForFile, ipc: ipcRenderer, window }))) {
+  contextBridge.exposeInMainWorld(name, object);
+}

@@ -15,7 +15,6 @@ interface Upload {
   uploadSession: unknown;
 }
 
-/** @param getPathForFile the local path behind a file that the user dropped; empty when there is none */
 export function createDesktopAttachments(ipc: PageIpc, getPathForFile: (file: File) => string) {
   const imports = pageObject(attachmentImportChannels, ipc);
   const transfers = pageObject(objectTransferChannels, ipc);

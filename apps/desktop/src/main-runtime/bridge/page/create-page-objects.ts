@@ -18,37 +18,37 @@ import { reportTerminalFocus } from "./terminal-focus.ts";
 import { unwrap } from "./unwrap.ts";
 
 export interface PageBridge {
-  /** Puts an object on the page's `window`. */
-  expose(name: string, object: object): void;
+  /** The local path behind a file that the user dropped; empty when there is none. */
   getPathForFile(file: File): string;
   ipc: PageIpc;
   window: Window;
 }
 
-/** Gives a document of the main window everything that the web application knows of the client. */
-export function exposePageObjects({ expose, getPathForFile, ipc, window }: PageBridge): void {
+/** What the web application finds on its `window`. */
+export type DesktopPageObjects = ReturnType<typeof createPageObjects>;
+
+/** Everything that a document of the main window knows of the client. Made once, at its start. */
+export function createPageObjects({ getPathForFile, ipc, window }: PageBridge) {
   // The document before this one may have offered a settings dialog of its own.
   pageObject(settingsNavigationChannels, ipc).reportReady(false);
   reportTerminalFocus(ipc, window);
-  const desktopShell = createDesktopShell(ipc);
-  const desktopOnboarding = createDesktopOnboarding(ipc);
-  const desktopInit = createDesktopInit(ipc);
-
-  expose("desktopTerminalSettings", pageObject(terminalSettingsObject, ipc));
   const computerAccess = pageObject(computerAccessAvailability, ipc).isAvailable();
-  if (computerAccess) expose("desktopComputerAccess", createDesktopComputerAccess(ipc));
-  expose("desktopCodexTerminal", pageObject(codexTerminalObject, ipc));
-  expose("desktopRuntime", { ...pageObject(runtimeChannels, ipc), ...createCapabilities(ipc, { computerAccess }) });
-  expose("desktopEmbeddedIde", pageObject(embeddedIdeObject, ipc));
-  expose("desktopPasskey", pageObject(passkeyChannels, ipc));
-  expose("desktopShell", desktopShell);
-  expose("desktopAuth", pageObject(authObject, ipc));
-  expose("desktopUpdater", pageObject(updaterChannels, ipc));
-  expose("desktopForgebay", createDesktopForgebay(ipc));
-  expose("desktopOnboarding", desktopOnboarding);
-  expose("desktopInit", desktopInit);
-  expose("desktopAttachments", createDesktopAttachments(ipc, getPathForFile));
-  if (isTestingEnabled(ipc)) expose("desktopTesting", pageObject(testingObject, ipc));
+  return {
+    desktopTerminalSettings: pageObject(terminalSettingsObject, ipc),
+    ...(computerAccess && { desktopComputerAccess: createDesktopComputerAccess(ipc) }),
+    desktopCodexTerminal: pageObject(codexTerminalObject, ipc),
+    desktopRuntime: { ...pageObject(runtimeChannels, ipc), ...createCapabilities(ipc, { computerAccess }) },
+    desktopEmbeddedIde: pageObject(embeddedIdeObject, ipc),
+    desktopPasskey: pageObject(passkeyChannels, ipc),
+    desktopShell: createDesktopShell(ipc),
+    desktopAuth: pageObject(authObject, ipc),
+    desktopUpdater: pageObject(updaterChannels, ipc),
+    desktopForgebay: createDesktopForgebay(ipc),
+    desktopOnboarding: createDesktopOnboarding(ipc),
+    desktopInit: createDesktopInit(ipc),
+    desktopAttachments: createDesktopAttachments(ipc, getPathForFile),
+    ...(isTestingEnabled(ipc) && { desktopTesting: pageObject(testingObject, ipc) }),
+  };
 }
 
 function createDesktopComputerAccess(ipc: PageIpc) {

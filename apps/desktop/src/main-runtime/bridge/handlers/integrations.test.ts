@@ -1,0 +1,69 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { DesktopPageObjects } from "../page/create-page-objects.ts";
+import { openBridge } from "../testing/open-bridge.ts";
+import { reachedBy } from "../testing/reached-by.ts";
+
+type Shell = DesktopPageObjects["desktopShell"];
+
+afterEach(() => vi.restoreAllMocks());
+
+const attempt = { attemptId: " a ", authorizationUrl: `https://${"x".repeat(8_184)}`, flowId: "f" };
+const tooLong = { ...attempt, authorizationUrl: `${attempt.authorizationUrl}x` };
+
+test.each<[string, (shell: Shell) => unknown, unknown]>([
+  [
+    "the longest address",
+    (shell) => shell.authorizeAwsIdentityCenterPkce(attempt),
+    [["awsIdentityCenter.authorize", { ...attempt, attemptId: "a" }]],
+  ],
+  ["a longer one", (shell) => shell.authorizeAwsIdentityCenterPkce(tooLong), "Invalid desktop AWS authorization URL."],
+  [
+    "one at Google",
+    (shell) => shell.authorizeGoogleCloudPkce(tooLong),
+    "Invalid desktop Google Cloud authorization URL.",
+  ],
+  [
+    "a listener without a region",
+    (shell) => shell.prepareAwsIdentityCenterPkce({} as never),
+    "Invalid desktop AWS region.",
+  ],
+  [
+    "no cancellation",
+    (shell) => shell.cancelGoogleCloudPkce([] as never),
+    "Invalid desktop Google Cloud cancellation request.",
+  ],
+])("checks %s", async (_input, call, outcome) => {
+  expect(await reachedBy(({ desktopShell }) => call(desktopShell))).toEqual(outcome);
+});
+
+test("a flow's own failures are answers, others are errors", async () => {
+  const prepare = vi.fn();
+  const { desktopShell } = openBridge({ components: { awsIdentityCenter: { prepare } } }).load();
+  prepare.mockRejectedValueOnce(Object.assign(new Error("No port."), { code: "listener_unavailable" }));
+  expect(await desktopShell.prepareAwsIdentityCenterPkce({ region: "eu" })).toEqual({
+    ok: false,
+    errorCode: "listener_unavailable",
+  });
+  prepare.mockRejectedValueOnce(Object.assign(new Error("No network."), { code: "ENETDOWN" }));
+  await expect(desktopShell.prepareAwsIdentityCenterPkce({ region: "eu" })).rejects.toThrow("No network.");
+});
+
+test("a failed MCP authorization is reported without what the request held; a cancelled one not at all", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const authorize = vi.fn();
+  const captureDesktopMainException = vi.fn();
+  const components = { crashReporting: { captureDesktopMainException }, mcpOauth: { authorize } };
+  const { desktopShell } = openBridge({ components }).load();
+  const request = { agent: "codex", connectionId: "secret-connection" } as const;
+
+  authorize.mockRejectedValueOnce(Object.assign(new Error("Closed."), { code: "canceled" }));
+  expect(await desktopShell.authorizeMcpOauth(request)).toEqual({ ok: false, errorCode: "canceled" });
+  expect(captureDesktopMainException).not.toHaveBeenCalled();
+
+  authorize.mockRejectedValueOnce(new Error("secret-connection is broken"));
+  expect(await desktopShell.authorizeMcpOauth(request)).toEqual({ ok: false, errorCode: "unknown" });
+  const [error, context] = captureDesktopMainException.mock.calls[0]!;
+  expect(error).toMatchObject({ name: "unknown", message: "Desktop MCP authorization failed." });
+  expect(context.tags).toMatchObject({ desktop_mcp_agent: "codex", desktop_sentry_source: "desktop_mcp_oauth" });
+  expect(JSON.stringify([context, warn.mock.calls])).not.toContain("secret");
+});

@@ -1,0 +1,32 @@
+import { completeComponents, type SuppliedComponents } from "../components/components.ts";
+import type { DesktopPageObjects } from "../page/create-page-objects.ts";
+import { openBridge } from "./open-bridge.ts";
+
+/**
+ * Lets a page make a call, and answers which operations of which components it reached, with their arguments. A call
+ * that failed gives its message instead, and must not have reached any.
+ */
+export async function reachedBy(call: (page: DesktopPageObjects) => unknown): Promise<unknown[][] | string> {
+  const calls: unknown[][] = [];
+  const page = openBridge({ components: recordInto(calls) }).load();
+  calls.length = 0;
+  try {
+    await call(page);
+    return calls;
+  } catch (error) {
+    if (calls.length > 0) throw new Error(`A refused call reached ${calls[0]}`);
+    return (error as Error).message.replace(/^Error invoking remote method '.*?': \w*Error: /, "");
+  }
+}
+
+function recordInto(calls: unknown[][]): SuppliedComponents {
+  const components = (Object.entries(completeComponents({})) as [string, object][]).map(([name, operations]) => {
+    const record =
+      (operation: string) =>
+      (...args: unknown[]) => {
+        calls.push([`${name}.${operation}`, ...args]);
+      };
+    return [name, Object.fromEntries(Object.keys(operations).map((operation) => [operation, record(operation)]))];
+  });
+  return Object.fromEntries(components);
+}
