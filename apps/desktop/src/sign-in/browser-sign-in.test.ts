@@ -38,6 +38,7 @@ afterEach(() => {
   server.close();
   server.closeAllConnections();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   requests.length = 0;
   logs.length = 0;
 });
@@ -131,6 +132,16 @@ test.each([
   await expect(outcome).rejects.toMatchObject({ message });
   expect(opened).toHaveLength(path === start ? 0 : 1);
   expect([...stored]).toEqual([["refresh", "earlier"]]);
+});
+
+test("a certificate that can't be trusted is explained", async () => {
+  const cause = Object.assign(new Error("certificate has expired"), { code: "CERT_HAS_EXPIRED" });
+  vi.stubGlobal("fetch", () => Promise.reject(new TypeError("fetch failed", { cause })));
+  await expect(signIn([]).outcome).rejects.toThrow(/^The security certificate used to reach Orvane has expired/);
+  expect(logs.at(-1)).toMatchObject([
+    "[desktop-auth] control_plane_request_failed",
+    { method: "POST", path: start, tlsCode: "CERT_HAS_EXPIRED" },
+  ]);
 });
 
 const canceled = { name: "AbortError", message: "Desktop sign-in canceled." };

@@ -34,11 +34,12 @@ export interface BackendConnectionOptions {
   /** A token, null when the session is over, or a failure that will pass. */
   loadToken(): Promise<string | null>;
   onAuthLost(): void;
+  /** Pause after a token that could not be loaded. */
+  tokenRetryMs?: number;
 }
 
-const TOKEN_RETRY_MS = 3_000;
-
-export function connectBackend({ loadToken, onAuthLost, url }: BackendConnectionOptions): BackendConnection {
+export function connectBackend(options: BackendConnectionOptions): BackendConnection {
+  const { loadToken, onAuthLost, tokenRetryMs = 3_000, url } = options;
   const client = new ConvexClient(url, {
     // Else the token is renewed only after the server has dropped the connection, which fails every running action.
     initialAuthTokenReuse: true,
@@ -76,7 +77,7 @@ export function connectBackend({ loadToken, onAuthLost, url }: BackendConnection
       try {
         return await loadToken();
       } catch {
-        await delay(TOKEN_RETRY_MS);
+        await delay(tokenRetryMs);
       }
     }
     return null;
