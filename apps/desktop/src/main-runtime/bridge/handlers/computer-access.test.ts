@@ -1,0 +1,40 @@
+import { expect, test, vi } from "vitest";
+import { openBridge } from "../testing/open-bridge.ts";
+
+test("anything but a clear pause needs the user's confirmation", async () => {
+  const computerAccess = {
+    confirmResume: vi.fn(async () => ({ ok: false, reason: "cancelled" })),
+    setPaused: vi.fn(async () => {}),
+  };
+  const { ipcOf, page } = openBridge({ components: { computerAccess: computerAccess as never } });
+  const setPaused = (value: unknown) => ipcOf(page).invoke("desktop-computer-access:set-paused", value);
+
+  expect(await setPaused("true")).toEqual({ ok: false, reason: "cancelled" });
+  expect(computerAccess.setPaused).not.toHaveBeenCalled();
+  expect(await setPaused(true)).toBeUndefined();
+  expect(computerAccess.confirmResume).toHaveBeenCalledOnce();
+});
+
+test("an entry to remove is named exactly", async () => {
+  const removeAlwaysAllow = vi.fn(async () => {});
+  const { desktopComputerAccess } = openBridge({
+    components: { computerAccess: { removeAlwaysAllow } as never },
+  }).load();
+
+  for (const entry of [
+    { scope: "machine", id: "a" },
+    { scope: "project", id: "" },
+    { scope: "project", id: 5 },
+  ]) {
+    const removal = desktopComputerAccess!.removeAlwaysAllow(entry as never);
+    await expect(removal).rejects.toThrow("Invalid Always allow entry.");
+  }
+  await desktopComputerAccess!.removeAlwaysAllow({ scope: "project", id: " a ", name: "x" } as never);
+  expect(removeAlwaysAllow.mock.calls).toEqual([[{ scope: "project", id: " a " }]]);
+});
+
+test("a build without the feature shows pages nothing of it", () => {
+  const page = openBridge().load();
+  expect(page).not.toHaveProperty("desktopComputerAccess");
+  expect(page.desktopRuntime.getCapabilities()).not.toContain("computerAccessV1");
+});
