@@ -1,3 +1,4 @@
+import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { readAccessTokenSubject } from "./access-token.ts";
 import type { BackendConnection, BackendConnectionOptions } from "./backend-connection.ts";
@@ -21,8 +22,8 @@ interface Session {
 interface Entry {
   session: Session;
   connection: BackendConnection;
-  /** The backend no longer takes the session's tokens on this connection. */
-  authLost: boolean;
+  /** The backend has given up on the connection or no longer takes the session's tokens there. */
+  isLost: boolean;
   /** The latest use that found this session signed in. */
   lastUse: number;
 }
@@ -66,7 +67,7 @@ export function createAccountConnection(deps: {
     if (!token) throw new Error(AUTH_MISSING_MESSAGE);
     const session: Session = { url: resolveUrl(), namespace, subject: readAccessTokenSubject(token) };
 
-    if (entry && !entry.authLost && isSameSession(entry.session, session)) {
+    if (entry && !entry.isLost && isSameSession(entry.session, session)) {
       entry.lastUse = Math.max(entry.lastUse, use);
       return;
     }
@@ -83,14 +84,18 @@ export function createAccountConnection(deps: {
     const made: Entry = {
       session,
       lastUse,
-      authLost: false,
+      isLost: false,
       connection: connect({
         url: session.url,
         loadToken: () => loadToken(session.namespace),
         onAuthLost() {
-          if (made.authLost) return;
-          made.authLost = true;
+          if (made.isLost) return;
+          made.isLost = true;
           console.warn(LOG_TAG, "control-plane-client-auth-lost");
+        },
+        onFailed(error) {
+          made.isLost = true;
+          console.warn(LOG_TAG, "control-plane-client-failed", { error: errorMessage(error) });
         },
       }),
     };

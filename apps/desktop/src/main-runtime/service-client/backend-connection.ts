@@ -34,19 +34,21 @@ export interface BackendConnectionOptions {
   /** A token, null when the session is over, or a failure that will pass. */
   loadToken(): Promise<string | null>;
   onAuthLost(): void;
+  /** The connection is no longer of use. */
+  onFailed(error: unknown): void;
   /** Pause after a token that could not be loaded. */
   tokenRetryMs?: number;
 }
 
 export function connectBackend(options: BackendConnectionOptions): BackendConnection {
-  const { loadToken, onAuthLost, tokenRetryMs = 3_000, url } = options;
+  const { loadToken, onAuthLost, onFailed, tokenRetryMs = 3_000, url } = options;
   const client = new ConvexClient(url, {
     // Else the token is renewed only after the server has dropped the connection, which fails every running action.
     initialAuthTokenReuse: true,
     logger: false,
     // The address has been checked, and the check would put it into an error.
     skipConvexDeploymentUrlCheck: true,
-    webSocketConstructor: withSystemTrustWebSocket(WebSocket) as unknown as typeof globalThis.WebSocket,
+    webSocketConstructor: createSocketClass(onFailed) as unknown as typeof globalThis.WebSocket,
   });
   client.setAuth(fetchToken, (isAuthenticated) => {
     if (!isAuthenticated) onAuthLost();
@@ -82,6 +84,23 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
     }
     return null;
   }
+}
+
+/**
+ * Sockets that report what their listeners throw. The realtime client throws there when the backend gives up on it, and
+ * that would end the whole process.
+ */
+function createSocketClass(onFailed: (error: unknown) => void) {
+  return class extends withSystemTrustWebSocket(WebSocket) {
+    override emit(event: string | symbol, ...args: unknown[]): boolean {
+      try {
+        return super.emit(event, ...args);
+      } catch (error) {
+        onFailed(error);
+        return true;
+      }
+    }
+  };
 }
 
 /** The realtime client takes plain names; only its types ask for more. */

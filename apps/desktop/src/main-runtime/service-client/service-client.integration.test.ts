@@ -1,11 +1,12 @@
 import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { connect } from "node:tls";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { WebSocket } from "ws";
+import { WebSocket, WebSocketServer } from "ws";
 import { type Service, startService } from "../../../../../tools/service/src/service.ts";
 import { createDesktopAuthStorage, type DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
 import { signInWithDesktopBrowser } from "../../sign-in/browser-sign-in.ts";
@@ -114,11 +115,29 @@ test("a connection waits for a token that can't be loaded yet", async () => {
   const token = await client.loadControlPlaneToken();
   const loadToken = vi.fn(async () => token).mockRejectedValueOnce(new Error("offline"));
   const onAuthLost = vi.fn();
-  const connection = connectBackend({ url: service.addresses.backend, loadToken, onAuthLost, tokenRetryMs: 1 });
+  const onFailed = vi.fn();
+  const url = service.addresses.backend;
+  const connection = connectBackend({ url, loadToken, onAuthLost, onFailed, tokenRetryMs: 1 });
   expect(await connection.call("query", "hello:getViewer", {})).toMatchObject({ userId: "user_mira" });
   expect(loadToken).toHaveBeenCalledTimes(2);
   expect(onAuthLost).not.toHaveBeenCalled();
   await connection.close();
+});
+
+test("a backend that gives up on a connection does not take the client down", async () => {
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  await once(server, "listening");
+  server.on("connection", (socket) => socket.send('{"type":"FatalError","error":"Protocol violation"}'));
+  const failure = Promise.withResolvers<unknown>();
+  const connection = connectBackend({
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    loadToken: async () => null,
+    onAuthLost: () => {},
+    onFailed: failure.resolve,
+  });
+  expect(await failure.promise).toMatchObject({ message: expect.stringContaining("Protocol violation") });
+  await connection.close();
+  server.close();
 });
 
 test("a refused client hears that it must be upgraded", async () => {
