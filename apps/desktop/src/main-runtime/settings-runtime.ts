@@ -17,7 +17,7 @@ import {
   type LocalPreviewPin,
   normalizeDesktopSettings,
 } from "../settings/desktop-settings.ts";
-import { resolveSettingsPreviewAssets, type SettingsPreviewAssets } from "../settings/preview-assets.ts";
+import { resolveSettingsPreviewAssets } from "../settings/preview-assets.ts";
 import { createSettingsFile } from "../settings/settings-file.ts";
 import {
   buildDesktopSettingsPayload,
@@ -60,7 +60,7 @@ export function createSettingsRuntime({
     getDesktopLocalhostOwners: (): DesktopLocalhostOwners => structuredClone(current.localhostOwnerByUserId),
     loadSettingsSync,
     resolveCurrentDaemonSocketPath: (): string => resolveDesktopDaemonSocketPath({ runtimeProfile, platform }),
-    resolveSettingsPreviewAssets: (): SettingsPreviewAssets | null => resolveSettingsPreviewAssets(app.getAppPath()),
+    resolveSettingsPreviewAssets: () => resolveSettingsPreviewAssets(app.getAppPath()),
     resolveStartUrl,
     resetDesktopSettings,
     saveDesktopLocalPreviewPins,

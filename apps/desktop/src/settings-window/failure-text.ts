@@ -1,0 +1,6 @@
+/** What a failed request says to the user. */
+export function failureText(error: unknown, fallback: string): string {
+  const message = error instanceof Error ? error.message : "";
+  // The shell names the channel ahead of the main process's own message.
+  return message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, "") || fallback;
+}

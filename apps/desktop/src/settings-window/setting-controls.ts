@@ -1,0 +1,121 @@
+import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import { findAll, findElement } from "./find-element.ts";
+import type { SettingsEdits } from "./settings-editor.ts";
+
+type Control = HTMLInputElement | HTMLSelectElement;
+
+/** Where each control's value lies in the document. Radio buttons go by their group's name, all others by their id. */
+const CONTROL_POINTERS = {
+  appThemeMode: "/app/appearance/themeMode",
+  workbenchDefaultLayout: "/app/workbench/defaultLayout",
+  workbenchThreadProviderLogos: "/app/workbench/threadList/showProviderLogos",
+  workbenchCodexFollowUpMode: "/app/workbench/codex/followUpMode",
+  appUnreadBadge: "/app/notifications/unreadBadge",
+  threadReadyNotificationMode: "/app/notifications/threadReadyNotificationMode",
+  threadReadyNotificationSound: "/app/notifications/playSound",
+  appBrowserPasskeyForwarding: "/app/browser/passkeyForwarding",
+  fontFamily: "/terminal/appearance/fontFamily",
+  fontSize: "/terminal/appearance/fontSize",
+  lineHeight: "/terminal/appearance/lineHeight",
+  fontWeight: "/terminal/appearance/fontWeight",
+  fontWeightBold: "/terminal/appearance/fontWeightBold",
+  letterSpacing: "/terminal/appearance/letterSpacing",
+  minimumContrastRatio: "/terminal/appearance/minimumContrastRatio",
+  cursorStyle: "/terminal/appearance/cursorStyle",
+  cursorBlink: "/terminal/appearance/cursorBlink",
+  colorSchemeMode: "/terminal/colorScheme/mode",
+  darkSchemeId: "/terminal/colorScheme/darkSchemeId",
+  lightSchemeId: "/terminal/colorScheme/lightSchemeId",
+  scrollback: "/terminal/behavior/scrollback",
+  wordSeparator: "/terminal/behavior/wordSeparator",
+  drawBoldTextInBrightColors: "/terminal/behavior/drawBoldTextInBrightColors",
+  copyOnSelect: "/terminal/behavior/copyOnSelect",
+  bellAudible: "/terminal/behavior/bell/audible",
+  bellVisual: "/terminal/behavior/bell/visual",
+  bellVisualOnlyWhenMuted: "/terminal/behavior/bell/visualOnlyWhenAudibleBellDisabled",
+  bellRequestAppAttention: "/terminal/behavior/bell/requestAppAttention",
+};
+
+const FONT_WEIGHT_OPTIONS = [300, 400, 500, 600, 700, 800];
+/** A pause after which what stands in a field counts as all that the user meant to type. */
+const TYPING_PAUSE_MS = 1200;
+
+/** Connects every control that shows one value of the document. */
+export function createSettingControls(edit: (edits: SettingsEdits) => void) {
+  let shown: DesktopSettings | undefined;
+  let typing: { field: Control; timer: ReturnType<typeof setTimeout> } | undefined;
+
+  const controls = Object.entries(CONTROL_POINTERS).flatMap(([name, pointer]) =>
+    findAll<Control>(`#${name}, input[name="${name}"]`, HTMLElement as never).map((control) => ({ control, pointer })),
+  );
+  for (const { control, pointer } of controls) connect(control, pointer);
+  for (const id of ["fontWeight", "fontWeightBold"]) {
+    fillOptions(
+      findElement(id, HTMLSelectElement),
+      FONT_WEIGHT_OPTIONS.map((weight) => ({ value: String(weight), text: String(weight) })),
+    );
+  }
+  return { show };
+
+  function show(settings: DesktopSettings): void {
+    shown = settings;
+    for (const { control, pointer } of controls) showValue(control, readValue(settings, pointer));
+  }
+
+  function connect(control: Control, pointer: string): void {
+    const isTyped = control instanceof HTMLInputElement && (control.type === "number" || control.type === "text");
+    control.addEventListener(isTyped ? "input" : "change", () => {
+      if (isTyped) keepWhileTyping(control);
+      const value = readControl(control, typeof readValue(shown, pointer));
+      if (value === undefined) return;
+      const isPasskeyChoice = pointer === CONTROL_POINTERS.appBrowserPasskeyForwarding;
+      edit({ [pointer]: value, ...(isPasskeyChoice && { "/app/browser/passkeyForwardingPrompted": true }) });
+    });
+    if (isTyped) control.addEventListener("change", stopTyping);
+  }
+
+  /** Saved values come back brought into range: half a number must not turn into another under the user's hands. */
+  function keepWhileTyping(field: Control): void {
+    clearTimeout(typing?.timer);
+    typing = { field, timer: setTimeout(stopTyping, TYPING_PAUSE_MS) };
+  }
+
+  function stopTyping(): void {
+    clearTimeout(typing?.timer);
+    typing = undefined;
+    if (shown) show(shown);
+  }
+
+  function showValue(control: Control, value: unknown): void {
+    if (control === typing?.field) return;
+    if (control.type === "checkbox") (control as HTMLInputElement).checked = value === true;
+    else if (control.type === "radio") (control as HTMLInputElement).checked = control.value === value;
+    // Setting even an equal text would move the cursor.
+    else if (control.value !== String(value)) control.value = String(value);
+  }
+}
+
+export function fillOptions(select: HTMLSelectElement, options: readonly { value: string; text: string }[]): void {
+  const isFilled =
+    select.options.length === options.length &&
+    options.every(({ value, text }, index) => {
+      const option = select.options[index]!;
+      return option.value === value && option.text === text;
+    });
+  if (!isFilled) select.replaceChildren(...options.map(({ value, text }) => new Option(text, value)));
+}
+
+/** Gives undefined for what is no value yet, such as a lone minus sign. */
+function readControl(control: Control, type: string): unknown {
+  if (control.type === "checkbox") return (control as HTMLInputElement).checked;
+  if (type !== "number") return control.value;
+  const number = Number(control.value);
+  return control.validity.badInput || !Number.isFinite(number) ? undefined : number;
+}
+
+function readValue(settings: DesktopSettings | undefined, pointer: string): unknown {
+  return pointer
+    .split("/")
+    .slice(1)
+    .reduce((inner: unknown, step) => (inner as Record<string, unknown> | undefined)?.[step], settings);
+}

@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import {
+  buildDesktopSettingsPayload,
+  type DesktopSettingsState,
+  resetDesktopSettingsSection,
+} from "../settings/settings-state.ts";
+import { createSettingsEditor } from "./settings-editor.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const FONT_SIZE = "/terminal/appearance/fontSize";
+const LINE_HEIGHT = "/terminal/appearance/lineHeight";
+const SOUND = "/app/notifications/playSound";
+const stateOf = (settings: unknown): DesktopSettingsState =>
+  buildDesktopSettingsPayload({ settings, prefersDark: true });
+
+/** A main process that answers when told to, one request after another. */
+function open() {
+  let stored: DesktopSettings = stateOf(null).settings;
+  const requests: { document?: DesktopSettings; answer: () => void; refuse: (error: Error) => void }[] = [];
+  const ask = (change: () => DesktopSettings, document?: DesktopSettings) =>
+    new Promise<DesktopSettingsState>((resolve, refuse) => {
+      const answer = () => {
+        stored = stateOf(change()).settings;
+        resolve(stateOf(stored));
+      };
+      requests.push({ document, answer, refuse });
+    });
+  const setStatus = vi.fn();
+  const editor = createSettingsEditor({
+    bridge: {
+      save: (document) => ask(() => document, document),
+      resetSection: (section) => ask(() => resetDesktopSettingsSection(stored, section)),
+    },
+    onChange: () => {},
+    setStatus,
+  });
+  editor.receive(stateOf(null));
+  const shownFont = () => editor.getState()!.settings.terminal.appearance;
+  return { editor, requests, setStatus, shownFont, stored: () => stored };
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const pause = () => vi.advanceTimersByTimeAsync(180);
+
+test("a burst of edits becomes one save, which brings the value into range", async () => {
+  const { editor, requests, setStatus, shownFont } = open();
+  for (const size of [1, 10, 100]) {
+    editor.edit({ [FONT_SIZE]: size });
+    await vi.advanceTimersByTimeAsync(170);
+  }
+  expect(requests).toHaveLength(0);
+  await pause();
+  expect(requests.map(({ document }) => document?.terminal.appearance.fontSize)).toEqual([100]);
+  requests[0]!.answer();
+  await settle();
+  expect(shownFont().fontSize).toBe(72);
+  expect(setStatus).toHaveBeenLastCalledWith("Saved.", "success");
+});
+
+test("an edit that no save has carried yet outlives every state that arrives, and is saved in its turn", async () => {
+  const { editor, requests, shownFont, stored } = open();
+  editor.edit({ [FONT_SIZE]: 20 });
+  await pause();
+  editor.edit({ [FONT_SIZE]: 21, [LINE_HEIGHT]: 2 });
+  editor.receive(stateOf({ app: { appearance: { themeMode: "dark" } } }));
+  expect(shownFont()).toMatchObject({ fontSize: 21, lineHeight: 2 });
+
+  await pause();
+  expect(requests).toHaveLength(1);
+  requests[0]!.answer();
+  await settle();
+  expect(shownFont()).toMatchObject({ fontSize: 21, lineHeight: 2 });
+  requests[1]!.answer();
+  await settle();
+  expect(stored().terminal.appearance).toMatchObject({ fontSize: 21, lineHeight: 2 });
+});
+
+test("a reset gives up the section's unsaved edits only, and no save made meanwhile undoes it", async () => {
+  const { editor, requests, setStatus, shownFont, stored } = open();
+  editor.edit({ [FONT_SIZE]: 20 });
+  await pause();
+  requests[0]!.answer();
+  await settle();
+
+  editor.edit({ [LINE_HEIGHT]: 2, [SOUND]: false });
+  void editor.resetSection("terminalTypography", ["/terminal/appearance"], "Terminal typography defaults restored.");
+  await pause();
+  expect(requests).toHaveLength(2);
+  requests[1]!.answer();
+  await settle();
+  expect(setStatus).toHaveBeenLastCalledWith("Terminal typography defaults restored.", "success");
+  expect(shownFont()).toMatchObject({ fontSize: 14, lineHeight: 1 });
+
+  requests[2]!.answer();
+  await settle();
+  expect(stored().terminal.appearance).toMatchObject({ fontSize: 14, lineHeight: 1 });
+  expect(stored().app.notifications.playSound).toBe(false);
+});
+
+test("closing sends what is pending at once; what fails stays, is reported and is sent again", async () => {
+  const { editor, requests, setStatus, shownFont } = open();
+  editor.edit({ [FONT_SIZE]: 20 });
+  const first = editor.flush();
+  await settle();
+  requests[0]!.refuse(new Error("Error invoking remote method 'desktop-settings:save': Error: disk full"));
+  expect(await first).toBe(false);
+  expect(setStatus).toHaveBeenLastCalledWith("disk full", "error");
+  expect(shownFont().fontSize).toBe(20);
+
+  const second = editor.flush();
+  await settle();
+  requests[1]!.answer();
+  expect(await second).toBe(true);
+  expect(await editor.flush()).toBe(true);
+  expect(requests).toHaveLength(2);
+});

@@ -1,0 +1,140 @@
+import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import { resolveEffectiveSchemeId, resolveEffectiveThemeMode } from "../settings/effective-appearance.ts";
+import type { DesktopSettingsState } from "../settings/settings-state.ts";
+import type { DesktopSettingsBridge } from "./bridge.ts";
+import { failureText } from "./failure-text.ts";
+
+/** New values by the place of each in the document, such as "/app/appearance/themeMode"; undefined removes. */
+export type SettingsEdits = Record<string, unknown>;
+
+export interface SettingsEditorDependencies {
+  bridge: Pick<DesktopSettingsBridge, "resetSection" | "save">;
+  onChange: (state: DesktopSettingsState) => void;
+  setStatus: (text: string, kind: "error" | "success") => void;
+}
+
+export type SettingsEditor = ReturnType<typeof createSettingsEditor>;
+
+const LIVE_SAVE_DELAY_MS = 180;
+
+/**
+ * Holds what the user has changed until the main process has it. Whatever state arrives in the meantime, from this
+ * window's own saves or from elsewhere, the unsaved edits lie over it.
+ */
+export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEditorDependencies) {
+  let arrived: DesktopSettingsState | null = null;
+  // Each value in a record of its own, which tells a later edit from the one that a save carried.
+  const unsaved = new Map<string, { value: unknown }>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let lastSave: Promise<unknown> = Promise.resolve();
+  let lastDirectRequest: Promise<unknown> = Promise.resolve();
+
+  return { getState, receive, edit, flush, sendAtOnce, saveServerBaseUrl, resetSection };
+
+  function getState(): DesktopSettingsState | null {
+    if (!arrived) return null;
+    const settings = structuredClone(arrived.settings);
+    for (const [pointer, { value }] of unsaved) put(settings, pointer, value);
+    const { colorSchemes, prefersDark } = arrived;
+    const schemeId = resolveEffectiveSchemeId(settings, prefersDark);
+    return {
+      ...arrived,
+      settings,
+      effectiveThemeMode: resolveEffectiveThemeMode(settings, prefersDark),
+      effectiveColorScheme: colorSchemes.find(({ id }) => id === schemeId) ?? arrived.effectiveColorScheme,
+    };
+  }
+
+  function receive(state: DesktopSettingsState): void {
+    arrived = state;
+    onChange(getState()!);
+  }
+
+  function edit(edits: SettingsEdits): void {
+    if (!arrived) return;
+    for (const [pointer, value] of Object.entries(edits)) unsaved.set(pointer, { value });
+    clearTimeout(timer);
+    timer = setTimeout(() => void saveInTurn(), LIVE_SAVE_DELAY_MS);
+    onChange(getState()!);
+  }
+
+  /** Resolves once nothing is unsaved, or to false when some edit could not be saved. */
+  async function flush(): Promise<boolean> {
+    clearTimeout(timer);
+    await saveInTurn();
+    await lastDirectRequest;
+    return unsaved.size === 0;
+  }
+
+  function saveInTurn(): Promise<unknown> {
+    lastSave = lastSave.then(async () => {
+      // A document made before a reset's answer would undo the reset.
+      await lastDirectRequest;
+      await sendAtOnce();
+    });
+    return lastSave;
+  }
+
+  async function sendAtOnce(): Promise<void> {
+    const state = getState();
+    if (!state || unsaved.size === 0) return;
+    await deliver(unsaved, () => bridge.save(state.settings), {
+      success: () => "Saved.",
+      failure: "Failed to save settings.",
+    });
+  }
+
+  function saveServerBaseUrl(serverBaseUrl: string): Promise<boolean> {
+    const state = getState();
+    if (!state) return Promise.resolve(false);
+    state.settings.app.general.serverBaseUrl = serverBaseUrl;
+    return sendDirectly(unsaved, () => bridge.save(state.settings), {
+      success: ({ settings }) =>
+        settings.app.general.serverBaseUrl ? "Saved. Main window reloading…" : "Saved. Using default server.",
+      failure: "Failed to save server URL.",
+    });
+  }
+
+  /** `pointers` name the records that the section holds: what was edited there is given up. */
+  function resetSection(section: string, pointers: readonly string[], success: string): Promise<boolean> {
+    const givenUp = [...unsaved].filter(([pointer]) => pointers.some((record) => pointer.startsWith(`${record}/`)));
+    return sendDirectly(givenUp, () => bridge.resetSection(section), {
+      success: () => success,
+      failure: "Failed to reset this section.",
+    });
+  }
+
+  function sendDirectly(...delivery: Parameters<typeof deliver>): Promise<boolean> {
+    const request = deliver(...delivery);
+    lastDirectRequest = request;
+    return request;
+  }
+
+  /** Sends a request that settles the given edits when it succeeds. */
+  async function deliver(
+    edits: Iterable<[string, { value: unknown }]>,
+    request: () => Promise<DesktopSettingsState>,
+    messages: { success: (state: DesktopSettingsState) => string; failure: string },
+  ): Promise<boolean> {
+    const settled = [...edits];
+    try {
+      const state = await request();
+      for (const [pointer, record] of settled) if (unsaved.get(pointer) === record) unsaved.delete(pointer);
+      receive(state);
+      setStatus(messages.success(state), "success");
+      return true;
+    } catch (error) {
+      setStatus(failureText(error, messages.failure), "error");
+      return false;
+    }
+  }
+}
+
+function put(settings: DesktopSettings, pointer: string, value: unknown): void {
+  const path = pointer.split("/").slice(1);
+  const key = path.pop()!;
+  // biome-ignore lint/suspicious/noExplicitAny: the path leads through records of different types.
+  const record = path.reduce((inner: any, step) => inner[step], settings);
+  if (value === undefined) delete record[key];
+  else record[key] = value;
+}

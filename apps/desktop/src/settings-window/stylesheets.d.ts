@@ -1,0 +1,2 @@
+// The build puts an imported stylesheet beside the compiled script.
+declare module "*.css";
