@@ -43,6 +43,7 @@ export interface MenuItemTemplate {
   id?: string;
   label?: string;
   role?: MenuRole;
+  sublabel?: string;
   submenu?: MenuItemTemplate[];
   toolTip?: string;
   type?: "checkbox" | "normal" | "radio" | "separator" | "submenu";

@@ -1,14 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openTestClient, START_URL, settle } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, "info").mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+useFakeTime();
 
 async function openFindBar({ zoom = 1, contentWidth = 1200 } = {}) {
   const client = openTestClient();

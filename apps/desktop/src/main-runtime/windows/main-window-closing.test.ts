@@ -1,14 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openTestClient } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+useFakeTime();
 
 const FLUSH = "desktop-shell:flush-before-close-request";
 

@@ -1,16 +1,12 @@
 import { EventEmitter } from "node:events";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { FakeWindow } from "./testing/fake-windows.ts";
 import { openTestClient, phaseOf, START_URL, settle } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
 
+useFakeTime();
 beforeEach(() => {
-  vi.useFakeTimers();
   vi.spyOn(Math, "random").mockReturnValue(0);
-  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
 });
 
 const phase = (window: FakeWindow) => phaseOf(window.page.getURL());

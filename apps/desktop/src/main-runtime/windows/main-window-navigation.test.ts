@@ -1,14 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openTestClient, START_URL, settle } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+useFakeTime();
 
 const HANDOFF = "https://app.orvane.example/open/desktop?box=one";
 const WORKBENCH = "http://localhost:4000/desktop/settings";

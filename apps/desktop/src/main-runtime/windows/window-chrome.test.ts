@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { openTestClient } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
 import { buildDesktopWindowChromeState, resolveMainWindowChromeOptions } from "./window-chrome.ts";
+
+useFakeTime();
 
 test.each([
   [1, { x: 16, y: 16 }],

@@ -2,6 +2,7 @@ import type { PlatformApp } from "../../platform/app.ts";
 import type { PlatformNet } from "../../platform/net.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
+import { createCheckoutWindow } from "./checkout-window.ts";
 import { createMainWindowRuntime } from "./main-window.ts";
 import type { NavigationPathResolver } from "./main-window-navigation.ts";
 import { createMainWindowState, getUsableMainWindow } from "./main-window-state.ts";
@@ -74,6 +75,12 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     pagePath: deps.settingsWindowHtmlPath,
     state,
   });
+  const checkoutWindow = createCheckoutWindow({
+    BrowserWindow: deps.BrowserWindow,
+    openExternalUrl: deps.openValidatedExternalUrl,
+    resolveStartUrl: deps.resolveStartUrl,
+    state,
+  });
   const { requestMainWindowEvent } = createMainWindowRequests({ isBootPageUrl, showMainWindow, state });
 
   return {
@@ -88,6 +95,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     getMainWindow: () => state.window,
     hideDesktopWindow,
     loadMainWindowStartUrl: load.loadStartUrl,
+    openBillingCheckoutWindow: checkoutWindow.open,
     reloadWindow,
     reportMainWindowRendererPresentationReady: presentation.report,
     requestDesktopTerminalBellAttention: attention.request,

@@ -23,6 +23,7 @@ export class FakePage extends EventEmitter {
   /** A page that is busy or hangs answers no script. */
   isResponsive = true;
   reloads = 0;
+  pastes = 0;
   isFocusedPage = false;
   /** Searches asked of this page, with their options; null where the search was ended. */
   readonly finds: ({ text: string; options: object } | null)[] = [];
@@ -95,6 +96,10 @@ export class FakePage extends EventEmitter {
       getAttribute: (name: string) => root.attributes?.[name] ?? null,
     };
     return new Function("document", `return (${code});`)({ getElementById: () => element });
+  }
+
+  paste(): void {
+    this.pastes += 1;
   }
 
   focus(): void {

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { openTestClient, settle } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
+
+useFakeTime();
+
+const CHECKOUT = "http://localhost:4000/desktop/billing/checkout-window";
+const request = { url: `${CHECKOUT}#payload=abc`, title: "  Start your free trial  " };
+
+test("the checkout stays on its page, in a session of its own, over the main window", async () => {
+  const client = openTestClient();
+  const mainWindow = await client.openPresentedWindow();
+  client.runtime.openBillingCheckoutWindow(request);
+  client.runtime.openBillingCheckoutWindow(request);
+  const [, first, second] = client.windows;
+  expect([first?.isDestroyed(), second?.isVisible()]).toEqual([true, false]);
+  second?.emit("ready-to-show");
+  expect(second?.isVisible()).toBe(true);
+  expect(second?.options).toMatchObject({ title: "Start your free trial", parent: mainWindow, modal: true });
+  const { preload, partition } = second?.options.webPreferences ?? {};
+  expect([preload, partition?.startsWith("persist:")]).toEqual([undefined, false]);
+  expect(partition).not.toBe(first?.options.webPreferences?.partition);
+
+  const { page } = second!;
+  await settle();
+  expect(page.follow(`${CHECKOUT}?stripe_return=1`)).toBe(true);
+  await settle();
+  expect(page.follow("https://pay.example/")).toBe(false);
+  expect(page.follow("http://localhost:4000/desktop")).toBe(false);
+  expect(page.openWindow("https://help.example/")).toEqual({ action: "deny" });
+  expect(page.openWindow("file:///etc/hosts")).toEqual({ action: "deny" });
+  expect(client.opened).toEqual(["https://pay.example/", "http://localhost:4000/desktop", "https://help.example/"]);
+});
+
+test.each([
+  [[], "request."],
+  [{ url: "http://localhost:4000/desktop/billing#payload=a" }, "URL."],
+  [{ url: `${CHECKOUT}?next=/desktop#payload=a` }, "URL."],
+  [{ url: `${CHECKOUT}?stripe_return=1&stripe_return=1#payload=a` }, "URL."],
+  [{ url: `${CHECKOUT}#payload=${"a".repeat(32_000)}` }, "URL."],
+  [{ url: "file:///desktop/billing/checkout-window#payload=a" }, "URL."],
+  [{ url: CHECKOUT }, "payload."],
+  [{ url: request.url.replace("4000", "4001") }, "origin."],
+])("the request %o opens nothing", (badRequest, complaint) => {
+  const client = openTestClient();
+  client.runtime.openBillingCheckoutWindow(request);
+  expect(() => client.runtime.openBillingCheckoutWindow(badRequest)).toThrow(
+    `Invalid desktop billing checkout window ${complaint}`,
+  );
+  expect(client.windows.map((window) => window.isDestroyed())).toEqual([false]);
+});

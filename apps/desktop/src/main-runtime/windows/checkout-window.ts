@@ -1,0 +1,104 @@
+import { randomBytes } from "node:crypto";
+import { errorMessage } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { CancellableNavigation } from "../../platform/web-contents.ts";
+import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../../security/desktop-security.ts";
+import {
+  isAllowedDesktopBillingCheckoutWindowUrl,
+  normalizeDesktopBillingCheckoutWindowRequest,
+} from "./checkout-request.ts";
+import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
+import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
+
+/** Opens the web application's checkout over the main window. A new one takes the place of the last. */
+export function createCheckoutWindow({
+  BrowserWindow,
+  openExternalUrl,
+  resolveStartUrl,
+  state,
+}: {
+  BrowserWindow: PlatformWindowClass;
+  openExternalUrl(url: string, source: string): void;
+  resolveStartUrl(): string;
+  state: MainWindowState;
+}): { open(request: unknown): PlatformWindow } {
+  let current: PlatformWindow | null = null;
+
+  return {
+    open(rawRequest) {
+      const { title, url } = normalizeDesktopBillingCheckoutWindowRequest(rawRequest);
+      if (!isCheckoutPage(url)) throw new Error("Invalid desktop billing checkout window origin.");
+      if (isWindowUsable(current)) current.close();
+
+      const window = new BrowserWindow(describeWindow(title));
+      current = window;
+      window.once("ready-to-show", () => {
+        if (!window.isDestroyed()) window.show();
+      });
+      window.on("closed", () => {
+        if (current === window) current = null;
+      });
+      guard(window);
+      window.loadURL(url).catch((error: unknown) => {
+        // The message repeats the address, whose fragment holds the purchase.
+        const reason = errorMessage(error).replaceAll(url, describeBlockedDesktopUrl(url));
+        console.warn(LOG_TAG, "billing checkout failed to load", { error: reason });
+      });
+      return window;
+    },
+  };
+
+  function describeWindow(title: string): WindowOptions {
+    const parent = getUsableMainWindow(state);
+    return {
+      width: 920,
+      height: 840,
+      minWidth: 760,
+      minHeight: 700,
+      show: false,
+      title,
+      ...(parent && { parent, modal: true }),
+      autoHideMenuBar: true,
+      backgroundColor: "#ffffff",
+      webPreferences: {
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+        // Without "persist:" a session lives in memory: nothing of the checkout outlives its window.
+        partition: `orvane-billing-checkout-${Date.now().toString(36)}-${randomBytes(8).toString("hex")}`,
+      },
+    };
+  }
+
+  function guard(window: PlatformWindow): void {
+    const page = window.webContents;
+    const keepInside = (source: string) => (navigation: CancellableNavigation) => {
+      if (!navigation.isMainFrame || isCheckoutPage(navigation.url)) return;
+      navigation.preventDefault();
+      sendOutside(window, navigation.url, source, "blocked billing checkout navigation");
+    };
+    page.on("will-navigate", keepInside("billing-checkout-will-navigate"));
+    page.on("will-redirect", keepInside("billing-checkout-will-redirect"));
+    page.setWindowOpenHandler(({ url }) => {
+      sendOutside(window, url, "billing-checkout-window-open", "blocked billing checkout window open");
+      return { action: "deny" };
+    });
+  }
+
+  function sendOutside(window: PlatformWindow, url: string, source: string, refusal: string): void {
+    if (isAllowedExternalOpen(url)) {
+      openExternalUrl(url, source);
+      return;
+    }
+    const currentUrl = describeBlockedDesktopUrl(getWindowUrl(window));
+    console.warn(LOG_TAG, refusal, { currentUrl, targetUrl: describeBlockedDesktopUrl(url) });
+  }
+
+  /** The origin is that of the page which the user sees, else the one that the client would open. */
+  function isCheckoutPage(rawUrl: string): boolean {
+    const shownUrl = getWindowUrl(state.window);
+    const allowedOrigin = /^https?:/.test(shownUrl) ? shownUrl : resolveStartUrl();
+    return isAllowedDesktopBillingCheckoutWindowUrl({ allowedOrigin, rawUrl });
+  }
+}

@@ -1,0 +1,111 @@
+import { errorMessage } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformClipboard } from "../../platform/images.ts";
+import type { MenuItemTemplate, PlatformMenuClass } from "../../platform/menus.ts";
+import type { ContextMenuParams, PlatformWebContents } from "../../platform/web-contents.ts";
+import type { PlatformWindowClass } from "../../platform/windows.ts";
+import { isAllowedExternalOpen } from "../../security/desktop-security.ts";
+
+export interface ContextMenuActions {
+  copyText(text: string): void;
+  openExternalUrl(url: string): void;
+}
+
+/** Gives every page the native menu for what lies under the pointer. */
+export function createDesktopContextMenu({
+  BrowserWindow,
+  clipboard,
+  Menu,
+  openValidatedExternalUrl,
+  platform = process.platform,
+}: {
+  BrowserWindow: Pick<PlatformWindowClass, "fromWebContents">;
+  clipboard: Pick<PlatformClipboard, "writeText">;
+  Menu: Pick<PlatformMenuClass, "buildFromTemplate">;
+  openValidatedExternalUrl(url: string, source: string): void;
+  platform?: NodeJS.Platform;
+}): (page: PlatformWebContents, params: ContextMenuParams) => void {
+  const actions: ContextMenuActions = {
+    copyText(text) {
+      clipboard.writeText(text).catch((error: unknown) => {
+        console.warn(LOG_TAG, "copying from a context menu failed", { error: errorMessage(error) });
+      });
+    },
+    openExternalUrl: (url) => openValidatedExternalUrl(url, "desktop-context-menu"),
+  };
+
+  return (page, params) => {
+    const template = buildDesktopContextMenuTemplate(page, params, actions);
+    if (template.length === 0) return;
+    const window = BrowserWindow.fromWebContents(page);
+    const { frame, menuSourceType, x, y } = params;
+    Menu.buildFromTemplate(template).popup({
+      ...(window && { window }),
+      ...(frame && { frame }),
+      ...(hasPosition(params) && { x, y }),
+      ...(platform !== "darwin" && menuSourceType && { sourceType: menuSourceType }),
+    });
+  };
+}
+
+/** Empty when there is nothing to act on. The page engine may leave out what it does not know. */
+export function buildDesktopContextMenuTemplate(
+  page: PlatformWebContents,
+  params: Partial<ContextMenuParams>,
+  actions: ContextMenuActions,
+): MenuItemTemplate[] {
+  if (params.isEditable) return [...buildSpellingItems(page, params), ...buildEditItems(params)];
+
+  const { editFlags, linkURL, mediaType, selectionText } = params;
+  const groups: MenuItemTemplate[][] = [];
+  if (selectionText) groups.push([{ role: "copy", enabled: editFlags?.canCopy === true }]);
+  if (linkURL) {
+    const link: MenuItemTemplate[] = [{ label: "Copy Link Address", click: () => actions.copyText(linkURL) }];
+    if (isAllowedExternalOpen(linkURL)) {
+      link.push({ label: "Open Link in Browser", click: () => actions.openExternalUrl(linkURL) });
+    }
+    groups.push(link);
+  }
+  if (mediaType === "image" && hasPosition(params)) {
+    const { x, y } = params;
+    groups.push([{ label: "Copy Image", click: () => page.copyImageAt(x, y) }]);
+  }
+  return groups.flatMap((group, index) => (index === 0 ? group : [SEPARATOR, ...group]));
+}
+
+const SEPARATOR: MenuItemTemplate = { type: "separator" };
+
+function buildSpellingItems(
+  page: PlatformWebContents,
+  { dictionarySuggestions = [], misspelledWord }: Partial<ContextMenuParams>,
+): MenuItemTemplate[] {
+  if (!misspelledWord) return [];
+  const suggestions = dictionarySuggestions
+    .filter(Boolean)
+    .map((word) => ({ label: word, click: () => page.replaceMisspelling(word) }));
+  return [
+    ...suggestions,
+    ...(suggestions.length ? [SEPARATOR] : []),
+    {
+      label: "Add to Dictionary",
+      click: () => page.session.addWordToSpellCheckerDictionary(misspelledWord),
+    },
+    SEPARATOR,
+  ];
+}
+
+function buildEditItems({ editFlags }: Partial<ContextMenuParams>): MenuItemTemplate[] {
+  return [
+    { role: "undo", enabled: editFlags?.canUndo === true },
+    { role: "redo", enabled: editFlags?.canRedo === true },
+    SEPARATOR,
+    { role: "cut", enabled: editFlags?.canCut === true },
+    { role: "copy", enabled: editFlags?.canCopy === true },
+    { role: "paste", enabled: editFlags?.canPaste === true },
+    { role: "selectAll", enabled: editFlags?.canSelectAll === true },
+  ];
+}
+
+function hasPosition(params: Partial<ContextMenuParams>): params is { x: number; y: number } {
+  return typeof params.x === "number" && typeof params.y === "number";
+}

@@ -1,0 +1,80 @@
+import { randomUUID } from "node:crypto";
+import { type FileHandle, mkdir, open, rm, writeFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import { normalizeDesktopDownloadUrl } from "./download-url.ts";
+
+/** Saves a file that the web application offers under a free name in the Downloads folder. Answers its path. */
+export async function downloadDesktopUrlToFile({
+  allowedOrigin,
+  downloadsDir,
+  fetch = fetchWithSystemTrust,
+  fileName,
+  url,
+}: {
+  allowedOrigin: string;
+  downloadsDir: string;
+  fetch?: typeof fetchWithSystemTrust;
+  fileName: string;
+  url: string;
+}): Promise<string> {
+  const folder = downloadsDir.trim();
+  if (!folder) throw new Error("Desktop downloads path is unavailable.");
+  const name = normalizeDesktopDownloadFileName(fileName);
+  const source = normalizeDesktopDownloadUrl({ allowedOrigin, url });
+  await mkdir(folder, { recursive: true });
+
+  const { file, path } = await claimFreeName(folder, name);
+  try {
+    try {
+      await writeFile(file, await requestBody(source, fetch));
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {});
+    throw error;
+  }
+  return path;
+}
+
+/** The last part of a path as any operating system writes it. */
+export function normalizeDesktopDownloadFileName(value: string): string {
+  if (!value.trim()) throw new Error("Desktop download filename is required.");
+  const name = value
+    .trim()
+    .split(/[/\\]+/)
+    .filter(Boolean)
+    .at(-1);
+  if (!name || name === "." || name === "..") throw new Error("Desktop download filename is invalid.");
+  return name;
+}
+
+/** Creates the file at once, so that two downloads of one name never share it. */
+async function claimFreeName(folder: string, name: string): Promise<{ file: FileHandle; path: string }> {
+  const extension = extname(name);
+  const base = name.slice(0, name.length - extension.length);
+  for (let count = 0; ; count += 1) {
+    const path = join(folder, count === 0 ? name : `${base} (${count})${extension}`);
+    try {
+      return { file: await open(path, "wx"), path };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    }
+  }
+}
+
+async function requestBody(url: string, fetch: typeof fetchWithSystemTrust): Promise<ReadableStream<Uint8Array>> {
+  const response = await fetch(url, { redirect: "manual" });
+  const { origin, pathname } = new URL(url);
+  console.info("[desktop-download]", "response", {
+    requestId: randomUUID(),
+    requestUrl: `${origin}${pathname}`,
+    status: response.status,
+  });
+  if (response.ok && response.body) return response.body;
+  await response.body?.cancel();
+  if (response.ok) throw new Error("Desktop download response body is unavailable.");
+  if (response.status >= 300 && response.status < 400) throw new Error("Desktop download redirected unexpectedly.");
+  throw new Error(`Desktop download failed with status ${response.status}.`);
+}

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { openTestClient, settle } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
+
+useFakeTime();
+
+test("there is one settings window, and its page always starts from the current state", async () => {
+  const client = openTestClient();
+  const { runtime } = client;
+  const window = runtime.ensureSettingsWindow();
+  expect(runtime.ensureSettingsWindow()).toBe(window);
+  const [fake] = client.windows;
+  expect(fake?.options.parent).toBeUndefined();
+  await settle();
+  runtime.reloadWindow(window, { ignoreCache: false });
+  await settle();
+  runtime.broadcastDesktopSettingsState();
+  const event = ["desktop-settings:changed", client.settings];
+  expect([fake?.page.reloads, fake?.page.sent]).toEqual([1, [event, event, event]]);
+  expect(client.windows).toHaveLength(1);
+
+  fake?.close();
+  const mainWindow = await client.openPresentedWindow();
+  runtime.ensureSettingsWindow();
+  expect(client.windows.at(-1)?.options.parent).toBe(mainWindow);
+});
