@@ -1,9 +1,24 @@
 import { parseArgs } from "node:util";
 import { startService } from "./service.ts";
 
-const { values } = parseArgs({ options: { port: { type: "string", default: "4173" } } });
-const service = await startService({ port: Number(values.port) });
-console.info(`Web application: ${service.addresses.web}/desktop`);
+const { values } = parseArgs({
+  options: { port: { type: "string", default: "0" }, packaged: { type: "boolean" }, json: { type: "boolean" } },
+});
+
+// Type stripping is announced as experimental at every start; it is pinned with the Node version.
+process.removeAllListeners("warning");
+process.on("warning", (warning) => {
+  if (warning.name !== "ExperimentalWarning") console.warn(warning.stack);
+});
+
+const service = await startService({ port: Number(values.port), packaged: values.packaged });
+const { addresses, environment, browserArguments } = service;
+if (values.json) {
+  console.info(JSON.stringify({ addresses, environment, browserArguments }));
+} else {
+  console.info(`Workbench: ${addresses.web}/desktop\n\nEnvironment of a client that uses this service:`);
+  for (const [name, value] of Object.entries(environment)) console.info(`  ${name}='${value}'`);
+}
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void service.close().then(() => process.exit(0)));

@@ -75,7 +75,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   const store = createStore(createSampleModel());
   const tokens = createAccessTokens();
   const sessions = createSessions(tokens);
-  const signIns = createSignIns();
+  const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
   const grants = createControlGrants();
 
   const backend = await createBackend({

@@ -18,15 +18,16 @@ export interface SignIns {
   describe(id: string): { provider: string } | null;
 }
 
-/** Browser sign-ins on their way: started by a client, decided in a browser, finished by the client. */
-export function createSignIns(): SignIns {
+/** Browser sign-ins on their way: started by a client or the web application, decided in a browser, finished by whoever started them. */
+export function createSignIns({ webOrigin }: { webOrigin: string }): SignIns {
   const signIns = new Map<string, SignIn>();
 
   return {
     start(provider, redirectTo) {
       if (!URL.canParse(redirectTo)) return null;
       const target = new URL(redirectTo);
-      if (target.protocol !== "http:" || !["127.0.0.1", "localhost"].includes(target.hostname)) return null;
+      const isLoopback = target.protocol === "http:" && ["127.0.0.1", "localhost"].includes(target.hostname);
+      if (!isLoopback && target.origin !== webOrigin) return null;
       const id = randomBytes(12).toString("hex");
       const verifier = randomBytes(24).toString("base64url");
       signIns.set(id, { provider, redirectTo: target, verifier, code: null, userId: null });

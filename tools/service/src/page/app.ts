@@ -51,8 +51,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       const { thread, route } = state;
       const machine = selectedMachine(state);
       if (route.thread && thread) return attempt(() => backend!.call("workbench:send", { threadId: thread.id, text }));
-      if (!machine) return;
-      await attempt(async () => {
+      if (!machine) return false;
+      return attempt(async () => {
         const { threadId } = await backend!.call<{ threadId: string }>("workbench:startThread", {
           instanceId: machine.instanceId,
           agent,
@@ -79,7 +79,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     signOut: () =>
       attempt(async () => {
         await session.signOut();
-        backend?.signIn(async () => null);
+        backend?.signOut();
       }),
     chooseMethod: (chosenMethod) => change({ chosenMethod, result: null }),
     async callMethod(args) {
@@ -137,11 +137,14 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     change({ route, notice: null });
   }
 
-  async function attempt(work: () => Promise<unknown>): Promise<void> {
+  /** False when it failed; the person is then told why. */
+  async function attempt(work: () => Promise<unknown>): Promise<boolean> {
     try {
       await work();
+      return true;
     } catch (error) {
       change({ notice: error instanceof Error ? error.message : String(error) });
+      return false;
     }
   }
 

@@ -5,6 +5,7 @@ import type { Overview } from "./state.ts";
 
 export interface BackendLink {
   signIn(accessToken: () => Promise<string | null>): void;
+  signOut(): void;
   openThread(threadId: string | null): void;
   call<T>(name: string, args: Record<string, unknown>): Promise<T>;
 }
@@ -31,14 +32,27 @@ export async function linkBackend(
 
   return {
     signIn: (accessToken) => client.setAuth(accessToken),
+    signOut: () => client.client.clearAuth(),
     openThread(threadId) {
       closeThread();
       closeThread = threadId ? client.onUpdate(query("workbench:thread"), { threadId }, onThread) : () => {};
     },
-    call: (name, args) => client.mutation(name as unknown as FunctionReference<"mutation">, args),
+    async call(name, args) {
+      try {
+        return await client.mutation(name as unknown as FunctionReference<"mutation">, args);
+      } catch (error) {
+        throw new Error(readRefusal(error), { cause: error });
+      }
+    },
   };
 }
 
 function query(name: string): FunctionReference<"query"> {
   return name as unknown as FunctionReference<"query">;
+}
+
+/** The backend's own words, without what the library puts around them. */
+function readRefusal(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return /^\[CONVEX [^\]]*\] (.*?)(?:\n {2}Called by client)?$/s.exec(message)?.[1] ?? message;
 }

@@ -1,6 +1,7 @@
 import { findClientObjects } from "./client-objects.ts";
 
 export interface ClientEvent {
+  id: number;
   at: number;
   source: string;
   payload: unknown[];
@@ -20,10 +21,11 @@ export function followClientEvents(onChange: () => void): {
   listener(source: string): (...payload: unknown[]) => void;
 } {
   const events: ClientEvent[] = [];
+  let lastId = 0;
   const listener =
     (source: string) =>
     (...payload: unknown[]) => {
-      events.unshift({ at: Date.now(), source, payload });
+      events.unshift({ id: ++lastId, at: Date.now(), source, payload });
       events.length = Math.min(events.length, KEPT);
       onChange();
     };

@@ -9,7 +9,7 @@ export function clientView(state: PageState, actions: Actions): Child {
     return el(
       "main",
       { class: "client-view empty" },
-      el("header", {}, el("h1", {}, "Desktop")),
+      el("header", { class: "title-bar" }, el("h1", {}, "Desktop")),
       el(
         "p",
         {},
@@ -22,7 +22,7 @@ export function clientView(state: PageState, actions: Actions): Child {
     { class: "client-view" },
     el(
       "header",
-      {},
+      { class: "title-bar" },
       el("h1", {}, "Desktop"),
       el("small", {}, `${clientObjects.reduce((sum, { methods }) => sum + methods.length, 0)} methods`),
     ),
@@ -87,10 +87,10 @@ function events({ clientEvents }: PageState): Child {
     el(
       "ol",
       {},
-      clientEvents.map(({ at, source, payload }) =>
+      clientEvents.map(({ id, at, source, payload }) =>
         el(
           "li",
-          {},
+          { "data-key": id, title: source },
           el(
             "details",
             {},

@@ -29,11 +29,19 @@ function flatten(children: Child[]): (Node | string)[] {
 function morphChildren(target: Element, next: (Node | string)[]): void {
   for (const [index, item] of next.entries()) {
     const node = typeof item === "string" ? document.createTextNode(item) : item;
-    const old = target.childNodes[index];
+    const old = findByKey(target, index, node) ?? target.childNodes[index];
+    if (old && old !== target.childNodes[index]) target.insertBefore(old, target.childNodes[index]!);
     if (!old) target.append(node);
     else if (!morph(old, node)) old.replaceWith(node);
   }
   while (target.childNodes.length > next.length) target.lastChild!.remove();
+}
+
+/** Entries of a list that changed places keep their elements. */
+function findByKey(target: Element, from: number, next: Node): ChildNode | undefined {
+  const key = next instanceof HTMLElement && next.dataset.key;
+  if (!key) return undefined;
+  return [...target.childNodes].slice(from).find((node) => node instanceof HTMLElement && node.dataset.key === key);
 }
 
 /** False when the old node can't become the new one. */

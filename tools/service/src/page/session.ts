@@ -58,10 +58,11 @@ export function createSession({ backend, controlPlane }: Peers): Session {
         });
         return;
       }
-      const { body } = await post("/auth/signin/start", {
+      const { status, body } = await post("/auth/signin/start", {
         provider: "google",
         redirect_to: `${location.origin}/auth/app/callback`,
       });
+      if (status !== 200) throw new Error("The sign-in could not be started.");
       sessionStorage.setItem("verifier", String(body.verifier));
       location.assign(String(body.redirect));
     },

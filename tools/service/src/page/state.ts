@@ -39,10 +39,11 @@ export interface PageState {
 /** What people can do in the views. */
 export interface Actions {
   go(route: Partial<Route>): void;
-  send(text: string, agent: Thread["agent"]): Promise<void>;
-  setPower(machine: MachineSummary): Promise<void>;
+  /** False when the text did not go out. */
+  send(text: string, agent: Thread["agent"]): Promise<boolean>;
+  setPower(machine: MachineSummary): Promise<unknown>;
   signIn(): Promise<void>;
-  signOut(): Promise<void>;
+  signOut(): Promise<unknown>;
   chooseMethod(path: string): void;
   callMethod(args: string): Promise<void>;
   toggleDetails(): void;

@@ -14,7 +14,7 @@ export function threadView(state: PageState, actions: Actions): Child {
     { class: "thread-view" },
     el(
       "header",
-      {},
+      { class: "title-bar" },
       el("h1", {}, thread?.title ?? (machine ? `New thread on ${machine.alias}` : "Workbench")),
       thread && el("small", { class: thread.status }, STATUS_TEXTS[thread.status]),
       thread &&
@@ -108,13 +108,17 @@ function composer(
   if (!machine) return null;
   const draftKey = thread?.id ?? machine.instanceId;
   const canSend = state.overview?.viewer != null;
-  const submit = (form: HTMLFormElement) => {
-    const field = form.elements.namedItem("text") as HTMLTextAreaElement;
+  const submit = async (form: HTMLFormElement) => {
+    const input = form.elements.namedItem("text") as HTMLTextAreaElement;
     const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
-    if (field.value.trim() === "") return;
-    void actions.send(field.value, agent === "claude" ? "claude" : "codex");
-    field.value = "";
+    const text = input.value;
+    if (text.trim() === "") return;
+    input.value = "";
     saveDraft(draftKey, "");
+    const sent = await actions.send(text, agent === "claude" ? "claude" : "codex");
+    if (sent || readDraft(draftKey) !== "") return;
+    saveDraft(draftKey, text);
+    input.value = text;
   };
   const field = el("textarea", {
     name: "text",
@@ -127,7 +131,7 @@ function composer(
     onkeydown: (event: KeyboardEvent) => {
       if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
       event.preventDefault();
-      submit((event.target as HTMLTextAreaElement).form!);
+      void submit((event.target as HTMLTextAreaElement).form!);
     },
   }) as HTMLTextAreaElement;
   field.value = readDraft(draftKey);
@@ -137,12 +141,12 @@ function composer(
       class: "composer",
       onsubmit: (event: SubmitEvent) => {
         event.preventDefault();
-        submit(event.target as HTMLFormElement);
+        void submit(event.target as HTMLFormElement);
       },
     },
     field,
     el(
-      "div",
+      "footer",
       {},
       thread
         ? el("small", {}, `${AGENT_NAMES[thread.agent]} on ${machine.alias}`)
