@@ -28,3 +28,11 @@ export type MainWindowEvents = EventsOf<typeof authChannels> &
   EventsOf<typeof shellExchanges> &
   EventsOf<typeof terminalSettingsChannels> &
   EventsOf<typeof updaterChannels>;
+
+type Payload<Name extends keyof MainWindowEvents> = MainWindowEvents[Name];
+
+/** How a component sends one of them. */
+export type SendMainWindowEvent = <Name extends keyof MainWindowEvents>(
+  channel: Name,
+  ...payload: Payload<Name> extends undefined ? [] : [payload: Payload<Name>]
+) => void;
