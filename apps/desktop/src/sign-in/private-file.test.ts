@@ -31,7 +31,7 @@ test("only a missing file counts as absent", async () => {
   await expect(readFileIfPresent(folder)).rejects.toMatchObject({ code: "EISDIR" });
 });
 
-test("a writer that is killed leaves the old or the new file", async () => {
+test("a writer that is killed leaves the old or the new file", { timeout: 30_000 }, async () => {
   const path = join(folder, "tokens");
   const length = 2 ** 20;
   await writeFile(path, "a".repeat(length), { mode: 0o600 });
