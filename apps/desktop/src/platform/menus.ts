@@ -80,10 +80,18 @@ export interface PlatformTrayClass {
   new (image: any): PlatformTray;
 }
 
+interface NotificationEvents {
+  action: [event: unknown, index: number];
+  click: [];
+  close: [];
+  show: [];
+}
+
 export interface PlatformNotification {
   close(): void;
   show(): void;
-  on: Listen<{ action: [event: unknown, index: number]; click: []; close: []; show: [] }>;
+  on: Listen<NotificationEvents>;
+  once: Listen<NotificationEvents>;
 }
 
 export interface PlatformNotificationClass {

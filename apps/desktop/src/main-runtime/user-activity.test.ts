@@ -1,0 +1,31 @@
+import { EventEmitter } from "node:events";
+import { afterEach, expect, test, vi } from "vitest";
+import { createUserActivityRuntime } from "./user-activity.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+test("the page hears every 15 seconds and at each lock whether someone is there, until the end", () => {
+  vi.useFakeTimers();
+  const idle = { state: "active" as "active" | "idle" | "locked" | "unknown" };
+  const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleState: () => idle.state });
+  const sent: boolean[] = [];
+  const activity = createUserActivityRuntime({
+    powerMonitor: powerMonitor as never,
+    sendMainWindowEvent: (_channel, { active }) => sent.push(active),
+  });
+
+  activity.start();
+  vi.advanceTimersByTime(15_000);
+  idle.state = "locked";
+  powerMonitor.emit("lock-screen");
+  idle.state = "active";
+  powerMonitor.emit("unlock-screen");
+  idle.state = "idle";
+  vi.advanceTimersByTime(15_000);
+  expect(sent).toEqual([true, false, true, false]);
+
+  activity.stop();
+  powerMonitor.emit("lock-screen");
+  vi.advanceTimersByTime(60_000);
+  expect(sent).toHaveLength(4);
+});
