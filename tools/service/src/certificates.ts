@@ -3,14 +3,14 @@ import { createHash, X509Certificate } from "node:crypto";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { getCACertificates } from "node:tls";
 import { promisify } from "node:util";
 
 export interface Certificates {
   /** For every TLS listener of the service. */
   server: { key: string; cert: string };
-  /** Who signed it, as PEM text and as a file; no store of this computer knows it. */
-  authority: string;
-  authorityFile: string;
+  /** Stands for the computer's own store: its roots, and the authority that signed the certificate. */
+  storeFile: string;
   /** For Chromium's `--ignore-certificate-errors-spki-list`. */
   publicKeyHash: string;
   remove(): Promise<void>;
@@ -49,11 +49,11 @@ export async function createCertificates(hosts: string[]): Promise<Certificates>
     const [authority, key, cert] = await Promise.all(
       ["authority.pem", "server.key", "server.pem"].map((name) => readFile(file(name), "utf8")),
     );
+    await writeFile(file("store.pem"), [...getCACertificates("system"), authority].join("\n"));
     const publicKey = new X509Certificate(cert!).publicKey.export({ type: "spki", format: "der" });
     return {
       server: { key: key!, cert: cert! },
-      authority: authority!,
-      authorityFile: file("authority.pem"),
+      storeFile: file("store.pem"),
       publicKeyHash: createHash("sha256").update(publicKey).digest("base64"),
       remove: () => rm(folder, { recursive: true, force: true }),
     };

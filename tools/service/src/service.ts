@@ -144,7 +144,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
           }),
       DESKTOP_SENTRY_DSN: crashReports.dsn,
       // The client's built-in roots don't know this authority, the computer's store does.
-      SSL_CERT_FILE: certificates.authorityFile,
+      SSL_CERT_FILE: certificates.storeFile,
       ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
     },
     browserArguments: [
