@@ -14,6 +14,6 @@ function drawLogo(className: string): string {
   ];
   return [
     `<svg class="${className}" viewBox="0 0 256 47" role="img" aria-label="Orvane" xmlns="http://www.w3.org/2000/svg">`,
-    `<path d="${letters.join("")}" fill="none" stroke="currentColor" stroke-width="6" stroke-linejoin="round"/></svg>`,
+    `<path transform="translate(11.5)" d="${letters.join("")}" fill="none" stroke="currentColor" stroke-width="6" stroke-linejoin="round"/></svg>`,
   ].join("");
 }
