@@ -1,5 +1,6 @@
 import { convexToJson, type JSONValue, jsonToConvex, type Value } from "convex/values";
 import type { WebSocket } from "ws";
+import { parseMessage } from "../parse-message.ts";
 import type { FunctionArguments, FunctionKind } from "./backend-function.ts";
 
 /** How the functions behind a connection are run; `token` is the one that the client last presented. */
@@ -59,7 +60,11 @@ export function serveSyncConnection(socket: WebSocket, backend: SyncBackend): vo
     stopWatching();
   });
   socket.on("error", () => socket.terminate());
-  socket.on("message", (data) => receive(JSON.parse(String(data)) as ClientMessage));
+  socket.on("message", (data) => {
+    const message = parseMessage(data) as ClientMessage | null;
+    if (message) receive(message);
+    else socket.close(1003);
+  });
 
   function receive(message: ClientMessage): void {
     switch (message.type) {

@@ -3,6 +3,7 @@ import type { IncomingMessage } from "node:http";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
+import { parseMessage } from "../parse-message.ts";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
 import type { ControlGrants, GrantSubject } from "./control-grants.ts";
 import { createMachinePrograms } from "./machine-programs.ts";
@@ -96,8 +97,9 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
     socket.on("error", () => socket.terminate());
     socket.on("close", () => tunnels.close());
     socket.on("message", (data) => {
-      const frame = JSON.parse(String(data)) as Frame;
-      if (frame.type === "ping") send({ type: "pong" });
+      const frame: Frame | null = parseMessage(data);
+      if (!frame) socket.close(1003);
+      else if (frame.type === "ping") send({ type: "pong" });
       else if (stage === "ready") tunnels.receive(frame);
       else if (stage === "init") receiveInit(frame);
       else receiveGrant(frame);
