@@ -1,32 +1,41 @@
-import { join } from "node:path";
 import { resolveForgebayProfile } from "@orvane/forgebay-core/state-directory";
+import type { CrashReporter } from "../foundation/crash-reporting.ts";
 import { resolveDefaultStartUrl } from "../foundation/default-start-url.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
 import type { PlatformImage } from "../platform/images.ts";
 import type { Platform } from "../platform/platform.ts";
 import { shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
 import { createSessionSecurity } from "../security/session-security.ts";
+import { listDesktopFontFamilies } from "../settings/list-desktop-font-families.ts";
+import { signInWithDesktopBrowser } from "../sign-in/browser-sign-in.ts";
 import type { ProtocolUrlQueue } from "../start/protocol-url-queue.ts";
 import { MAIN_WINDOW_PROBE_TIMEOUT_MS, WINDOW_TITLE } from "../start/startup-constants.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-exit.ts";
+import { createAccounts } from "./accounts/create-accounts.ts";
+import { createAuthStorageProblemReport } from "./accounts/report-auth-storage-problem.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
 import { createDebugOptions } from "./debug-options.ts";
 import { createExternalOpener } from "./external-opener.ts";
 import { followAppLifecycle } from "./follow-app-lifecycle.ts";
 import { createLaunchUrls } from "./launch-urls/launch-urls.ts";
 import { registerDesktopAppProtocolClient } from "./launch-urls/register-desktop-app-protocol-client.ts";
+import { resolveLocalPages } from "./local-pages.ts";
 import { createMainWindowServices } from "./main-window-services.ts";
 import { createQuitSequence } from "./quit/quit-sequence.ts";
 import { createAppRestart } from "./quit/request-app-restart.ts";
 import { createSettingsRuntime } from "./settings-runtime.ts";
 import { createSystemEvents } from "./system-events.ts";
 import { createUnreadBadge } from "./unread-badge.ts";
+import { createDesktopContextMenu } from "./windows/context-menu.ts";
+import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
 import { createWindowRuntime, type WindowRuntime } from "./windows/window-runtime.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "./windows/window-state-store.ts";
 
 export interface MainRuntimeInputs {
   appIconPath: string;
+  crashReports: CrashReporter;
   desktopUpdater: DesktopUpdater;
   dockIconPath: string | null;
   platform: Platform;
@@ -40,25 +49,24 @@ export interface MainRuntimeInputs {
  * function that looks it up when called.
  */
 export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
-  const { appIconPath, desktopUpdater, dockIconPath, platform, protocolUrls, runtimeProfile, srcDir } = inputs;
-  const { app, nativeTheme, powerMonitor } = platform;
+  const { appIconPath, crashReports, desktopUpdater, dockIconPath, platform, protocolUrls, runtimeProfile } = inputs;
+  const { app, BrowserWindow, clipboard, dialog, Menu, nativeTheme, powerMonitor } = platform;
   const { argv, env } = process;
   assertDesktopForgebayStateProfile({ runtimeProfile, forgebayProfile: resolveForgebayProfile() });
 
-  const userDataPath = app.getPath("userData");
-  const resolveBridgeScript = (page: string) => join(srcDir, "..", "build", `${page}.preload.js`);
-  const settingsWindowHtmlPath = join(srcDir, "settings-window", "index.html");
+  const pages = resolveLocalPages(inputs.srcDir);
+  const appIcon = dockIconPath === null ? null : loadImage(platform, dockIconPath);
   let windowRuntime: WindowRuntime | null = null;
   const getWindowRuntime = () => {
     if (!windowRuntime) throw new Error("Window runtime is not initialized.");
     return windowRuntime;
   };
+  const getMainWindow = () => windowRuntime?.getMainWindow() ?? null;
 
   const mainWindowStateStore = createMainWindowStateStore({
     screen: platform.screen,
-    statePath: resolveMainWindowStatePath(userDataPath),
+    statePath: resolveMainWindowStatePath(app.getPath("userData")),
   });
-  const appIcon = dockIconPath === null ? null : loadImage(platform, dockIconPath);
 
   const defaultStartUrl = resolveDefaultStartUrl({ env, runtimeProfile });
   const launchUrls = createLaunchUrls({
@@ -67,6 +75,14 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     getReadyWindows: () => (app.isReady() ? windowRuntime : null),
     protocolUrls,
     runtimeProfile,
+  });
+
+  const { authStorage, onboardingStore, serviceClient } = createAccounts({
+    app,
+    crashReports,
+    onStorageProblem: (...problem) => reportAuthStorageProblem(...problem),
+    platform: process.platform,
+    safeStorage: platform.safeStorage,
   });
 
   const settings = createSettingsRuntime({
@@ -82,12 +98,14 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
   const quit = createQuitSequence({
     app,
     cleanUpSteps: () => [
-      { step: "desktop-updater.prepareForQuit", run: () => desktopUpdater.prepareForQuit() },
+      { step: "desktop-updater.prepareForQuit", run: desktopUpdater.prepareForQuit },
       {
         step: "windowRuntime.clearDesktopTerminalBellAttention",
-        run: () => getWindowRuntime().clearDesktopTerminalBellAttention(),
+        run: getWindowRuntime().clearDesktopTerminalBellAttention,
       },
+      { step: "desktopControlPlaneClient.close", run: serviceClient.close, logsOutcome: true },
     ],
+    getConnectionState: serviceClient.getConnectionState,
   });
   const requestAppRestart = createAppRestart({
     app,
@@ -97,19 +115,20 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     relaunchAppImageAfterExit,
     updater: desktopUpdater,
   });
+  const reportAuthStorageProblem = createAuthStorageProblemReport({
+    crashReports,
+    dialog,
+    getMainWindow,
+    requestAppRestart,
+  });
+
   const externalOpener = createExternalOpener({ shell: platform.shell });
-  const mainWindowServices = createMainWindowServices({ getWindowRuntime });
-  const getRendererDesktopUpdaterState = () => ({ ...desktopUpdater.getState(), localSetupWorkActive: false });
+  const mainWindowServices = createMainWindowServices({ app, getWindowRuntime });
   const unreadBadge = createUnreadBadge({
     app,
     isUnreadBadgeEnabled: () => settings.buildDesktopSettingsState().settings.app.notifications.unreadBadge,
     platform: process.platform,
   });
-  const broadcastDesktopSettingsState = () => {
-    unreadBadge.applyDesktopUnreadThreadBadge();
-    getWindowRuntime().broadcastDesktopSettingsState();
-  };
-
   const debugOptions = createDebugOptions({
     refreshApplicationMenu: () => {},
     sendMainWindowEvent: (channel, payload) => getWindowRuntime().sendMainWindowEvent(channel, payload),
@@ -120,56 +139,40 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     launchUrls,
     updater: desktopUpdater,
   });
+  const getRendererDesktopUpdaterState = () => ({ ...desktopUpdater.getState(), localSetupWorkActive: false });
+  const broadcastDesktopSettingsState = () => {
+    unreadBadge.applyDesktopUnreadThreadBadge();
+    getWindowRuntime().broadcastDesktopSettingsState();
+  };
 
   windowRuntime = createWindowRuntime({
+    ...pages,
     app,
-    BrowserWindow: platform.BrowserWindow,
-    WebContentsView: platform.WebContentsView,
+    BrowserWindow,
     buildDesktopSettingsState: settings.buildDesktopSettingsState,
     getDesktopUpdaterState: getRendererDesktopUpdaterState,
     isQuitting: quit.isQuitting,
-    mainWindowBootHtmlPath: join(srcDir, "boot-window", "index.html"),
-    mainWindowBridgeScriptPath: resolveBridgeScript("main-window"),
     mainWindowIconPath: appIcon && appIconPath,
-    mainWindowNavigationOverlayBridgeScriptPath: resolveBridgeScript("navigation-overlay"),
     mainWindowProbeRequest: (options) => platform.net.request(options),
     mainWindowProbeTimeoutMs: MAIN_WINDOW_PROBE_TIMEOUT_MS,
     mainWindowStateStore,
+    onMainWindowCreated: (window) => installTerminalImagePasteShortcut({ clipboard, runtimeProfile, window }),
     onMainWindowDestroyedWhileQuitting: quit.resumeQuitAfterMainWindowDestroy,
     onMainWindowUrlChange: () => launchUrls.setPending(null),
     openValidatedExternalUrl: externalOpener.openValidatedExternalUrl,
-    resolveMainWindowHandoffNavigationPath: (url, { source }) =>
-      launchUrls.resolveDesktopHandoffNavigationPath(url, source),
-    resolveMainWindowInternalNavigationPath: (url, { source }) =>
-      launchUrls.resolveDesktopInternalNavigationPath(url, source),
+    resolveMainWindowHandoffNavigationPath: launchUrls.resolveDesktopHandoffNavigationPath,
+    resolveMainWindowInternalNavigationPath: launchUrls.resolveDesktopInternalNavigationPath,
     resolveStartUrl: () => launchUrls.getPending() ?? settings.resolveStartUrl(),
-    settingsWindowBridgeScriptPath: resolveBridgeScript("settings-window"),
-    settingsWindowHtmlPath,
     shouldAllowMainWindowNavigation: (navigation) => shouldAllowMainWindowNavigation({ ...navigation, runtimeProfile }),
+    WebContentsView: platform.WebContentsView,
     windowTitle: WINDOW_TITLE,
   });
 
   const sessionSecurity = createSessionSecurity({
-    getMainWindow: () => getWindowRuntime().getMainWindow(),
+    getMainWindow,
     runtimeProfile,
-    showDesktopContextMenu: () => {},
+    showDesktopContextMenu: createDesktopContextMenu({ ...externalOpener, BrowserWindow, clipboard, Menu }),
   });
-  const registerDesktopIpcHandlers = () =>
-    registerDesktopIpc({
-      components: {
-        debugOptions,
-        lifecycle: { ...systemEvents, requestAppQuit: quit.requestAppQuit, requestAppRestart },
-        mainWindowServices: { ...mainWindowServices, ...externalOpener },
-        settings: { ...settings, broadcastDesktopSettingsState },
-        unreadBadge,
-        updater: { ...desktopUpdater, getRendererDesktopUpdaterState },
-        windows: windowRuntime ?? {},
-      },
-      getMainWindow: getWindowRuntime().getMainWindow,
-      platform,
-      runtimeProfile,
-      settingsPagePath: settingsWindowHtmlPath,
-    });
 
   followAppLifecycle({
     app,
@@ -178,7 +181,24 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
       registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir: env.HOME });
       unreadBadge.applyDesktopUnreadThreadBadge();
       sessionSecurity.configureDesktopSessionSecurity(platform.session.defaultSession);
-      registerDesktopIpcHandlers();
+      registerDesktopIpc({
+        components: {
+          authStorage,
+          browserSignIn: { resolveDesktopControlPlaneBaseUrl, signInWithDesktopBrowser },
+          debugOptions,
+          lifecycle: { ...systemEvents, requestAppQuit: quit.requestAppQuit, requestAppRestart },
+          mainWindowServices: { ...mainWindowServices, ...externalOpener },
+          onboardingStore,
+          settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies },
+          unreadBadge,
+          updater: { ...desktopUpdater, getRendererDesktopUpdaterState },
+          windows: getWindowRuntime(),
+        },
+        getMainWindow,
+        platform,
+        runtimeProfile,
+        settingsPagePath: pages.settingsWindowHtmlPath,
+      });
       desktopUpdater.start();
       nativeTheme.on("updated", broadcastDesktopSettingsState);
       getWindowRuntime().createMainWindow();

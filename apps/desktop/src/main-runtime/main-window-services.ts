@@ -1,13 +1,22 @@
-import type { AppScreenshot } from "./bridge/contract/shell.ts";
+import { resolveDesktopConvexUrl } from "../foundation/service-urls.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import type { AppScreenshot, DesktopDownloadRequest } from "./bridge/contract/shell.ts";
+import { downloadDesktopUrlToFile } from "./windows/download-file.ts";
 import type { WindowRuntime } from "./windows/window-runtime.ts";
+
+export interface MainWindowServicesDeps {
+  app: Pick<PlatformApp, "getPath" | "isPackaged">;
+  getWindowRuntime(): WindowRuntime;
+}
 
 export type MainWindowServices = ReturnType<typeof createMainWindowServices>;
 
 /** What menus, tray and pages ask of the main window. */
-export function createMainWindowServices({ getWindowRuntime }: { getWindowRuntime(): WindowRuntime }) {
+export function createMainWindowServices({ app, getWindowRuntime }: MainWindowServicesDeps) {
   let settingsNavigationAvailable = false;
   return {
     captureMainWindowScreenshot,
+    downloadValidatedWorkspaceUrlToDesktop,
     ensureSettingsWindow,
     requestDeleteSelectedDesktopProject,
     requestNewDesktopProject,
@@ -32,6 +41,11 @@ export function createMainWindowServices({ getWindowRuntime }: { getWindowRuntim
       source: "application_menu",
       ...(alias?.trim() && { alias: alias.trim() }),
     });
+  }
+
+  async function downloadValidatedWorkspaceUrlToDesktop({ fileName, url }: DesktopDownloadRequest): Promise<string> {
+    const allowedOrigin = new URL(resolveDesktopConvexUrl({ isPackaged: app.isPackaged })).origin;
+    return downloadDesktopUrlToFile({ allowedOrigin, downloadsDir: app.getPath("downloads"), fileName, url });
   }
 
   async function captureMainWindowScreenshot(): Promise<AppScreenshot> {

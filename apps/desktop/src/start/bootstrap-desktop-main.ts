@@ -1,5 +1,6 @@
 import { resolveDesktopAppIconPath, resolveDesktopDockIconPath } from "../foundation/app-assets.ts";
 import { resolveDesktopAppName } from "../foundation/app-identity.ts";
+import { type DesktopMainSentryController, initDesktopMainSentry } from "../foundation/crash-reporting.ts";
 import { loadDesktopControlPlaneEnv } from "../foundation/development-environment.ts";
 import { applyDesktopCdpConfig } from "../foundation/remote-debugging.ts";
 import { resolveDesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
@@ -11,6 +12,7 @@ import { recoverDesktopStartupFailure } from "./recover-desktop-startup-failure.
 export interface BootstrapDeps {
   appDir: string;
   desktopUpdater: DesktopUpdater;
+  onCrashReporting(controller: DesktopMainSentryController): void;
   platform: Platform;
   protocolUrls: ProtocolUrlQueue;
   srcDir: string;
@@ -18,26 +20,34 @@ export interface BootstrapDeps {
 
 /** Builds the runtime; rejects only when start-up recovery could not take care of a failure. */
 export async function bootstrapDesktopMain(deps: BootstrapDeps): Promise<void> {
-  const { app, dialog } = deps.platform;
+  const { desktopUpdater, platform } = deps;
+  const { app, dialog } = platform;
+  let crashReports: DesktopMainSentryController | null = null;
   try {
-    await buildRuntime(deps);
+    loadDesktopControlPlaneEnv({ appDir: deps.appDir, isPackaged: app.isPackaged });
+    crashReports = await initDesktopMainSentry({ app });
+    deps.onCrashReporting(crashReports);
+    desktopUpdater.start();
+    await buildRuntime(deps, crashReports);
   } catch (error) {
-    const { desktopUpdater } = deps;
+    crashReports?.captureException(error, { tags: { desktop_sentry_source: "desktop_main_bootstrap" } });
     if (!(await recoverDesktopStartupFailure({ app, desktopUpdater, dialog, error }))) throw error;
   }
 }
 
-async function buildRuntime({ appDir, desktopUpdater, platform, protocolUrls, srcDir }: BootstrapDeps): Promise<void> {
+async function buildRuntime(
+  { desktopUpdater, platform, protocolUrls, srcDir }: BootstrapDeps,
+  crashReports: DesktopMainSentryController,
+): Promise<void> {
   const { app } = platform;
   const { isPackaged } = app;
-  loadDesktopControlPlaneEnv({ appDir, isPackaged });
-  desktopUpdater.start();
   applyDesktopCdpConfig({ app });
   app.setName(resolveDesktopAppName({ isPackaged }));
   // Loaded only now, so that a runtime that can't even load is still met by a running updater.
   const { initializeDesktopMainRuntime } = await import("../main-runtime/initialize-desktop-main-runtime.ts");
   initializeDesktopMainRuntime({
     appIconPath: resolveDesktopAppIconPath({ srcDir, isPackaged }),
+    crashReports,
     desktopUpdater,
     dockIconPath: resolveDesktopDockIconPath({ srcDir, isPackaged, platform: process.platform }),
     platform,

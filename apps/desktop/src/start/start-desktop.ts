@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import type { DesktopMainSentryController } from "../foundation/crash-reporting.ts";
+import { describeError } from "../foundation/describe-error.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import { installDesktopMainLogCapture, resolveDesktopMainLogPath } from "../foundation/main-log.ts";
 import { startDesktopMainThreadStallMonitor } from "../foundation/stall-monitor.ts";
@@ -25,20 +27,40 @@ export function startDesktop(platform: Platform): void {
   }
   const protocolUrls = createProtocolUrlQueue(app);
 
-  const { logPath } = installDesktopMainLogCapture({ logPath: resolveDesktopMainLogPath({ isPackaged }) });
+  const log = installDesktopMainLogCapture({ logPath: resolveDesktopMainLogPath({ isPackaged }) });
   const stallMonitor = startDesktopMainThreadStallMonitor({ getContext: () => ({ isPackaged, pid: process.pid }) });
-  console.info(LOG_TAG, "main log capture ready", { isPackaged, logPath, pid: process.pid });
-  app.once("quit", () => stallMonitor.stop());
+  console.info(LOG_TAG, "main log capture ready", { isPackaged, logPath: log.logPath, pid: process.pid });
 
-  const desktopUpdater = createPlatformDesktopUpdater();
-  bootstrapDesktopMain({ appDir, desktopUpdater, platform, protocolUrls, srcDir: join(appDir, "src") }).catch(
-    (error: unknown) => {
-      stallMonitor.stop();
-      console.error(LOG_TAG, "start failed", error);
-      // A living process without a window would hold the single-instance lock and silence every later start.
-      app.exit(1);
+  let crashReports: DesktopMainSentryController | null = null;
+  const flushCrashReports = () => crashReports?.flush() ?? Promise.resolve(true);
+  // One that starts at the quit event usually loses the race with the process's end.
+  app.on("before-quit", () => void flushCrashReports());
+  app.once("quit", () => {
+    stallMonitor.stop();
+    void flushCrashReports();
+  });
+
+  const desktopUpdater = createPlatformDesktopUpdater({
+    app,
+    captureException: (...report) => crashReports?.captureException(...report) ?? null,
+  });
+  bootstrapDesktopMain({
+    appDir,
+    desktopUpdater,
+    onCrashReporting(controller) {
+      crashReports = controller;
     },
-  );
+    platform,
+    protocolUrls,
+    srcDir: join(appDir, "src"),
+  }).catch(async (error: unknown) => {
+    stallMonitor.stop();
+    crashReports?.captureException(error, { tags: { desktop_sentry_source: "desktop_main_uncaught_bootstrap" } });
+    console.error(LOG_TAG, "start failed", { error: describeError(error) });
+    await Promise.all([flushCrashReports(), log.drain()]);
+    // A living process without a window would hold the single-instance lock and silence every later start.
+    app.exit(1);
+  });
 }
 
 /** Looks at the client's own command line: a shell may drive its pages that way for itself. */

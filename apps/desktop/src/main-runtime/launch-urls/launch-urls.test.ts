@@ -101,5 +101,5 @@ test.each([
   [`${APP}/t/%E0%A4%A`, null],
   ["https://elsewhere.example/desktop", null],
 ])("a link to a new window at %s gives the in-app path %s", (url, path) => {
-  expect(launch().launchUrls.resolveDesktopInternalNavigationPath(url, "main-window-window-open")).toBe(path);
+  expect(launch().launchUrls.resolveDesktopInternalNavigationPath(url, { source: "window-open" })).toBe(path);
 });

@@ -16,7 +16,7 @@ export function createNavigationPaths({ defaultStartUrl, rules, resolveMcpHandof
   const appOrigin = new URL(defaultStartUrl).origin;
   return { resolveDesktopHandoffNavigationPath, resolveDesktopInternalNavigationPath };
 
-  function resolveDesktopHandoffNavigationPath(rawUrl: string, source: string): string | null {
+  function resolveDesktopHandoffNavigationPath(rawUrl: string, { source }: { source: string }): string | null {
     try {
       return new URL(rawUrl).pathname === DESKTOP_HANDOFF_PATH ? handoffPath(rawUrl, source) : null;
     } catch (error) {
@@ -24,7 +24,7 @@ export function createNavigationPaths({ defaultStartUrl, rules, resolveMcpHandof
     }
   }
 
-  function resolveDesktopInternalNavigationPath(rawUrl: string, source: string): string | null {
+  function resolveDesktopInternalNavigationPath(rawUrl: string, { source }: { source: string }): string | null {
     try {
       const url = new URL(rawUrl);
       if (url.username || url.password) throw new Error("Desktop navigation URLs must not include credentials.");

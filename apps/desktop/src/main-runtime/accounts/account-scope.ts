@@ -1,0 +1,42 @@
+import {
+  createForgebayAccountScope,
+  type ForgebayAccountScope,
+  readForgebayAccountActiveConvexTarget,
+  writeForgebayAccountMetadata,
+} from "@orvane/forgebay-core/account-scope";
+import type { CrashReporter } from "../../foundation/crash-reporting.ts";
+import { resolveDesktopDevRepoRoot } from "../../foundation/development-repository.ts";
+import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
+
+export interface AccountScopeDeps {
+  appDir: string;
+  crashReports: Pick<CrashReporter, "syncViewer">;
+  homeDir: string | undefined;
+  isPackaged: boolean;
+  serviceClient: Pick<DesktopControlPlaneClient, "fetchViewerIdentity">;
+}
+
+/** Asks the service anew at each call whose local state an operation may touch. */
+export function createAccountScopeResolver({
+  appDir,
+  crashReports,
+  homeDir,
+  isPackaged,
+  serviceClient,
+}: AccountScopeDeps) {
+  return async function resolveDesktopAccountScope(): Promise<ForgebayAccountScope> {
+    const viewer = await serviceClient.fetchViewerIdentity();
+    if (!viewer) throw new Error("Sign in to Orvane before using local project state.");
+    const { email, userId } = viewer;
+    crashReports.syncViewer({ userId, email });
+    const accountScope = createForgebayAccountScope({
+      activeConvexTarget: isPackaged
+        ? null
+        : await readForgebayAccountActiveConvexTarget({ repoRoot: resolveDesktopDevRepoRoot({ appDir }) }),
+      email,
+      viewerUserId: userId,
+    });
+    await writeForgebayAccountMetadata({ accountScope, homeDir });
+    return accountScope;
+  };
+}
