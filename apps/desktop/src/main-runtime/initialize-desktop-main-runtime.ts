@@ -5,7 +5,7 @@ import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from ".
 import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
 import type { PlatformImage } from "../platform/images.ts";
 import type { Platform } from "../platform/platform.ts";
-import { shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
+import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
 import { createSessionSecurity } from "../security/session-security.ts";
 import { listDesktopFontFamilies } from "../settings/list-desktop-font-families.ts";
 import { signInWithDesktopBrowser } from "../sign-in/browser-sign-in.ts";
@@ -16,6 +16,7 @@ import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-ex
 import { createAccounts } from "./accounts/create-accounts.ts";
 import { createAuthStorageProblemReport } from "./accounts/report-auth-storage-problem.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
+import { createSenderCheck } from "./bridge/sender.ts";
 import { createDebugOptions } from "./debug-options.ts";
 import { createExternalOpener } from "./external-opener.ts";
 import { followAppLifecycle } from "./follow-app-lifecycle.ts";
@@ -29,6 +30,7 @@ import { createSettingsRuntime } from "./settings-runtime.ts";
 import { createSystemEvents } from "./system-events.ts";
 import { createUnreadBadge } from "./unread-badge.ts";
 import { createDesktopContextMenu } from "./windows/context-menu.ts";
+import { createTerminalContextMenu } from "./windows/terminal-context-menu.ts";
 import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
 import { createWindowRuntime, type WindowRuntime } from "./windows/window-runtime.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "./windows/window-state-store.ts";
@@ -174,6 +176,13 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     showDesktopContextMenu: createDesktopContextMenu({ ...externalOpener, BrowserWindow, clipboard, Menu }),
   });
 
+  const senders = createSenderCheck({
+    getMainWindow,
+    isAllowedAppUrl: (url) => isAllowedDesktopAppUrl(url, { runtimeProfile }),
+    settingsPagePath: pages.settingsWindowHtmlPath,
+  });
+  const showDesktopTerminalContextMenu = createTerminalContextMenu({ ...senders, clipboard, getMainWindow, Menu });
+
   followAppLifecycle({
     app,
     createFirstWindows() {
@@ -185,9 +194,11 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
         components: {
           authStorage,
           browserSignIn: { resolveDesktopControlPlaneBaseUrl, signInWithDesktopBrowser },
+          controlPlaneClient: serviceClient,
+          crashReporting: crashReports,
           debugOptions,
           lifecycle: { ...systemEvents, requestAppQuit: quit.requestAppQuit, requestAppRestart },
-          mainWindowServices: { ...mainWindowServices, ...externalOpener },
+          mainWindowServices: { ...mainWindowServices, ...externalOpener, showDesktopTerminalContextMenu },
           onboardingStore,
           settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies },
           unreadBadge,
@@ -197,7 +208,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
         getMainWindow,
         platform,
         runtimeProfile,
-        settingsPagePath: pages.settingsWindowHtmlPath,
+        senders,
       });
       desktopUpdater.start();
       nativeTheme.on("updated", broadcastDesktopSettingsState);

@@ -1,6 +1,5 @@
 import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
-import { isAllowedDesktopAppUrl } from "../../security/desktop-security.ts";
 import type { BridgeContext, BridgePlatform } from "./bridge-context.ts";
 import { completeComponents, type SuppliedComponents } from "./components/components.ts";
 import { serveAttachments } from "./handlers/attachments.ts";
@@ -19,7 +18,7 @@ import { serveSettings } from "./handlers/settings.ts";
 import { serveShell } from "./handlers/shell.ts";
 import { serveTesting } from "./handlers/testing.ts";
 import { serveUpdater } from "./handlers/updater.ts";
-import { createSenderCheck } from "./sender.ts";
+import type { SenderCheck } from "./sender.ts";
 import { createChannelServer } from "./serve-channels.ts";
 import { createTestingPicks } from "./testing-picks.ts";
 
@@ -29,8 +28,7 @@ export interface DesktopIpcDependencies {
   getMainWindow(): PlatformWindow | null | undefined;
   platform: BridgePlatform;
   runtimeProfile: DesktopRuntimeProfile;
-  /** File of the settings window's page, which may read and write settings too. */
-  settingsPagePath: string;
+  senders: SenderCheck;
   systemPlatform?: NodeJS.Platform;
 }
 
@@ -40,14 +38,9 @@ export function registerDesktopIpc({
   getMainWindow,
   platform,
   runtimeProfile,
-  settingsPagePath,
+  senders,
   systemPlatform = process.platform,
 }: DesktopIpcDependencies): void {
-  const senders = createSenderCheck({
-    getMainWindow,
-    isAllowedAppUrl: (url) => isAllowedDesktopAppUrl(url, { runtimeProfile }),
-    settingsPagePath,
-  });
   const context: BridgeContext = {
     components: completeComponents(components),
     getMainWindow,

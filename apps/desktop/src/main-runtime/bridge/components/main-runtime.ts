@@ -56,8 +56,11 @@ export const updater = {
   requestQuitAndInstall: answering<() => boolean>(false),
 };
 
-type Report = (error: Error, context: { tags: Record<string, string>; contexts: Record<string, object> }) => void;
+type Report = (
+  error: Error,
+  context: { tags: Record<string, string>; contexts: Record<string, Record<string, unknown>> },
+) => unknown;
 
 export const crashReporting = {
-  captureDesktopMainException: answering<Report>(undefined),
+  captureException: answering<Report>(undefined),
 };

@@ -31,7 +31,7 @@ const CLAUDE_ERROR_STAGES: readonly unknown[] = [
  * may hold what the user or the provider sent.
  */
 export function captureDesktopBrowserAgentAuthFailure(
-  { captureDesktopMainException }: Components["crashReporting"],
+  { captureException }: Components["crashReporting"],
   error: unknown,
   request: DesktopOnboardingAgentAuthAcquisitionRequest | DesktopOnboardingAgentAuthRefreshRequest | null,
 ): void {
@@ -44,7 +44,7 @@ export function captureDesktopBrowserAgentAuthFailure(
 
   const report = new Error(`${agent === "claude" ? "Claude" : "Codex"} browser authentication failed.`);
   report.name = errorCode;
-  captureDesktopMainException(report, {
+  captureException(report, {
     tags: {
       desktop_agent: agent,
       desktop_agent_auth_method: method,

@@ -51,18 +51,18 @@ test("a flow's own failures are answers, others are errors", async () => {
 test("a failed MCP authorization is reported without what the request held; a cancelled one not at all", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const authorize = vi.fn();
-  const captureDesktopMainException = vi.fn();
-  const components = { crashReporting: { captureDesktopMainException }, mcpOauth: { authorize } };
+  const captureException = vi.fn();
+  const components = { crashReporting: { captureException }, mcpOauth: { authorize } };
   const { desktopShell } = openBridge({ components }).load();
   const request = { agent: "codex", connectionId: "secret-connection" } as const;
 
   authorize.mockRejectedValueOnce(Object.assign(new Error("Closed."), { code: "canceled" }));
   expect(await desktopShell.authorizeMcpOauth(request)).toEqual({ ok: false, errorCode: "canceled" });
-  expect(captureDesktopMainException).not.toHaveBeenCalled();
+  expect(captureException).not.toHaveBeenCalled();
 
   authorize.mockRejectedValueOnce(new Error("secret-connection is broken"));
   expect(await desktopShell.authorizeMcpOauth(request)).toEqual({ ok: false, errorCode: "unknown" });
-  const [error, context] = captureDesktopMainException.mock.calls[0]!;
+  const [error, context] = captureException.mock.calls[0]!;
   expect(error).toMatchObject({ name: "unknown", message: "Desktop MCP authorization failed." });
   expect(context.tags).toMatchObject({ desktop_mcp_agent: "codex", desktop_sentry_source: "desktop_mcp_oauth" });
   expect(JSON.stringify([context, warn.mock.calls])).not.toContain("secret");

@@ -63,7 +63,7 @@ function knownCode<Code extends string>(error: unknown, codes: readonly Code[]):
 
 /** Says which agent and what kind of failure, and nothing else of the request. */
 function captureDesktopMcpAuthorizationFailure(
-  { captureDesktopMainException }: Components["crashReporting"],
+  { captureException }: Components["crashReporting"],
   errorCode: McpOauthErrorCode | "unknown",
   request: unknown,
 ): void {
@@ -72,7 +72,7 @@ function captureDesktopMcpAuthorizationFailure(
   console.warn("[desktop-mcp-oauth]", "authorization failed", { agent, errorCode, status: "error" });
   const report = new Error("Desktop MCP authorization failed.");
   report.name = errorCode;
-  captureDesktopMainException(report, {
+  captureException(report, {
     tags: {
       desktop_mcp_agent: agent,
       desktop_mcp_oauth_error_code: errorCode,

@@ -121,17 +121,17 @@ test.each([
   ["a cancelled sign-in", "browser", Object.assign(new Error("secret"), { name: "AbortError" }), null],
   ["a refused key", "api_key", new Error("secret"), null],
 ])("reports %s?", async (_case, method, failure, reported) => {
-  const captureDesktopMainException = vi.fn();
+  const captureException = vi.fn();
   const refreshDesktopAgentAuth = () => Promise.reject(failure);
   const { desktopOnboarding } = openBridge({
-    components: { agentAuth: { refreshDesktopAgentAuth }, crashReporting: { captureDesktopMainException } },
+    components: { agentAuth: { refreshDesktopAgentAuth }, crashReporting: { captureException } },
   }).load();
 
   const query = { agent: "claude", method, anthropicApiKey: "secret" } as const;
   await expect(desktopOnboarding.refreshAgentAuth(query as never)).rejects.toThrow("secret");
-  expect(captureDesktopMainException).toHaveBeenCalledTimes(reported ? 1 : 0);
+  expect(captureException).toHaveBeenCalledTimes(reported ? 1 : 0);
   if (!reported) return;
-  const [error, context] = captureDesktopMainException.mock.calls[0]!;
+  const [error, context] = captureException.mock.calls[0]!;
   expect(error).toMatchObject({ name: reported.code, message: "Claude browser authentication failed." });
   expect(context.tags).toMatchObject({ desktop_oauth_stage: reported.stage });
   expect(error.cause).toBeUndefined();

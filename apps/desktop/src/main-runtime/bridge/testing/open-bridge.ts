@@ -1,10 +1,12 @@
 import { EventEmitter } from "node:events";
 import type { IpcInvokeEvent } from "../../../platform/ipc.ts";
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
+import { isAllowedDesktopAppUrl } from "../../../security/desktop-security.ts";
 import type { BridgePlatform } from "../bridge-context.ts";
 import { createPageObjects, type DesktopPageObjects } from "../page/create-page-objects.ts";
 import type { PageIpc } from "../page/page-object.ts";
 import { type DesktopIpcDependencies, registerDesktopIpc } from "../register-desktop-ipc.ts";
+import { createSenderCheck } from "../sender.ts";
 
 export const APP_URL = "http://localhost:4000/desktop";
 export const SETTINGS_PAGE = "/app/src/settings-window/index.html";
@@ -71,7 +73,11 @@ export function openBridge({
       ...platform,
     },
     runtimeProfile,
-    settingsPagePath: SETTINGS_PAGE,
+    senders: createSenderCheck({
+      getMainWindow: () => mainWindow as never,
+      isAllowedAppUrl: (url) => isAllowedDesktopAppUrl(url, { runtimeProfile }),
+      settingsPagePath: SETTINGS_PAGE,
+    }),
     systemPlatform,
   };
   registerDesktopIpc(dependencies as unknown as DesktopIpcDependencies);
