@@ -4,12 +4,14 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { buildDesktopSecurityState } from "../security/desktop-security.ts";
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
 import { resolveSettingsPreviewAssets } from "../settings/preview-assets.ts";
 import { buildDesktopSettingsPayload } from "../settings/settings-state.ts";
+
+vi.setConfig({ testTimeout: 30_000 });
 
 let appDir: string;
 let browser: Browser;
@@ -69,6 +71,8 @@ async function open({ runtimeProfile = "dev" as DesktopRuntimeProfile } = {}) {
   return { page, errors, settings: () => state().settings };
 }
 
+const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 10_000 });
+
 async function press(page: Page, selector: string, ...keys: string[]): Promise<void> {
   await page.focus(selector);
   for (const key of keys) await page.keyboard.press(key);
@@ -120,7 +124,7 @@ test("every setting is changed with the keyboard and saved in its own place", as
   await press(page, "#bellVisual", "Space");
   await press(page, "#bellRequestAppAttention", "Space");
 
-  await expect.poll(settings).toEqual({
+  await eventually(settings).toEqual({
     localPreviews: [],
     localhostOwnerByUserId: {},
     app: {
@@ -175,12 +179,18 @@ test("a number typed slowly is not corrected before it is complete", async () =>
   const { page, settings } = await open();
   const fontSize = () => settings().terminal.appearance.fontSize;
   await page.click("[data-tab=terminalTypography]");
+  await page.clock.install();
+
   await type(page, "#fontSize", "1");
-  await expect.poll(fontSize).toBe(6);
+  await page.clock.runFor(500);
+  await eventually(fontSize).toBe(6);
   await page.keyboard.type("8");
-  await expect.poll(fontSize).toBe(18);
+  await page.clock.runFor(500);
+  await eventually(fontSize).toBe(18);
+
   await press(page, "#fontSize", "ControlOrMeta+a", "Delete");
-  await expect.poll(() => page.inputValue("#fontSize"), { timeout: 5000 }).toBe("6");
+  await page.clock.runFor(5000);
+  await eventually(() => page.inputValue("#fontSize")).toBe("6");
 });
 
 test("the previews are live terminals in the chosen colours", async () => {
@@ -192,12 +202,12 @@ test("the previews are live terminals in the chosen colours", async () => {
     ["lightPreview", "Default Light"],
   ]) {
     const preview = page.locator(`#${area}`);
-    await expect.poll(() => preview.locator(".xterm-rows").innerText()).toContain("codex: waiting for input");
+    await eventually(() => preview.locator(".xterm-rows").innerText()).toContain("codex: waiting for input");
     expect(await preview.innerText()).toContain(scheme);
   }
   await page.click("[data-tab=terminalTypography]");
   const frame = page.locator("#terminalTypographyPreview .preview-frame");
-  await expect.poll(() => frame.innerText()).toContain("Default Light");
+  await eventually(() => frame.innerText()).toContain("Default Light");
   await type(page, "#lineHeight", "0");
   expect(await frame.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe("rgb(255, 255, 255)");
   expect(errors).toEqual([]);
@@ -207,7 +217,7 @@ test("an edit just made is saved when the page ends, as when its window is close
   const { page, settings } = await open();
   await page.click("text=Agent only");
   await page.goto("about:blank");
-  await expect.poll(() => settings().app.workbench.defaultLayout).toBe("agent");
+  await eventually(() => settings().app.workbench.defaultLayout).toBe("agent");
 });
 
 test("a refused server address stays in its field; an installed client has none to change", async () => {
@@ -215,7 +225,7 @@ test("a refused server address stays in its field; an installed client has none 
   await development.click("[data-tab=appDevOnly]");
   await type(development, "#serverBaseUrl", "elsewhere.example");
   await development.keyboard.press("Enter");
-  await expect.poll(() => development.innerText("#status.error")).toContain("Only loopback.");
+  await eventually(() => development.innerText("#status.error")).toContain("Only loopback.");
   expect(await development.inputValue("#serverBaseUrl")).toBe("elsewhere.example");
 
   const installed = (await open({ runtimeProfile: "prod" })).page;
