@@ -22,6 +22,7 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
   for (const delayMs of [500, 1_000, 2_000, 4_000]) {
     await settle();
     expect(phase(window)).toBe("retrying");
+    expect(channels(window)).not.toContain("event");
     await vi.advanceTimersByTimeAsync(delayMs - 1);
     expect(window.page.isLoadingMainFrame()).toBe(false);
     await vi.advanceTimersByTimeAsync(1);
@@ -92,6 +93,17 @@ test.each<[string, (window: FakeWindow) => unknown, string[]]>([
     (window) => {
       Object.assign(window.page, { isResponsive: false });
       setTimeout(() => window.minimize(), 14_000);
+    },
+    [],
+  ],
+  [
+    "hangs until the user reloads it",
+    ({ page }) => {
+      page.isResponsive = false;
+      setTimeout(() => {
+        page.isResponsive = true;
+        page.reload();
+      }, 10_000);
     },
     [],
   ],

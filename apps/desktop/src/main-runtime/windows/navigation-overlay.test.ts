@@ -89,6 +89,10 @@ test("a company's sign-in page stays in sight for as long as it takes", async ()
   window.page.follow("http://localhost:4000/signin");
   expect(client.overlay().isShown).toBe(true);
 
+  window.page.emit("did-navigate", {}, "https://login.example/slow");
+  expect(client.overlay().isShown).toBe(false);
+
+  window.page.follow("http://localhost:4000/signin");
   client.service.answer = () => "document";
   window.page.follow("https://login.example/authorize");
   expect(client.overlay().isShown).toBe(false);
@@ -99,11 +103,13 @@ test("a company's sign-in page stays in sight for as long as it takes", async ()
 test("a navigation that replaces another keeps the overlay up, one that ends in nothing takes it down", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
-  client.service.answer = () => "hang";
+  window.page.isResponsive = false;
   window.page.follow("http://localhost:4000/desktop/one");
-  await vi.advanceTimersByTimeAsync(4_000);
+  await vi.advanceTimersByTimeAsync(2_000);
+  client.service.answer = () => "hang";
   window.page.follow("http://localhost:4000/desktop/two");
-  await settle();
+  // By now the first document would have been given up.
+  await vi.advanceTimersByTimeAsync(2_000);
   expect([client.overlay().isShown, reasons()]).toEqual([true, []]);
   // The wait goes on: its first look at the service comes five seconds after the first navigation.
   await vi.advanceTimersByTimeAsync(1_000);

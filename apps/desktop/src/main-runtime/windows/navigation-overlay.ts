@@ -78,6 +78,10 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (isWebApplicationUrl(url)) begin(url);
     else cancelReplaced();
   });
+  // A sign-in starts on the web application's address and is redirected to another company's.
+  page.on("did-navigate", (_event, url) => {
+    if (!isBootPageUrl(url) && !isWebApplicationUrl(url)) cancelReplaced();
+  });
   page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
     if (isMainFrame) observeFailure(code, "did-fail-load");
   });
