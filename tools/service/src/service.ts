@@ -83,6 +83,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
     store,
     tokens,
     grants,
+    address: () => addresses.backend,
     onCall: ({ kind, name, args }) => events.add({ kind: "backend-call", functionKind: kind, name, args }),
   });
   const identityProvider = await createIdentityProvider({ store, signIns });

@@ -9,6 +9,8 @@ export interface CallContext {
   account: Account | null;
   now: number;
   grants: ControlGrants;
+  /** An address that takes one file and answers its storage id. */
+  createUploadUrl(): string;
 }
 
 export type FunctionArguments = Record<string, unknown>;

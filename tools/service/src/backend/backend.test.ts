@@ -16,7 +16,12 @@ let clients: ConvexClient[];
 beforeEach(async () => {
   store = createStore(createSampleModel());
   tokens = createAccessTokens();
-  backend = await createBackend({ store, tokens, grants: createControlGrants() });
+  backend = await createBackend({
+    store,
+    tokens,
+    grants: createControlGrants(),
+    address: () => `http://127.0.0.1:${backend.port}`,
+  });
   clients = [];
 });
 
@@ -64,6 +69,18 @@ test("an expired token is refused, a fresh one admits the same client", async ()
   const viewer = await connect(fetchToken).query(query("hello:getViewer"), {});
   expect(viewer).toMatchObject({ userId: "user_mira", email: "mira@orvane.example" });
   expect(fetchToken.mock.calls.length).toBeGreaterThan(1);
+});
+
+test("an upload address takes one file, which its id then gives back", async () => {
+  const client = connect(signedIn);
+  const computer = { computerId: "c1", name: "Desk", platform: "linux", shell: "bash", appVersion: "1.0.0" };
+  await client.mutation(mutation("computerAccess:registerForViewer"), computer);
+  const request = { computerId: "c1", requestId: "r1" };
+  const { uploadUrl } = await client.mutation(mutation("computerAccess:outputUploadUrlForViewer"), request);
+  const { storageId } = await (await fetch(uploadUrl, { method: "POST", body: "the output" })).json();
+  expect((await fetch(uploadUrl, { method: "POST", body: "again" })).status).toBe(404);
+  const stored = await fetch(`http://127.0.0.1:${backend.port}/api/storage/${storageId}`);
+  expect(await stored.text()).toBe("the output");
 });
 
 test("refusals reach the caller with message and data", async () => {

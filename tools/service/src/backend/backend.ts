@@ -5,6 +5,7 @@ import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
 import { BackendError, type FunctionArguments, type FunctionKind } from "./backend-function.ts";
 import { backendFunctions } from "./backend-functions.ts";
+import { createFileStorage } from "./file-storage.ts";
 import { createPracticeAgent } from "./practice-agent.ts";
 import { NO_ANSWER, type SyncBackend, serveSyncConnection } from "./sync-connection.ts";
 
@@ -33,14 +34,19 @@ export interface BackendOptions {
   store: Store;
   tokens: AccessTokens;
   grants: ControlGrants;
+  /** The address at which clients know the backend; asked for once it runs. */
+  address(): string;
   onCall?(call: { kind: FunctionKind; name: string; args: FunctionArguments }): void;
 }
 
 /** The service's backend: named functions over the realtime protocol of the `convex` client library. */
-export async function createBackend({ port, tls, store, tokens, grants, onCall }: BackendOptions): Promise<Backend> {
+export async function createBackend(options: BackendOptions): Promise<Backend> {
+  const { port, tls, store, tokens, grants, address, onCall } = options;
   const functionFaults = new Map<string, FunctionFault>();
   const sockets = new WebSocketServer({ noServer: true });
   const agent = createPracticeAgent(store);
+  const files = createFileStorage(store);
+  const createUploadUrl = () => address() + files.createUploadPath();
   let lastTimestamp = 0n;
 
   const syncBackend: SyncBackend = {
@@ -58,7 +64,7 @@ export async function createBackend({ port, tls, store, tokens, grants, onCall }
   const server = await createPeerServer({
     port,
     tls,
-    answer: (_request, response) => void response.writeHead(404).end(),
+    answer: files.answer,
     upgrade(request, socket, head) {
       if (!/^\/api\/[^/]+\/sync$/.test(request.url ?? "")) {
         socket.destroy();
@@ -103,7 +109,7 @@ export async function createBackend({ port, tls, store, tokens, grants, onCall }
       if (found?.kind !== kind) throw new BackendError(`Could not find public function for '${name}' as a ${kind}.`);
       const userId = (token && tokens.verify(token)?.sub.split("|")[0]) ?? null;
       const account = store.model.accounts.find(({ id }) => id === userId) ?? null;
-      const context = { model: store.model, account, now: Date.now(), grants };
+      const context = { model: store.model, account, now: Date.now(), grants, createUploadUrl };
       return kind === "query" ? found.run(context, args) : store.change(() => found.run(context, args));
     }
   }

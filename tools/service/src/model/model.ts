@@ -6,6 +6,7 @@ export interface Model {
   initJobs: InitJob[];
   computers: Computer[];
   mcpServers: McpServer[];
+  files: StoredFile[];
 }
 
 export interface Account {
@@ -70,6 +71,7 @@ export type ThreadEntry =
   | { kind: "request"; at: number; text: string }
   | { kind: "answer"; at: number; text: string }
   | { kind: "command"; at: number; command: string; output: string; exitCode: number }
+  | { kind: "file"; at: number; name: string; storageId: string }
   | { kind: "edit"; at: number; path: string; added: number; removed: number };
 
 export interface InitJob {
@@ -102,4 +104,10 @@ export interface McpServer {
   url: string;
   /** One per agent that may use the server. */
   bindings: Record<string, { attemptNonce: string; grant: unknown }>;
+}
+
+export interface StoredFile {
+  storageId: string;
+  contentType: string;
+  body: Buffer;
 }

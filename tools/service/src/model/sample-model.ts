@@ -1,6 +1,7 @@
 import type { Account, Machine, MachinePort, Model, Thread, ThreadEntry } from "./model.ts";
 
 const MINUTE = 60_000;
+const ATTEMPTS = "delivery,attempts,outcome\nwh_2041,1,delivered\nwh_2042,3,delivered\nwh_2043,5,failed\n";
 
 /** A small workspace with something in every corner: one account, three machines, a few threads. */
 export function createSampleModel(now = Date.now()): Model {
@@ -45,6 +46,7 @@ export function createSampleModel(now = Date.now()): Model {
           ago(18),
           "Timed-out deliveries now go back to the outbox and are tried again after 30 seconds, doubling up to an hour. After five attempts a delivery counts as failed and stays in the list.\n\nThe admin list shows the number of attempts and when the next one is due. Deliveries to one receiver keep their order: a retry holds back the later ones.",
         ),
+        { kind: "file", at: ago(18), name: "delivery-attempts.csv", storageId: "file_attempts" },
       ]),
       thread("th_pool", "harbor-api", "Why does the pool run dry at night?", "claude", "working", [
         request(ago(4), "Around 02:00 requests fail with “no free connection”. Find out what holds the connections."),
@@ -78,6 +80,7 @@ export function createSampleModel(now = Date.now()): Model {
     initJobs: [],
     computers: [],
     mcpServers: [],
+    files: [{ storageId: "file_attempts", contentType: "text/csv; charset=utf-8", body: Buffer.from(ATTEMPTS) }],
   };
 }
 

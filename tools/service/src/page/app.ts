@@ -25,7 +25,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   const state: PageState = {
     route: parseRoute(new URL(location.href)),
     overview: null,
-    thread: null,
+    thread: undefined,
     online: true,
     notice: null,
     signIn: { running: false, browserUrl: null },
@@ -61,6 +61,13 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         actions.go({ box: machine.alias, thread: threadId });
       });
     },
+    download: ({ name, storageId }) =>
+      attempt(async () => {
+        const url = `${peers.backend}/api/storage/${storageId}`;
+        const path = await client.download({ url, fileName: name });
+        if (path) change({ notice: `Saved as ${path}` });
+        else location.assign(url);
+      }),
     setPower: ({ instanceId, power }) =>
       attempt(() =>
         backend!.call("workbench:setPower", { instanceId, power: power === "running" ? "sleeping" : "running" }),
@@ -131,7 +138,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   function follow(url: URL): void {
     const route: Route = parseRoute(url);
     if (route.thread !== state.route.thread) {
-      state.thread = null;
+      state.thread = undefined;
       backend?.openThread(route.thread);
     }
     change({ route, notice: null });
@@ -151,7 +158,19 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   function change(patch: Partial<PageState>): void {
     Object.assign(state, patch);
     renderSoon();
-    if (state.overview?.viewer) client.select(selectedMachine(state));
+    if (state.overview?.viewer) selectMachine();
+  }
+
+  /** The client reads the machine from the address, too, so an address without one gets it. */
+  function selectMachine(): void {
+    const { route } = state;
+    if (route.thread && state.thread === undefined) return;
+    const machine = selectedMachine(state);
+    if (machine && !route.box && route.view === "thread") {
+      state.route = { ...route, box: machine.alias };
+      history.replaceState(null, "", buildPath(state.route));
+    }
+    client.select(machine);
   }
 
   /** Several changes in one turn are shown at once. */
@@ -176,6 +195,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
           ? signInView(state, actions)
           : threadView(state, actions);
     const withDetails = route.view === "thread" && detailsOpen;
+    const logBefore = root.querySelector(".log");
+    const isAtEnd = logBefore && logBefore.scrollTop + logBefore.clientHeight > logBefore.scrollHeight - 40;
     show(
       root,
       el(
@@ -188,5 +209,6 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         online && notice && el("p", { class: "notice", role: "alert" }, notice),
       ),
     );
+    if (isAtEnd) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
   }
 }

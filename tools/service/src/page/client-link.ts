@@ -5,6 +5,8 @@ export interface ClientLink {
   readonly isThere: boolean;
   /** Tells the client which machine its menus, its tray and its port forwarding are about. */
   select(machine: MachineSummary | undefined): void;
+  /** The path of the saved file, or null where no client saves files. */
+  download(file: { url: string; fileName: string }): Promise<string | null>;
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
   watchSignInUrl(listener: (url: string) => void): () => void;
 }
@@ -39,8 +41,9 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       if (text === told) return;
       told = text;
       void ask("desktopForgebay.setSelectedForgebayState", message.menu);
-      void ask("desktopForgebay.setPortRuntimeContext", message.ports, { localhostOwnerAware: true });
+      void ask("desktopForgebay.setPortRuntimeContext", message.ports);
     },
+    download: async (file) => ((await clientMethod("desktopShell.downloadUrl")?.(file)) ?? null) as string | null,
     watchSignInUrl(listener) {
       const timer = setInterval(async () => {
         const url = await ask("desktopAuth.getSignInBrowserUrl");

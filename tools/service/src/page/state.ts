@@ -22,7 +22,8 @@ export interface PageState {
   route: Route;
   /** Null until the backend answered. */
   overview: Overview | null;
-  thread: Thread | null;
+  /** The thread of the route: undefined while it is awaited, null when there is none. */
+  thread: Thread | null | undefined;
   online: boolean;
   /** What the person is told about the last thing they did. */
   notice: string | null;
@@ -41,6 +42,7 @@ export interface Actions {
   go(route: Partial<Route>): void;
   /** False when the text did not go out. */
   send(text: string, agent: Thread["agent"]): Promise<boolean>;
+  download(file: { name: string; storageId: string }): Promise<unknown>;
   setPower(machine: MachineSummary): Promise<unknown>;
   signIn(): Promise<void>;
   signOut(): Promise<unknown>;
@@ -51,7 +53,7 @@ export interface Actions {
 }
 
 export function selectedMachine({ route, overview, thread }: PageState): MachineSummary | undefined {
-  const machines = overview?.machines;
-  const ofThread = machines?.find(({ instanceId }) => instanceId === thread?.instanceId);
-  return machines?.find(({ alias }) => alias === route.box) ?? ofThread ?? machines?.[0];
+  const machines = overview?.machines ?? [];
+  const named = machines.find(({ alias }) => alias === route.box);
+  return named ?? (route.thread ? machines.find(({ instanceId }) => instanceId === thread?.instanceId) : machines[0]);
 }

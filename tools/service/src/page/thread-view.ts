@@ -8,7 +8,8 @@ import { type Actions, type MachineSummary, type PageState, selectedMachine } fr
 /** One thread as a log of what was asked and done, or the start of a new one. */
 export function threadView(state: PageState, actions: Actions): Child {
   const machine = selectedMachine(state);
-  const thread = state.route.thread ? state.thread : null;
+  const thread = state.route.thread ? (state.thread ?? null) : null;
+  if (state.route.thread && !thread) return missingThread(state);
   return el(
     "main",
     { class: "thread-view" },
@@ -29,20 +30,33 @@ export function threadView(state: PageState, actions: Actions): Child {
     el(
       "div",
       { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
-      thread ? log(thread) : welcome(machine, state),
+      thread ? log(thread, actions) : welcome(machine, state),
     ),
     composer(thread, machine, state, actions),
   );
 }
 
-function log(thread: Thread): Child {
+function missingThread({ thread }: PageState): Child {
+  return el(
+    "main",
+    { class: "thread-view" },
+    el(
+      "header",
+      { class: "title-bar" },
+      el("h1", {}, thread === null ? "This thread does not exist" : "Opening the thread…"),
+    ),
+    el("div", { class: "log" }, thread === null && el("p", {}, "It was deleted, or belongs to another account.")),
+  );
+}
+
+function log(thread: Thread, actions: Actions): Child {
   return [
     thread.entries.map((entry) =>
       el(
         "article",
         { class: `entry ${entry.kind}` },
         el("time", {}, clock(entry.at)),
-        el("div", {}, entryContent(entry)),
+        el("div", {}, entryContent(entry, actions)),
       ),
     ),
     thread.status === "working" &&
@@ -50,11 +64,13 @@ function log(thread: Thread): Child {
   ];
 }
 
-function entryContent(entry: ThreadEntry): Child {
+function entryContent(entry: ThreadEntry, actions: Actions): Child {
   switch (entry.kind) {
     case "request":
     case "answer":
       return entry.text.split("\n\n").map((paragraph) => el("p", {}, paragraph));
+    case "file":
+      return el("button", { onclick: () => actions.download(entry) }, `Download ${entry.name}`);
     case "edit":
       return [
         el("code", {}, entry.path),

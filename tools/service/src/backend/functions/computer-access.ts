@@ -63,6 +63,11 @@ export const computerAccessFunctions: BackendFunctions = {
   "computerAccess:completeForViewer": mutation(endRequest),
   "computerAccess:denyForViewer": mutation(endRequest),
 
+  "computerAccess:outputUploadUrlForViewer": mutation((context, args) => {
+    requireComputer(context, args);
+    return { uploadUrl: context.createUploadUrl() };
+  }),
+
   "computerAccess:endInterruptedForViewer": mutation((context, args) => {
     const computer = requireComputer(context, args);
     computer.requests = computer.requests.filter((request) => request.approvedBy === undefined);
