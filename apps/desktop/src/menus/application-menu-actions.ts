@@ -1,0 +1,95 @@
+import { errorMessage } from "../foundation/describe-error.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { DebugOptions } from "../main-runtime/debug-options.ts";
+import type { MainWindowServices } from "../main-runtime/main-window-services.ts";
+import type { QuitSequence } from "../main-runtime/quit/quit-sequence.ts";
+import type { WindowRuntime } from "../main-runtime/windows/window-runtime.ts";
+import type { PlatformWebContents, PlatformWebContentsRegistry } from "../platform/web-contents.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import type { ApplicationMenuActions, ZoomDirection } from "./application-menu-options.ts";
+
+export interface ApplicationMenuActionDeps {
+  /** Ends the agents' terminals before a sign-out. */
+  closeCodexTerminals?(): Promise<unknown>;
+  debugOptions: DebugOptions;
+  embeddedIde?: {
+    ownsWebContents(page: PlatformWebContents): boolean;
+    reload(options: { ignoreCache: boolean }): boolean;
+  } | null;
+  getWindowRuntime(): Pick<
+    WindowRuntime,
+    "reloadWindow" | "requestMainWindowEvent" | "showMainWindow" | "syncMainWindowZoom"
+  >;
+  mainWindowServices: Pick<
+    MainWindowServices,
+    "ensureSettingsWindow" | "requestDeleteSelectedDesktopProject" | "requestNewDesktopProject"
+  >;
+  quit: Pick<QuitSequence, "requestAppQuit">;
+  updater: Pick<DesktopUpdater, "checkNow" | "getState" | "isAvailable" | "requestQuitAndInstall">;
+  webContents: Pick<PlatformWebContentsRegistry, "getFocusedWebContents">;
+}
+
+// The platform counts zoom in levels of 20 per cent; one step is half a level.
+const ZOOM_STEP = Math.sqrt(1.2);
+
+/** Binds the menu's items to the client. Most only bring the page forward and ask it to act. */
+export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): ApplicationMenuActions {
+  const { debugOptions, embeddedIde, getWindowRuntime, mainWindowServices, quit, updater, webContents } = deps;
+  const request =
+    <Payload extends unknown[]>(channel: string) =>
+    (...payload: Payload) =>
+      getWindowRuntime().requestMainWindowEvent(channel, ...payload);
+
+  return {
+    onCheckForUpdates: () => void updater.checkNow(),
+    onConfigureAgents: request("desktop-shell:request-configure-agents"),
+    onDeleteSelectedProject: mainWindowServices.requestDeleteSelectedDesktopProject,
+    onForceReloadWindow: (window) => reload(window, { ignoreCache: true }),
+    onNewProject: mainWindowServices.requestNewDesktopProject,
+    onOpenProjectSettings: request("desktop-shell:request-project-settings"),
+    onOpenSettings: () => mainWindowServices.ensureSettingsWindow(),
+    onOpenSupportImpersonation: request("desktop-shell:request-support-impersonation"),
+    onQuit: () => quit.requestAppQuit({ source: "application-menu" }),
+    onQuitAndInstallUpdate() {
+      if (!updater.requestQuitAndInstall()) return;
+      quit.requestAppQuit({ allowRelaunch: true, source: "application-menu-update" });
+    },
+    onRebootSelectedForgebay: request("desktop-forgebay:request-reboot-selected"),
+    onReloadWindow: (window) => reload(window, { ignoreCache: false }),
+    onResetSelectedForgebay: request("desktop-forgebay:request-reset-selected"),
+    onSetDesktopDebugLogCategoryEnabled(category, enabled) {
+      const others = debugOptions.getDesktopDebugLogCategories()?.filter((other) => other !== category) ?? [];
+      debugOptions.applyDesktopDebugLogCategories(enabled ? [...others, category] : others);
+    },
+    onSetTranscriptProvenanceDebugEnabled: debugOptions.applyTranscriptProvenanceDebugEnabled,
+    onShowWorkbench: () => getWindowRuntime().showMainWindow(),
+    onSignOut: () => void signOut(),
+    onToggleRendererDebugMenuItem: debugOptions.applyRendererDebugMenuItemToggle,
+    onZoomWindow: zoomFocusedPage,
+  };
+
+  async function signOut(): Promise<void> {
+    try {
+      await deps.closeCodexTerminals?.();
+    } catch (error) {
+      console.warn(LOG_TAG, "closing terminals before sign-out failed", { error: errorMessage(error) });
+    }
+    getWindowRuntime().requestMainWindowEvent("desktop-auth:request-sign-out");
+  }
+
+  function reload(window: PlatformWindow | null, { ignoreCache }: { ignoreCache: boolean }): void {
+    const page = webContents.getFocusedWebContents();
+    if (page && embeddedIde?.ownsWebContents(page)) embeddedIde.reload({ ignoreCache });
+    else getWindowRuntime().reloadWindow(window, { ignoreCache, source: "application-menu" });
+  }
+
+  function zoomFocusedPage(direction: ZoomDirection): void {
+    const page = webContents.getFocusedWebContents();
+    if (!page) return;
+    if (direction === "reset") page.zoomFactor = 1;
+    else page.zoomFactor *= direction === "in" ? ZOOM_STEP : 1 / ZOOM_STEP;
+    // Pages of one origin share their zoom, so the main window's may have changed with it.
+    getWindowRuntime().syncMainWindowZoom();
+  }
+}
