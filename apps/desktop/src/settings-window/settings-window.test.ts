@@ -183,7 +183,8 @@ test("a number typed slowly is not corrected before it is complete", async () =>
 
   await type(page, "#fontSize", "1");
   await page.clock.runFor(500);
-  await eventually(fontSize).toBe(6);
+  await eventually(() => page.innerText("#status")).toBe("Saved.");
+  expect(fontSize()).toBe(6);
   await page.keyboard.type("8");
   await page.clock.runFor(500);
   await eventually(fontSize).toBe(18);
