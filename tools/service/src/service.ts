@@ -13,6 +13,7 @@ import { createMachineDaemons, type MachineDaemons } from "./machines/machine-da
 import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
+import { createObjectStorage, type ObjectStorage } from "./storage/object-storage.ts";
 import { createWebApplication, type WebApplication } from "./web/web-application.ts";
 
 export interface ServiceOptions {
@@ -48,6 +49,7 @@ export interface ServiceControl {
   controlPlane: Pick<PeerServer, "fail" | "recover">;
   identityProvider: Pick<PeerServer, "fail" | "recover">;
   machines: Pick<MachineDaemons, "fail" | "recover" | "dropConnections">;
+  storage: Omit<ObjectStorage, "close">;
   crashReports: Pick<PeerServer, "fail" | "recover">;
   sessions: Sessions;
   store: Store;
@@ -78,11 +80,13 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
   const grants = createControlGrants();
 
+  const storage = await createObjectStorage();
   const backend = await createBackend({
     tls,
     store,
     tokens,
     grants,
+    storage,
     address: () => addresses.backend,
     onCall: ({ kind, name, args }) => events.add({ kind: "backend-call", functionKind: kind, name, args }),
   });
@@ -131,7 +135,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
     [PROVIDER_HOST, secureIdentityProvider.port],
     [`.${buildSettings.portHostDomain}`, machines.port],
   ];
-  const peers = [web, backend, controlPlane, identityProvider, secureIdentityProvider, machines, crashReports];
+  const peers = [web, backend, controlPlane, identityProvider, secureIdentityProvider, machines, storage, crashReports];
 
   return {
     addresses,
@@ -152,7 +156,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
       `--host-resolver-rules=${routes.map(([host, target]) => `MAP ${host.replace(/^\./, "*.")} 127.0.0.1:${target}`).join(",")}`,
       `--ignore-certificate-errors-spki-list=${certificates.publicKeyHash}`,
     ],
-    control: { web, backend, controlPlane, identityProvider, machines, crashReports, sessions, store, events },
+    control: { web, backend, controlPlane, identityProvider, machines, storage, crashReports, sessions, store, events },
     async close() {
       await Promise.all(peers.map((peer) => peer.close()));
       await certificates.remove();

@@ -1,5 +1,6 @@
 import type { ControlGrants } from "../machines/control-grants.ts";
 import type { Account, Machine, Model } from "../model/model.ts";
+import type { ObjectStorage } from "../storage/object-storage.ts";
 
 export type FunctionKind = "query" | "mutation" | "action";
 
@@ -9,6 +10,7 @@ export interface CallContext {
   account: Account | null;
   now: number;
   grants: ControlGrants;
+  storage: ObjectStorage;
   /** An address that takes one file and answers its storage id. */
   createUploadUrl(): string;
 }

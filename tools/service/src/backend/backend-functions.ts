@@ -4,6 +4,7 @@ import { computerAccessFunctions } from "./functions/computer-access.ts";
 import { initJobFunctions } from "./functions/init-jobs.ts";
 import { integrationFunctions } from "./functions/integrations.ts";
 import { machineFunctions } from "./functions/machines.ts";
+import { uploadFunctions } from "./functions/uploads.ts";
 import { viewerFunctions } from "./functions/viewer.ts";
 import { workbenchFunctions } from "./functions/workbench.ts";
 
@@ -13,6 +14,7 @@ export const backendFunctions: BackendFunctions = {
   ...agentCredentialFunctions,
   ...machineFunctions,
   ...initJobFunctions,
+  ...uploadFunctions,
   ...integrationFunctions,
   ...computerAccessFunctions,
   ...workbenchFunctions,

@@ -3,6 +3,7 @@ import type { AccessTokens } from "../access-tokens.ts";
 import type { ControlGrants } from "../machines/control-grants.ts";
 import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
+import type { ObjectStorage } from "../storage/object-storage.ts";
 import { BackendError, type FunctionArguments, type FunctionKind } from "./backend-function.ts";
 import { backendFunctions } from "./backend-functions.ts";
 import { createFileStorage } from "./file-storage.ts";
@@ -34,6 +35,7 @@ export interface BackendOptions {
   store: Store;
   tokens: AccessTokens;
   grants: ControlGrants;
+  storage: ObjectStorage;
   /** The address at which clients know the backend; asked for once it runs. */
   address(): string;
   onCall?(call: { kind: FunctionKind; name: string; args: FunctionArguments }): void;
@@ -41,7 +43,7 @@ export interface BackendOptions {
 
 /** The service's backend: named functions over the realtime protocol of the `convex` client library. */
 export async function createBackend(options: BackendOptions): Promise<Backend> {
-  const { port, tls, store, tokens, grants, address, onCall } = options;
+  const { port, tls, store, tokens, grants, storage, address, onCall } = options;
   const functionFaults = new Map<string, FunctionFault>();
   const sockets = new WebSocketServer({ noServer: true });
   const agent = createPracticeAgent(store);
@@ -109,7 +111,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
       if (found?.kind !== kind) throw new BackendError(`Could not find public function for '${name}' as a ${kind}.`);
       const userId = (token && tokens.verify(token)?.sub.split("|")[0]) ?? null;
       const account = store.model.accounts.find(({ id }) => id === userId) ?? null;
-      const context = { model: store.model, account, now: Date.now(), grants, createUploadUrl };
+      const context = { model: store.model, account, now: Date.now(), grants, storage, createUploadUrl };
       return kind === "query" ? found.run(context, args) : store.change(() => found.run(context, args));
     }
   }

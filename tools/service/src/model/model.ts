@@ -18,6 +18,18 @@ export interface Account {
   agents: { usesCodex?: boolean; usesClaudeCode?: boolean; updatedAt?: number };
   claude: ClaudeCredential | null;
   codex: CodexCredential | null;
+  /** What agents may do on the user's computer, by scope and id. */
+  computerAccess: Record<string, string>;
+  /** The phone that may approve their requests, and one that asks to become it. */
+  phone: { pairingId: string; name: string } | null;
+  phonePairing: PhonePairing | null;
+}
+
+export interface PhonePairing {
+  pairingId: string;
+  name: string;
+  code: string;
+  expiresAt: number;
 }
 
 export interface ClaudeCredential {

@@ -85,7 +85,18 @@ export function createSampleModel(now = Date.now()): Model {
 }
 
 function account(id: string, email: string, name: string): Account {
-  return { id, email, name, hostingKey: "e2b_practice_key", agents: {}, claude: null, codex: null };
+  return {
+    id,
+    email,
+    name,
+    hostingKey: "e2b_practice_key",
+    agents: {},
+    claude: null,
+    codex: null,
+    computerAccess: {},
+    phone: null,
+    phonePairing: null,
+  };
 }
 
 function machine(

@@ -1,4 +1,4 @@
-import type { Computer } from "../../model/model.ts";
+import type { Computer, PhonePairing } from "../../model/model.ts";
 import {
   BackendError,
   type BackendFunctions,
@@ -23,8 +23,8 @@ export const computerAccessFunctions: BackendFunctions = {
       active: active !== undefined && active === computer,
       activeComputerName: active?.name ?? "",
       available: true,
-      phone: null,
-      phonePairing: null,
+      phone: viewer.phone,
+      phonePairing: viewer.phonePairing,
       requests: computer && !computer.paused ? computer.requests : [],
     };
   }),
@@ -68,6 +68,29 @@ export const computerAccessFunctions: BackendFunctions = {
     return { uploadUrl: context.createUploadUrl() };
   }),
 
+  "onboxAgentComputerAccess:setForViewer": mutation((context, args) => {
+    const viewer = requireViewer(context);
+    viewer.computerAccess[`${textArgument(args, "scope")}:${textArgument(args, "id")}`] = textArgument(args, "choice");
+    return { ok: true };
+  }),
+
+  "computerAccess:turnOffPhoneApprovalForViewer": mutation((context, args) => {
+    requireComputer(context, args);
+    requireViewer(context).phone = null;
+    return { ok: true };
+  }),
+
+  "computerAccessPhone:confirmPhonePairingForViewer": mutation((context, args) => {
+    const viewer = requireViewer(context);
+    const pairing = takePairing(context, args);
+    viewer.phone = pairing && { pairingId: pairing.pairingId, name: pairing.name };
+    return { ok: pairing !== null };
+  }),
+
+  "computerAccessPhone:declinePhonePairingForViewer": mutation((context, args) => ({
+    ok: takePairing(context, args) !== null,
+  })),
+
   "computerAccess:endInterruptedForViewer": mutation((context, args) => {
     const computer = requireComputer(context, args);
     computer.requests = computer.requests.filter((request) => request.approvedBy === undefined);
@@ -82,6 +105,15 @@ function noteOnRequest(context: CallContext, args: FunctionArguments): unknown {
   const { computerId: _, requestId: __, ...report } = args;
   Object.assign(request, report);
   return { ok: true };
+}
+
+function takePairing(context: CallContext, args: FunctionArguments): PhonePairing | null {
+  requireComputer(context, args);
+  const viewer = requireViewer(context);
+  const pairing = viewer.phonePairing;
+  if (pairing?.pairingId !== args.pairingId) return null;
+  viewer.phonePairing = null;
+  return pairing;
 }
 
 function endRequest(context: CallContext, args: FunctionArguments): unknown {
