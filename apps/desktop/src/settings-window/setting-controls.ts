@@ -45,9 +45,10 @@ export function createSettingControls(edit: (edits: SettingsEdits) => void) {
   let shown: DesktopSettings | undefined;
   let typing: { field: Control; timer: ReturnType<typeof setTimeout> } | undefined;
 
-  const controls = Object.entries(CONTROL_POINTERS).flatMap(([name, pointer]) =>
-    findAll<Control>(`#${name}, input[name="${name}"]`, HTMLElement as never).map((control) => ({ control, pointer })),
-  );
+  const controls = Object.entries(CONTROL_POINTERS).flatMap(([name, pointer]) => {
+    const named = findAll(`#${name}, input[name="${name}"]`, HTMLElement) as Control[];
+    return named.map((control) => ({ control, pointer }));
+  });
   for (const { control, pointer } of controls) connect(control, pointer);
   for (const id of ["fontWeight", "fontWeightBold"]) {
     fillOptions(
