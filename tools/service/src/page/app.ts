@@ -103,15 +103,13 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   addEventListener("pagehide", flushDrafts);
   document.addEventListener("click", followLink);
   render();
-  void connect();
+  void attempt(connect);
 
   async function connect(): Promise<void> {
     await new Promise<void>((resolve) =>
       document.readyState === "complete" ? resolve() : addEventListener("load", () => resolve(), { once: true }),
     );
-    await attempt(async () => {
-      if (await session.completeReturn(new URL(location.href))) actions.go({});
-    });
+    if (await session.completeReturn(new URL(location.href))) actions.go({});
     backend = await linkBackend(peers.backend, {
       onOverview: (overview) => change({ overview }),
       onThread: (thread: Thread | null) => change({ thread }),

@@ -15,6 +15,7 @@ export interface Session {
 }
 
 const RENEW_BEFORE_MS = 90_000;
+const RETRY_MS = 3_000;
 
 /** The page's login. Inside the desktop client its tokens lie in the client's store, else in the browser's. */
 export function createSession({ backend, controlPlane }: Peers): Session {
@@ -36,18 +37,7 @@ export function createSession({ backend, controlPlane }: Peers): Session {
   };
 
   return {
-    async accessToken() {
-      const token = await store.get(tokenKey);
-      if (token && expiresAt(token) > Date.now() + RENEW_BEFORE_MS) return token;
-      const refreshToken = await store.get(refreshKey);
-      if (!refreshToken) return token;
-      const { status, body } = await post("/auth/refresh", { refresh_token: refreshToken });
-      if (status === 200) return keep(body);
-      // The client shares these tokens and may have renewed them meanwhile.
-      if ((await store.get(refreshKey)) !== refreshToken) return store.get(tokenKey);
-      if (body.error === "invalid_refresh_token") await forget();
-      return null;
-    },
+    accessToken,
     async signIn() {
       const signInWithBrowser = clientMethod("desktopAuth.signInWithBrowser");
       if (signInWithBrowser) {
@@ -79,6 +69,24 @@ export function createSession({ backend, controlPlane }: Peers): Session {
       return true;
     },
   };
+
+  async function accessToken(): Promise<string | null> {
+    const token = await store.get(tokenKey);
+    if (token && expiresAt(token) > Date.now() + RENEW_BEFORE_MS) return token;
+    const refreshToken = await store.get(refreshKey);
+    if (!refreshToken) return token;
+    const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
+    if (answer?.status === 200) return keep(answer.body);
+    // The client shares these tokens and may have renewed them meanwhile.
+    const isStale = (await store.get(refreshKey)) !== refreshToken;
+    if (!isStale && answer?.body.error === "invalid_refresh_token") {
+      await forget();
+      return null;
+    }
+    // Without an answer the session may still be good: null would end it.
+    if (!isStale) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    return accessToken();
+  }
 
   async function keep(body: Record<string, unknown>): Promise<string> {
     await store.set(tokenKey, String(body.token));

@@ -22,4 +22,5 @@ if (fault === "busy") {
     for (;;);
   }, 500);
 }
-if (fault === "blank-later") setTimeout(() => root.replaceChildren(), 500);
+// The application goes on in an element that the document no longer shows.
+if (fault === "blank-later") setTimeout(() => root.replaceWith(root.cloneNode(false)), 500);
