@@ -109,7 +109,9 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     await new Promise<void>((resolve) =>
       document.readyState === "complete" ? resolve() : addEventListener("load", () => resolve(), { once: true }),
     );
-    if (await session.completeReturn(new URL(location.href))) actions.go({});
+    await attempt(async () => {
+      if (await session.completeReturn(new URL(location.href))) actions.go({});
+    });
     backend = await linkBackend(peers.backend, {
       onOverview: (overview) => change({ overview }),
       onThread: (thread: Thread | null) => change({ thread }),
