@@ -1,0 +1,22 @@
+import type { IsolatedWorldConfig } from "./isolated-world.ts";
+import { startIsolatedWorld } from "./isolated-world.ts";
+import { linkWorlds } from "./link-worlds.ts";
+import { startPageWorld } from "./page-world.ts";
+import { decodeValue, encodeValue } from "./wire-values.ts";
+
+/** The scripts of every document, in the order in which they run. */
+export function buildBridgeScripts(config: IsolatedWorldConfig, preload: string | null) {
+  const page = `(${startPageWorld})(${JSON.stringify(config.hello)}, { linkWorlds: ${linkWorlds} });`;
+  const isolated = `(${startIsolatedWorld})(${JSON.stringify(config)}, {
+    linkWorlds: ${linkWorlds}, encodeValue: ${encodeValue}, decodeValue: ${decodeValue} });`;
+  // Of its own, so that a mistake in it leaves the rest working. Subframes and error pages get no bridge.
+  const preloadScript =
+    preload === null
+      ? null
+      : `if (window === window.top && location.protocol !== "chrome-error:") {
+  globalThis[${JSON.stringify(config.receiver)}].runPreload(function (require, module, exports, process) {
+${preload}
+  });
+}`;
+  return { page, isolated, preload: preloadScript };
+}

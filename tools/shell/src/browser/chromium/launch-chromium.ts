@@ -1,0 +1,101 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, statfsSync } from "node:fs";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { LaunchOptions } from "../browser.ts";
+import { connect, type ProtocolConnection } from "./connection.ts";
+
+export interface Chromium {
+  connection: ProtocolConnection;
+  /** The port of Chromium's debugging server. */
+  debuggingPort: Promise<number>;
+  close(): Promise<void>;
+}
+
+// Debian's launcher script in front of it costs 30 ms.
+const PROGRAMS = ["/usr/lib/chromium/chromium"];
+const DEV_SHM_ENOUGH = 512 * 1024 * 1024;
+const CLOSE_TIMEOUT_MS = 3_000;
+
+export function launchChromium(options: LaunchOptions): Chromium {
+  const program = PROGRAMS.find((path) => existsSync(path)) ?? "chromium";
+  const child = spawn(program, buildSwitches(options), {
+    // A group of its own, so that closing can end every helper process.
+    detached: true,
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const debuggingPort = readDebuggingPort(child);
+  // Whoever needs the port hears of a failure; the connection tells all others.
+  debuggingPort.catch(() => {});
+  return { connection, debuggingPort, close: () => closeChromium(child, connection) };
+}
+
+function buildSwitches({ profileDir, debuggingPort = 0, switches = [] }: LaunchOptions): string[] {
+  return [
+    "--headless",
+    `--user-data-dir=${profileDir}`,
+    "--remote-debugging-pipe",
+    `--remote-debugging-port=${debuggingPort}`,
+    // Without isolation every frame of a page answers in the page's own session.
+    "--disable-site-isolation-trials",
+    "--disable-features=IsolateOrigins,site-per-process,BackForwardCache,Prerender2,LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
+    "--allow-file-access-from-files",
+    "--autoplay-policy=no-user-gesture-required",
+    "--disable-background-networking",
+    "--disable-client-side-phishing-detection",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-extensions",
+    "--disable-hang-monitor",
+    "--disable-popup-blocking",
+    "--disable-quic",
+    "--disable-renderer-backgrounding",
+    "--disable-sync",
+    "--no-default-browser-check",
+    "--no-first-run",
+    "--password-store=basic",
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...(hasSmallSharedMemory() ? ["--disable-dev-shm-usage"] : []),
+    ...switches,
+    "about:blank",
+  ];
+}
+
+function hasSmallSharedMemory(): boolean {
+  try {
+    const { bavail, bsize } = statfsSync("/dev/shm");
+    return bavail * bsize < DEV_SHM_ENOUGH;
+  } catch {
+    return true;
+  }
+}
+
+function readDebuggingPort(child: ChildProcess): Promise<number> {
+  return new Promise((resolve, reject) => {
+    let text = "";
+    child.stderr?.setEncoding("utf8").on("data", (chunk: string) => {
+      text = (text + chunk).slice(-4_000);
+      const port = /DevTools listening on ws:\/\/[^:]+:(\d+)\//.exec(text)?.[1];
+      if (port) resolve(Number(port));
+    });
+    child.once("error", (error) => reject(new Error(`Chromium doesn't start: ${error.message}`)));
+    child.once("exit", () => reject(new Error(`Chromium has ended: ${text.trim()}`)));
+  });
+}
+
+async function closeChromium(child: ChildProcess, connection: ProtocolConnection): Promise<void> {
+  if (!child.pid) return;
+  if (child.exitCode === null && child.signalCode === null) {
+    const ended = once(child, "exit");
+    connection.send("Browser.close").catch(() => {});
+    await Promise.race([ended, sleep(CLOSE_TIMEOUT_MS, undefined, { ref: false })]);
+  }
+  // Its helpers may outlive it for a moment and still write to the profile.
+  try {
+    process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // All of them have ended.
+  }
+}

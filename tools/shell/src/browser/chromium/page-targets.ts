@@ -1,0 +1,105 @@
+import type { ProtocolConnection, ProtocolSession } from "./connection.ts";
+import type { Payload } from "./protocol.ts";
+
+/** A page of Chromium: a tab in a window of its own, or a hidden one without. */
+export interface PageTarget {
+  id: string;
+  session: ProtocolSession;
+  /** Resolves when it has gone, whoever closed it. */
+  ended: Promise<void>;
+  close(): void;
+}
+
+export interface PageTargets {
+  open(options?: { browserContextId?: string; hidden?: boolean }): Promise<PageTarget>;
+  onCrash(targetId: string, listener: (crash: Payload<"Target.targetCrashed">) => void): void;
+  onTitle(targetId: string, listener: (title: string) => void): void;
+}
+
+/** Hands out pages; a window that a page opens by itself is closed before it can send a request. */
+export function trackPageTargets(connection: ProtocolConnection): PageTargets {
+  const attached = new Map<string, { target: PageTarget; end: () => void }>();
+  const crashListeners = new Map<string, (crash: Payload<"Target.targetCrashed">) => void>();
+  const titleListeners = new Map<string, (title: string) => void>();
+  const opening = new Set<Promise<unknown>>();
+  const firstTab = Promise.withResolvers<PageTarget>();
+  let firstTabTaken = false;
+
+  connection.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const session = connection.session(sessionId);
+    if (targetInfo.openerId) return refuse(session, targetInfo.targetId);
+    const ended = Promise.withResolvers<void>();
+    const target: PageTarget = {
+      id: targetInfo.targetId,
+      session,
+      ended: ended.promise,
+      close: () => void connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {}),
+    };
+    attached.set(target.id, { target, end: ended.resolve });
+    if (!waitingForDebugger) firstTab.resolve(target);
+    // A page that another debugging client opened starts as well, once it's clear that it isn't one of ours.
+    else void Promise.allSettled(opening).then(() => resume(session));
+  });
+  connection.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+    connection.forget(sessionId);
+    if (!targetId) return;
+    attached.get(targetId)?.end();
+    attached.delete(targetId);
+    crashListeners.delete(targetId);
+    titleListeners.delete(targetId);
+  });
+  connection.on("Target.targetCrashed", (crash) => crashListeners.get(crash.targetId)?.(crash));
+  connection.on("Target.targetInfoChanged", ({ targetInfo }) =>
+    titleListeners.get(targetInfo.targetId)?.(targetInfo.title),
+  );
+  const filter = [{ type: "page" }];
+  connection
+    .send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+    .catch(firstTab.reject);
+  connection.send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});
+  // Without a page that needs it, a failed start is the launcher's to report.
+  firstTab.promise.catch(() => {});
+
+  return {
+    open,
+    onCrash: (targetId, listener) => void crashListeners.set(targetId, listener),
+    onTitle: (targetId, listener) => void titleListeners.set(targetId, listener),
+  };
+
+  /** Chromium's own first tab saves the first window the making of another. */
+  function open({ browserContextId, hidden = false }: Parameters<PageTargets["open"]>[0] = {}): Promise<PageTarget> {
+    if (!browserContextId && !hidden && !firstTabTaken) {
+      firstTabTaken = true;
+      return firstTab.promise;
+    }
+    const created = create();
+    opening.add(created);
+    void created.catch(() => {}).then(() => opening.delete(created));
+    return created;
+
+    async function create(): Promise<PageTarget> {
+      // A background window leaves the focus where it is.
+      const place = hidden ? { hidden } : { newWindow: true, background: true };
+      const { targetId } = await connection.send("Target.createTarget", {
+        url: "about:blank",
+        ...place,
+        ...(browserContextId ? { browserContextId } : {}),
+      });
+      const entry = attached.get(targetId);
+      if (!entry) throw new Error("Chromium closed a new page.");
+      return entry.target;
+    }
+  }
+}
+
+function resume(session: ProtocolSession): void {
+  session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+}
+
+function refuse(session: ProtocolSession, targetId: string): void {
+  const ignore = () => {};
+  session.send("Fetch.enable", { patterns: [{}] }).catch(ignore);
+  // The opener hangs when its new window is closed before it could start.
+  resume(session);
+  session.send("Target.closeTarget", { targetId }).catch(ignore);
+}

@@ -1,0 +1,41 @@
+import type { PageChannel } from "../chromium/page-channel.ts";
+import type { Payload, Protocol } from "../chromium/protocol.ts";
+import type { RequestHooks } from "../session/web-request.ts";
+import type { Navigation } from "./navigation.ts";
+
+const DOCUMENTS: Protocol.Fetch.RequestPattern[] = [
+  { resourceType: "Document", requestStage: "Request" },
+  { resourceType: "Document", requestStage: "Response" },
+];
+
+/**
+ * Stops the page's requests for a moment, so that the client can refuse or change them.
+ * Returns what ends the interest in the session's hooks.
+ */
+export function interceptRequests(channel: PageChannel, navigation: Navigation, hooks: RequestHooks): () => void {
+  channel.on("Fetch.requestPaused", (paused) => {
+    void decide(paused);
+  });
+  enable();
+  return hooks.onChange(enable);
+
+  function enable(): void {
+    channel.post("Fetch.enable", { patterns: [...DOCUMENTS, ...hooks.patterns()] });
+  }
+
+  async function decide(paused: Payload<"Fetch.requestPaused">): Promise<void> {
+    const { requestId, request, resourceType, responseStatusCode, responseErrorReason } = paused;
+    if (responseStatusCode !== undefined || responseErrorReason) {
+      navigation.noteResponse(paused);
+      return channel.post("Fetch.continueRequest", { requestId });
+    }
+    // Chromium shows an error page for every other reason.
+    if (resourceType === "Document" && !navigation.mayRequest(paused)) {
+      return channel.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    }
+    if (!hooks.concern(request.url)) return channel.post("Fetch.continueRequest", { requestId });
+    const { cancel, headers } = await hooks.run(request);
+    if (cancel) channel.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    else channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
+  }
+}

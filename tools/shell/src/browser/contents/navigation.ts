@@ -1,0 +1,238 @@
+import type { PageChannel } from "../chromium/page-channel.ts";
+import type { PageTarget } from "../chromium/page-targets.ts";
+import type { Payload } from "../chromium/protocol.ts";
+import { createEvent } from "../create-event.ts";
+import { createFrames, type Frame } from "./frames.ts";
+import { createLoad, type Load } from "./load.ts";
+import { ABORTED, FAILED, type NetError, netError, netErrorOfReason } from "./net-errors.ts";
+
+export interface Navigation {
+  load(url: string): Promise<void>;
+  reload(options: { ignoreCache: boolean }): void;
+  /** What an address bar would show: the target of a load that the client started, else the document's address. */
+  url(): string;
+  isLoadingMainFrame(): boolean;
+  isLoading(): boolean;
+  mainFrame(): Frame;
+  frame(frameId: string): Frame | null;
+  /** Asks the listeners whether a document may be requested; false when one refused. */
+  mayRequest(request: Payload<"Fetch.requestPaused">): boolean;
+  noteResponse(response: Payload<"Fetch.requestPaused">): void;
+  /** The page's process has gone and its loads with it. */
+  lose(): void;
+}
+
+interface NavigationDeps {
+  target: Promise<PageTarget>;
+  channel: PageChannel;
+  emit(event: string, ...args: unknown[]): void;
+  /** A new document has taken the main frame's place; comes before any event about it. */
+  onCommit(url: string): void;
+}
+
+/** A change of the main frame's document, from its start until the document is there. */
+interface Pending {
+  url: string;
+  load: Load | null;
+  error: NetError | null;
+}
+
+const REQUESTED_SCHEMES = new Set(["http:", "https:", "file:"]);
+
+/** Follows the page's documents and raises Electron's events about them, in Electron's order. */
+export function createNavigation({ target, channel, emit, onCommit }: NavigationDeps): Navigation {
+  const frames = createFrames();
+  const loadingFrames = new Set<string>();
+  /** Frames that asked for a new document by themselves. */
+  const wishes = new Set<string>();
+  /** Loads that the client asked for and that Chromium has not started yet. */
+  const ordered: Load[] = [];
+  let pending: Pending | null = null;
+  /** The load whose document is there but not finished. */
+  let finishing: Load | null = null;
+  let mainFrameLoads = false;
+  let committedUrl = "";
+  let showsErrorPage = false;
+
+  target.then(
+    ({ id }) => frames.begin(id),
+    () => {},
+  );
+  channel.on("Page.frameAttached", ({ frameId, parentFrameId }) => frames.attach(frameId, parentFrameId));
+  channel.on("Page.frameDetached", ({ frameId, reason }) => {
+    if (reason === "swap") return;
+    frames.detach(frameId);
+    stopLoading(frameId);
+  });
+  channel.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
+    if (disposition === "currentTab") wishes.add(frameId);
+  });
+  channel.on("Page.frameStartedNavigating", start);
+  channel.on("Page.frameStartedLoading", ({ frameId }) => loadingFrames.add(frameId));
+  channel.on("Page.frameStoppedLoading", ({ frameId }) => stopLoading(frameId));
+  channel.on("Page.frameNavigated", commit);
+  channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+    const frame = frames.get(frameId);
+    if (!frame) return;
+    const isMainFrame = frame.parent === null;
+    frame.url = url;
+    emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: true }));
+    if (isMainFrame) {
+      committedUrl = url;
+      if (ordered[0]?.isFor(url)) ordered.shift()?.finish();
+    }
+    emit("did-navigate-in-page", createEvent(), url, isMainFrame);
+  });
+  channel.on("Page.domContentEventFired", () => {
+    if (!showsErrorPage) emit("dom-ready");
+  });
+  channel.on("Page.loadEventFired", () => {
+    if (showsErrorPage) return;
+    emit("did-finish-load");
+    finishing?.finish();
+    finishing = null;
+  });
+
+  return {
+    load,
+    reload: ({ ignoreCache }) => {
+      if (!committedUrl) return;
+      order(createLoad(committedUrl), () => channel.send("Page.reload", { ignoreCache }));
+    },
+    url: () => ordered.at(-1)?.url ?? (pending?.load ? pending.url : committedUrl),
+    isLoadingMainFrame: () => ordered.length > 0 || mainFrameLoads,
+    isLoading: () => ordered.length > 0 || mainFrameLoads || loadingFrames.size > 0,
+    mainFrame: frames.main,
+    frame: frames.get,
+    mayRequest,
+    noteResponse: ({ frameId, responseErrorReason }) => {
+      if (pending && responseErrorReason && frameId === frames.main().id) {
+        pending.error = netErrorOfReason(responseErrorReason);
+      }
+    },
+    lose: () => {
+      const wasLoading = loadingFrames.size > 0 || mainFrameLoads;
+      loadingFrames.clear();
+      mainFrameLoads = false;
+      pending?.load?.fail(FAILED);
+      finishing?.fail(FAILED);
+      pending = finishing = null;
+      if (wasLoading) emit("did-stop-loading");
+    },
+  };
+
+  function load(url: string): Promise<void> {
+    const started = createLoad(url);
+    order(started, async () => {
+      const { errorText } = await channel.send("Page.navigate", { url });
+      // It comes before the error page that shows it.
+      if (errorText && pending?.load === started) pending.error = netError(errorText);
+    });
+    return started.settled;
+  }
+
+  function order(load: Load, send: () => Promise<unknown>): void {
+    ordered.push(load);
+    const settle = (error: NetError) => {
+      // Usually Chromium has started it long ago.
+      const index = ordered.indexOf(load);
+      if (index < 0) return;
+      ordered.splice(index, 1);
+      fail(load.url, error, true);
+      load.fail(error);
+    };
+    send().then(
+      () => settle(ABORTED),
+      (error: Error) => settle(/invalid URL/i.test(error.message) ? netError("ERR_INVALID_URL") : FAILED),
+    );
+  }
+
+  function start({ frameId, url, navigationType }: Payload<"Page.frameStartedNavigating">): void {
+    if (navigationType === "sameDocument" || navigationType === "historySameDocument") return;
+    const isMainFrame = frameId === frames.main().id;
+    const isOurs = isMainFrame && ordered[0] !== undefined && (ordered[0].isFor(url) || !wishes.has(frameId));
+    if (isMainFrame) {
+      abortPending();
+      finishing?.fail(ABORTED);
+      finishing = null;
+      mainFrameLoads = true;
+      pending = { url, load: (isOurs && ordered.shift()) || null, error: null };
+    }
+    emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: false }));
+    // Other schemes are never requested, so nothing asks later.
+    if (isMainFrame && !REQUESTED_SCHEMES.has(new URL(url).protocol) && !mayStart(url)) {
+      channel.post("Page.stopLoading");
+    }
+  }
+
+  function mayRequest({ frameId, request, redirectedRequestId }: Payload<"Fetch.requestPaused">): boolean {
+    if (frameId !== frames.main().id) return true;
+    const url = request.url + (request.urlFragment ?? "");
+    if (redirectedRequestId) return ask("will-redirect", url);
+    return mayStart(url);
+  }
+
+  /** Only what the page itself wants is asked about. */
+  function mayStart(url: string): boolean {
+    const isWish = wishes.delete(frames.main().id) && !pending?.load;
+    return !isWish || ask("will-navigate", url);
+  }
+
+  function ask(event: "will-navigate" | "will-redirect", url: string): boolean {
+    const details = createEvent({ url, isMainFrame: true });
+    emit(event, details);
+    return !details.defaultPrevented;
+  }
+
+  function commit({
+    frame: { id, parentId, url: bareUrl, urlFragment = "", unreachableUrl },
+  }: Payload<"Page.frameNavigated">) {
+    const url = unreachableUrl ?? bareUrl + urlFragment;
+    const isMainFrame = parentId === undefined;
+    frames.commit(id, parentId, url);
+    wishes.delete(id);
+    if (!isMainFrame) {
+      if (unreachableUrl) fail(url, FAILED, false);
+      return;
+    }
+    const done = pending;
+    pending = null;
+    committedUrl = url;
+    showsErrorPage = unreachableUrl !== undefined;
+    onCommit(url);
+    if (showsErrorPage) {
+      const error = done?.error ?? FAILED;
+      fail(url, error, true);
+      done?.load?.fail(error);
+    } else {
+      finishing = done?.load ?? null;
+      emit("did-navigate", createEvent(), url);
+    }
+  }
+
+  function stopLoading(frameId: string): void {
+    const wasLoading = loadingFrames.delete(frameId);
+    if (frameId === frames.main().id) {
+      mainFrameLoads = false;
+      // It stopped without a new document: refused, downloaded, or nothing to show.
+      abortPending();
+      finishing?.fail(ABORTED);
+      finishing = null;
+    }
+    if (wasLoading && loadingFrames.size === 0) emit("did-stop-loading");
+  }
+
+  function abortPending(): void {
+    if (!pending) return;
+    const { url, load } = pending;
+    pending = null;
+    fail(url, ABORTED, true);
+    load?.fail(ABORTED);
+  }
+
+  /** A cancelled load has failed provisionally only. */
+  function fail(url: string, { code, name }: NetError, isMainFrame: boolean): void {
+    emit("did-fail-provisional-load", createEvent(), code, name, url, isMainFrame);
+    if (code !== ABORTED.code) emit("did-fail-load", createEvent(), code, name, url, isMainFrame);
+  }
+}

@@ -1,0 +1,75 @@
+import type { PlatformWebRequest } from "../../../../../apps/desktop/src/platform/session.ts";
+import type { Protocol } from "../chromium/protocol.ts";
+
+type BeforeRequest = NonNullable<Parameters<PlatformWebRequest["onBeforeRequest"]>[1]>;
+type BeforeSendHeaders = NonNullable<Parameters<PlatformWebRequest["onBeforeSendHeaders"]>[1]>;
+
+interface Hook<Listener> {
+  urls: string[];
+  matches(url: string): boolean;
+  listener: Listener;
+}
+
+export interface RequestHooks extends PlatformWebRequest {
+  patterns(): Protocol.Fetch.RequestPattern[];
+  concern(url: string): boolean;
+  run(request: {
+    url: string;
+    method: string;
+    headers: Record<string, string>;
+  }): Promise<{ cancel: boolean; headers?: { name: string; value: string }[] }>;
+  /** Returns what ends the interest. */
+  onChange(listener: () => void): () => void;
+}
+
+/** The client's hooks on the requests of a session's pages. */
+export function createRequestHooks(): RequestHooks {
+  const listeners = new Set<() => void>();
+  let beforeRequest: Hook<BeforeRequest> | null = null;
+  let beforeSendHeaders: Hook<BeforeSendHeaders> | null = null;
+
+  return {
+    onBeforeRequest: ({ urls }, listener) => {
+      beforeRequest = listener && createHook(urls, listener);
+      announce();
+    },
+    onBeforeSendHeaders: ({ urls }, listener) => {
+      beforeSendHeaders = listener && createHook(urls, listener);
+      announce();
+    },
+    patterns: () =>
+      [...(beforeRequest?.urls ?? []), ...(beforeSendHeaders?.urls ?? [])].map((urlPattern) => ({
+        urlPattern,
+        requestStage: "Request",
+      })),
+    concern: (url) => Boolean(beforeRequest?.matches(url) || beforeSendHeaders?.matches(url)),
+    run: async ({ url, method, headers }) => {
+      if (beforeRequest?.matches(url)) {
+        const { listener } = beforeRequest;
+        const { cancel } = await new Promise<{ cancel?: boolean }>((resolve) => listener({ url, method }, resolve));
+        if (cancel) return { cancel };
+      }
+      if (!beforeSendHeaders?.matches(url)) return { cancel: false };
+      const { listener } = beforeSendHeaders;
+      const { cancel = false, requestHeaders = headers } = await new Promise<
+        Parameters<Parameters<BeforeSendHeaders>[1]>[0]
+      >((resolve) => listener({ url, method, requestHeaders: { ...headers } }, resolve));
+      return { cancel, headers: Object.entries(requestHeaders).map(([name, value]) => ({ name, value })) };
+    },
+    onChange: (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+
+  function announce(): void {
+    for (const listener of listeners) listener();
+  }
+}
+
+function createHook<Listener>(urls: string[], listener: Listener): Hook<Listener> {
+  const patterns = urls.map(
+    (url) => new RegExp(`^${url.replace(/[.+?^${}()|[\]\\]/g, "\\$&").replaceAll("*", ".*")}$`),
+  );
+  return { urls, listener, matches: (url) => patterns.some((pattern) => pattern.test(url)) };
+}
