@@ -1,5 +1,125 @@
-import type { Browser, BrowserHost } from "./browser.ts";
+import { createIpcScope } from "./bridge/ipc-main.ts";
+import type { Browser, BrowserHost, LaunchOptions } from "./browser.ts";
+import { forwardPort } from "./chromium/forward-port.ts";
+import { type Chromium, launchChromium } from "./chromium/launch-chromium.ts";
+import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
+import { WebContents } from "./contents/web-contents.ts";
+import { createEvent } from "./create-event.ts";
+import { ClientRequest } from "./net/client-request.ts";
+import { createProbePages } from "./net/probe-pages.ts";
+import { createSessions } from "./session/sessions.ts";
+import { createDesk, type MakeContents } from "./window/desk.ts";
+import { pictureWindow } from "./window/picture.ts";
+import { WebContentsView } from "./window/web-contents-view.ts";
+import { Window } from "./window/window.ts";
 
-export function createBrowser(_host: BrowserHost): Browser {
-  throw new Error("The browser half is being built.");
+export function createBrowser(host: BrowserHost): Browser {
+  const launched = Promise.withResolvers<{ chromium: Chromium; targets: PageTargets }>();
+  launched.promise.catch(() => {});
+  const ipcMain = createIpcScope();
+  const allContents = new Map<number, WebContents>();
+  const sessions = createSessions({
+    connection: launched.promise.then(({ chromium }) => chromium.connection),
+    onCreated: (session) => host.emitApp("session-created", session),
+  });
+  const desk = createDesk(host, makeContents);
+  const probePages = createProbePages(launched.promise.then(({ targets }) => targets));
+  let lastContentsId = 0;
+  let colorScheme: "dark" | "light" = "light";
+
+  return {
+    BrowserWindow: class BrowserWindow extends Window {
+      constructor(options?: ConstructorParameters<typeof Window>[1]) {
+        super(desk, options);
+      }
+      static fromWebContents = desk.windowOf;
+      static getAllWindows = desk.windows;
+      static getFocusedWindow = desk.focused;
+    },
+    WebContentsView: class extends WebContentsView {
+      constructor({ webPreferences }: { webPreferences?: object } = {}) {
+        super(makeContents(webPreferences, { width: 0, height: 0 }));
+      }
+    },
+    ipcMain,
+    net: { request: (options) => new ClientRequest(probePages, options) },
+    session: sessions,
+    webContents: {
+      fromId: (id) => allContents.get(id),
+      getAllWebContents: () => [...allContents.values()],
+      getFocusedWebContents: desk.focusedContents,
+    },
+    launch,
+    close: async () => (await launched.promise).chromium.close(),
+    closeAllWindows: async () => {
+      for (const window of desk.windows()) if (!window.isDestroyed() && !(await window.requestClose())) return false;
+      return true;
+    },
+    openDebuggingPort: async (port) => forwardPort(port, await (await launched.promise).chromium.debuggingPort),
+    setColorScheme: (scheme) => {
+      colorScheme = scheme;
+      for (const contents of allContents.values()) contents.present({ colorScheme });
+    },
+    inspectorUrl: async (id) => {
+      const contents = allContents.get(id);
+      if (!contents) return null;
+      const address = `127.0.0.1:${await (await launched.promise).chromium.debuggingPort}`;
+      return `http://${address}/devtools/inspector.html?ws=${address}${await contents.inspectorPath()}`;
+    },
+    picture: async (id) => {
+      const window = desk.windows().find((candidate) => candidate.id === id);
+      if (!window) throw new Error(`No window ${id}.`);
+      return pictureWindow(window);
+    },
+    input: {
+      click: async (id, at, options) => {
+        const contents = contentsOf(id);
+        desk.focusContents(contents);
+        await contents.input.click(at, options);
+      },
+      type: (id, text) => contentsOf(id).input.type(text),
+      press: (id, keys) => contentsOf(id).input.press(keys),
+      drop: (id, at, paths) => contentsOf(id).input.drop(at, paths),
+      edit: (id, command) => contentsOf(id).editing.run(command),
+    },
+  };
+
+  function contentsOf(id: number): WebContents {
+    const contents = allContents.get(id);
+    if (!contents) throw new Error(`No page ${id}.`);
+    return contents;
+  }
+
+  async function launch(options: LaunchOptions): Promise<void> {
+    const chromium = launchChromium(options);
+    launched.resolve({ chromium, targets: trackPageTargets(chromium.connection) });
+    await chromium.debuggingPort;
+  }
+
+  function makeContents(preferences: Parameters<MakeContents>[0] = {}, size: Parameters<MakeContents>[1]): WebContents {
+    const { partition } = preferences as { partition?: string };
+    const session = partition ? sessions.fromPartition(partition) : sessions.defaultSession;
+    const contents = new WebContents({
+      id: ++lastContentsId,
+      session,
+      target: openTarget(session.browserContextId),
+      preferences,
+      size,
+      ipcMain,
+      clipboard: host.clipboard,
+      createImage: host.createImage,
+      focus: { of: (candidate) => desk.focusedContents() === candidate, take: desk.focusContents },
+    });
+    if (colorScheme !== "light") contents.present({ colorScheme });
+    allContents.set(contents.id, contents);
+    contents.once("destroyed", () => allContents.delete(contents.id));
+    host.emitApp("web-contents-created", createEvent(), contents);
+    return contents;
+  }
+
+  async function openTarget(browserContextId: Promise<string | undefined>) {
+    const { targets } = await launched.promise;
+    const contextId = await browserContextId;
+    return targets.open(contextId ? { browserContextId: contextId } : {});
+  }
 }

@@ -1,3 +1,4 @@
+import { describeContextMenu } from "../page-functions/describe-context-menu.ts";
 import type { IsolatedWorldConfig } from "./isolated-world.ts";
 import { startIsolatedWorld } from "./isolated-world.ts";
 import { linkWorlds } from "./link-worlds.ts";
@@ -8,7 +9,8 @@ import { decodeValue, encodeValue } from "./wire-values.ts";
 export function buildBridgeScripts(config: IsolatedWorldConfig, preload: string | null) {
   const page = `(${startPageWorld})(${JSON.stringify(config.hello)}, { linkWorlds: ${linkWorlds} });`;
   const isolated = `(${startIsolatedWorld})(${JSON.stringify(config)}, {
-    linkWorlds: ${linkWorlds}, encodeValue: ${encodeValue}, decodeValue: ${decodeValue} });`;
+    linkWorlds: ${linkWorlds}, encodeValue: ${encodeValue}, decodeValue: ${decodeValue},
+    describeContextMenu: ${describeContextMenu} });`;
   // Of its own, so that a mistake in it leaves the rest working. Subframes and error pages get no bridge.
   const preloadScript =
     preload === null

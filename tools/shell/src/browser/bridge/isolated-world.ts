@@ -1,3 +1,5 @@
+import type { ContextMenuParams } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { describeContextMenu } from "../page-functions/describe-context-menu.ts";
 import type { linkWorlds } from "./link-worlds.ts";
 import type { ByteText, decodeValue, encodeValue } from "./wire-values.ts";
 
@@ -8,7 +10,8 @@ export type PageMessage =
   /** Arguments of a synchronous request that are too long for a question. */
   | { kind: "arguments"; id: number; args: unknown }
   | { kind: "preload-failed"; error: string }
-  | { kind: "open-window"; url: string };
+  | { kind: "open-window"; url: string }
+  | { kind: "context-menu"; params: Omit<ContextMenuParams, "frame"> };
 
 /** What the main process tells a page. */
 export type MainMessage =
@@ -30,10 +33,18 @@ export interface IsolatedWorldConfig {
   platform: string;
 }
 
+export interface DroppedFile {
+  path: string;
+  name: string;
+  /** Null for a folder. */
+  size: number | null;
+}
+
 interface Tools {
   linkWorlds: typeof linkWorlds;
   encodeValue: typeof encodeValue;
   decodeValue: typeof decodeValue;
+  describeContextMenu: typeof describeContextMenu;
 }
 
 export type PreloadScript = (
@@ -48,7 +59,8 @@ export type PreloadScript = (
  *
  * Runs inside pages by its source text: it uses nothing from outside itself but globals.
  */
-export function startIsolatedWorld(config: IsolatedWorldConfig, { linkWorlds, encodeValue, decodeValue }: Tools): void {
+export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): void {
+  const { linkWorlds, encodeValue, decodeValue, describeContextMenu } = tools;
   // Chromium cuts the text of a question.
   const LONGEST_QUESTION = 10_000;
   const world = globalThis as unknown as Record<string, unknown>;
@@ -121,8 +133,13 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, { linkWorlds, en
     off: (channel: string, listener: (...args: unknown[]) => void) => ipcRenderer.removeListener(channel, listener),
     addListener: (channel: string, listener: (...args: unknown[]) => void) => ipcRenderer.on(channel, listener),
   };
+  const store: { files?: DroppedFile[]; lastKey?: KeyboardEvent } = {};
   const electron = {
     ipcRenderer,
+    webUtils: {
+      getPathForFile: (file: File) =>
+        store.files?.find(({ name, size }) => name === file.name && (size === null || size === file.size))?.path ?? "",
+    },
     contextBridge: {
       exposeInMainWorld: (key: string, api: unknown) => void page.call("expose", key, api),
     },
@@ -157,5 +174,22 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, { linkWorlds, en
       throw error;
     }
   };
-  Object.defineProperty(world, config.receiver, { value: Object.assign(receive, { runPreload }) });
+  addEventListener(
+    "keydown",
+    (event) => {
+      store.lastKey = event;
+    },
+    true,
+  );
+  addEventListener(
+    "contextmenu",
+    (event) => {
+      // The page may still refuse it.
+      setTimeout(() => {
+        if (!event.defaultPrevented) tell({ kind: "context-menu", params: describeContextMenu(event) });
+      });
+    },
+    true,
+  );
+  Object.defineProperty(world, config.receiver, { value: Object.assign(receive, { runPreload, store }) });
 }

@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { IpcMessageEvent } from "../../../../../apps/desktop/src/platform/ipc.ts";
-import type { PlatformFrame, PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type {
+  ContextMenuParams,
+  PlatformFrame,
+  PlatformWebContents,
+} from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import type { Payload } from "../chromium/protocol.ts";
 import { buildBridgeScripts } from "./bridge-scripts.ts";
@@ -20,11 +24,20 @@ interface PageBridgeDeps {
   preload: string | null;
   argv: string[];
   onOpenWindow(url: string): void;
+  onContextMenu(params: ContextMenuParams): void;
 }
 
 export interface PageBridge {
   /** To the document that the page shows now. */
   send(channel: string, args: unknown[]): void;
+  /**
+   * Runs a function in the isolated world of the document that the page shows now; undefined without one. It is given
+   * an object that lives as long as the document, and may use nothing from outside itself.
+   */
+  run<Args extends unknown[], Result>(
+    body: (store: never, ...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result> | undefined>;
 }
 
 interface World {
@@ -42,6 +55,7 @@ export function createPageBridge({
   preload,
   argv,
   onOpenWindow,
+  onContextMenu,
 }: PageBridgeDeps): PageBridge {
   const secret = randomUUID().replaceAll("-", "");
   const names = { hello: `h${secret}`, line: `l${secret}`, receiver: `r${secret}`, question: `q${secret}` };
@@ -82,6 +96,18 @@ export function createPageBridge({
     send: (name, args) => {
       if (mainWorld) tell(mainWorld, { kind: "event", channel: name, args: encodeValue(args, nodeByteText) });
     },
+    run: async (body, ...args) => {
+      if (!mainWorld) return undefined;
+      const { result, exceptionDetails } = await channel.send("Runtime.evaluate", {
+        expression: `(${body})(${names.receiver}.store, ...${JSON.stringify(args)})`,
+        uniqueContextId: mainWorld.uniqueId,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
   };
 
   function tell(world: World, message: MainMessage): void {
@@ -94,6 +120,7 @@ export function createPageBridge({
     if (message.kind === "invoke") void answer(world, message);
     else if (message.kind === "arguments") world.longArguments.set(message.id, message.args);
     else if (message.kind === "open-window") onOpenWindow(message.url);
+    else if (message.kind === "context-menu") onContextMenu({ ...message.params, frame: frame(world.frameId) });
     else if (message.kind === "preload-failed") console.error(`Unable to run a page's bridge script: ${message.error}`);
     else emit(message.channel, { ...identify(world), returnValue: undefined }, message.args);
   }

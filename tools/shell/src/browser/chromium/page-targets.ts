@@ -7,20 +7,18 @@ export interface PageTarget {
   session: ProtocolSession;
   /** Resolves when it has gone, whoever closed it. */
   ended: Promise<void>;
+  onCrash: (crash: Payload<"Target.targetCrashed">) => void;
+  onTitle: (title: string) => void;
   close(): void;
 }
 
 export interface PageTargets {
   open(options?: { browserContextId?: string; hidden?: boolean }): Promise<PageTarget>;
-  onCrash(targetId: string, listener: (crash: Payload<"Target.targetCrashed">) => void): void;
-  onTitle(targetId: string, listener: (title: string) => void): void;
 }
 
 /** Hands out pages; a window that a page opens by itself is closed before it can send a request. */
 export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   const attached = new Map<string, { target: PageTarget; end: () => void }>();
-  const crashListeners = new Map<string, (crash: Payload<"Target.targetCrashed">) => void>();
-  const titleListeners = new Map<string, (title: string) => void>();
   const opening = new Set<Promise<unknown>>();
   const firstTab = Promise.withResolvers<PageTarget>();
   let firstTabTaken = false;
@@ -33,6 +31,8 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       id: targetInfo.targetId,
       session,
       ended: ended.promise,
+      onCrash: () => {},
+      onTitle: () => {},
       close: () => void connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {}),
     };
     attached.set(target.id, { target, end: ended.resolve });
@@ -45,12 +45,10 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
     if (!targetId) return;
     attached.get(targetId)?.end();
     attached.delete(targetId);
-    crashListeners.delete(targetId);
-    titleListeners.delete(targetId);
   });
-  connection.on("Target.targetCrashed", (crash) => crashListeners.get(crash.targetId)?.(crash));
+  connection.on("Target.targetCrashed", (crash) => attached.get(crash.targetId)?.target.onCrash(crash));
   connection.on("Target.targetInfoChanged", ({ targetInfo }) =>
-    titleListeners.get(targetInfo.targetId)?.(targetInfo.title),
+    attached.get(targetInfo.targetId)?.target.onTitle(targetInfo.title),
   );
   const filter = [{ type: "page" }];
   connection
@@ -60,11 +58,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   // Without a page that needs it, a failed start is the launcher's to report.
   firstTab.promise.catch(() => {});
 
-  return {
-    open,
-    onCrash: (targetId, listener) => void crashListeners.set(targetId, listener),
-    onTitle: (targetId, listener) => void titleListeners.set(targetId, listener),
-  };
+  return { open };
 
   /** Chromium's own first tab saves the first window the making of another. */
   function open({ browserContextId, hidden = false }: Parameters<PageTargets["open"]>[0] = {}): Promise<PageTarget> {

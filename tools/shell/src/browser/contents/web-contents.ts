@@ -6,47 +6,82 @@ import type { PlatformImage } from "../../../../../apps/desktop/src/platform/ima
 import type { PlatformWebContents, WebPreferences } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import { createIpcScope, type IpcScope } from "../bridge/ipc-main.ts";
 import { createPageBridge, type PageBridge } from "../bridge/page-bridge.ts";
+import type { BrowserHost } from "../browser.ts";
+import { bury } from "../bury.ts";
 import { createPageChannel, type PageChannel } from "../chromium/page-channel.ts";
 import type { PageTarget } from "../chromium/page-targets.ts";
+import { createEvent } from "../create-event.ts";
+import { createPageInput, type PageInput } from "../input/page-input.ts";
+import { findText, stopFinding } from "../page-functions/find-text.ts";
 import type { Session } from "../session/session.ts";
+import { createEditing, type Editing } from "./editing.ts";
 import type { Frame } from "./frames.ts";
 import { interceptRequests } from "./intercept-requests.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
+import { createPageScreen, type PageScreen, type Presentation } from "./page-screen.ts";
 
 export interface WebContentsOptions {
   id: number;
   session: Session;
   target: Promise<PageTarget>;
   preferences: WebPreferences;
-  size: { width: number; height: number };
+  size: Size;
   ipcMain: IpcScope;
+  clipboard: BrowserHost["clipboard"];
+  createImage: BrowserHost["createImage"];
+  focus: { of(contents: WebContents): boolean; take(contents: WebContents): void };
 }
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+const CLOSE_PATIENCE_MS = 5_000;
+
+/** Chromium's words for the end of a process, in Electron's. */
+const GONE_REASONS: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 
 export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly id: number;
   readonly session: Session;
   readonly ipc: IpcScope = createIpcScope();
   zoomFactor = 1;
+  /** A person's hands, for those who watch the client from outside. */
+  readonly input: PageInput;
+  readonly editing: Editing;
+  readonly #createImage: BrowserHost["createImage"];
   readonly #channel: PageChannel;
   readonly #navigation: Navigation;
   readonly #bridge: PageBridge;
   readonly #target: Promise<PageTarget>;
+  readonly #focus: WebContentsOptions["focus"];
+  readonly #screen: PageScreen;
+  /** Called once it has ended and its listeners know. */
+  onEnd: () => void = () => {};
   #destroyed = false;
+  #crashed = false;
+  #lastFindRequest = 0;
   #windowOpenHandler: (details: { url: string }) => unknown = () => {};
 
-  constructor({ id, session, target, preferences, size, ipcMain }: WebContentsOptions) {
+  constructor(options: WebContentsOptions) {
     super();
+    const { id, session, target, preferences, size, ipcMain, focus, clipboard, createImage } = options;
     this.setMaxListeners(0);
     this.id = id;
     this.session = session;
     this.#target = target;
+    this.#focus = focus;
+    this.#createImage = createImage;
     const channel = createPageChannel(target);
     this.#channel = channel;
     this.#navigation = createNavigation({
       target,
       channel,
       emit: (event, ...args) => this.emit(event, ...args),
-      onCommit: () => {},
+      onCommit: () => {
+        this.#crashed = false;
+      },
     });
     channel.post("Page.enable");
     channel.post("Runtime.enable");
@@ -59,9 +94,21 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       preload: preferences.preload ? readFileSync(preferences.preload, "utf8") : null,
       argv: preferences.additionalArguments ?? [],
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
+      onContextMenu: (params) => this.emit("context-menu", createEvent(), params),
     });
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
-    channel.post("Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: 1, mobile: false });
+    this.editing = createEditing({ bridge: this.#bridge, channel, clipboard });
+    this.input = createPageInput({
+      bridge: this.#bridge,
+      channel,
+      emit: (event, ...args) => this.emit(event, ...args),
+      edit: this.editing.run,
+    });
+    this.#screen = createPageScreen(channel, size);
+    void target.then(
+      (page) => this.#follow(page),
+      () => this.destroy(),
+    );
   }
 
   get mainFrame(): Frame {
@@ -95,10 +142,17 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   isFocused(): boolean {
-    return false;
+    return this.#focus.of(this);
   }
 
-  focus(): void {}
+  focus(): void {
+    this.#focus.take(this);
+  }
+
+  /** How the page is seen: its window or view tells. */
+  present(change: Partial<Presentation>): void {
+    this.#screen.present(change);
+  }
 
   reload(): void {
     this.#navigation.reload({ ignoreCache: false });
@@ -108,18 +162,41 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#navigation.reload({ ignoreCache: true });
   }
 
-  close(): void {
-    this.destroy();
+  close({ waitForBeforeUnload = false } = {}): void {
+    if (waitForBeforeUnload) void this.requestClose();
+    else this.destroy();
+  }
+
+  /** Lets the page object; resolves to false when it did. */
+  async requestClose(): Promise<boolean> {
+    if (this.#crashed || !this.getURL()) {
+      this.destroy();
+      return true;
+    }
+    const patience = setTimeout(() => this.emit("unresponsive"), CLOSE_PATIENCE_MS);
+    const refused = new Promise<false>((resolve) => this.once("-unload-refused", () => resolve(false)));
+    this.#channel.post("Page.close");
+    const ended = this.#target.then(async (page) => {
+      await page.ended;
+      return true;
+    });
+    try {
+      return await Promise.race([refused, ended]);
+    } finally {
+      clearTimeout(patience);
+    }
   }
 
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.#target.then(
+    void this.#target.then(
       (target) => target.close(),
       () => {},
     );
+    bury(this);
     this.emit("destroyed");
+    this.onEnd();
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -138,8 +215,18 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     return result.value;
   }
 
-  capturePage(_rect?: Rectangle): Promise<PlatformImage> {
-    throw new Error("not yet");
+  async capturePage(area?: Rectangle): Promise<PlatformImage> {
+    return this.#createImage(await this.picture(area));
+  }
+
+  async picture(area?: Rectangle): Promise<Buffer> {
+    const clip = area ? { clip: { ...area, scale: 1 } } : {};
+    const { data } = await this.#channel.send("Page.captureScreenshot", { format: "png", ...clip });
+    return Buffer.from(data, "base64");
+  }
+
+  async inspectorPath(): Promise<string> {
+    return `/devtools/page/${(await this.#target).id}`;
   }
 
   openDevTools(): void {}
@@ -148,11 +235,49 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#windowOpenHandler = handler;
   }
 
-  findInPage(): number {
-    return 0;
+  findInPage(
+    text: string,
+    { forward = true, findNext = false, matchCase = false }: Parameters<PlatformWebContents["findInPage"]>[1] = {},
+  ): number {
+    if (!text) throw new TypeError("Must provide a non-empty search content");
+    const requestId = ++this.#lastFindRequest;
+    const found = this.#bridge.run(findText, { text, forward, matchCase, restart: findNext });
+    found.then(
+      (result = { matches: 0, activeMatchOrdinal: 0 }) =>
+        this.emit("found-in-page", createEvent(), { requestId, ...result, finalUpdate: true }),
+      () => {},
+    );
+    return requestId;
   }
-  stopFindInPage(): void {}
-  copyImageAt(): void {}
-  paste(): void {}
-  replaceMisspelling(): void {}
+
+  stopFindInPage(action: "activateSelection" | "clearSelection" | "keepSelection"): void {
+    this.#attempt(this.#bridge.run(stopFinding, action));
+  }
+
+  copyImageAt(x: number, y: number): void {
+    this.#attempt(this.editing.copyPictureAt(x, y));
+  }
+
+  paste(): void {
+    this.#attempt(this.editing.run("paste"));
+  }
+
+  replaceMisspelling(text: string): void {
+    this.#attempt(this.editing.replaceWord(text));
+  }
+
+  /** The page may go or change its document at any moment; what was meant for it is then moot. */
+  #attempt(work: Promise<unknown>): void {
+    work.catch(() => {});
+  }
+
+  #follow(page: PageTarget): void {
+    void page.ended.then(() => this.destroy());
+    page.onTitle = (title) => this.emit("page-title-updated", createEvent(), title);
+    page.onCrash = ({ status, errorCode }) => {
+      this.#crashed = true;
+      this.emit("render-process-gone", createEvent(), { reason: GONE_REASONS[status] ?? status, exitCode: errorCode });
+      this.#navigation.lose();
+    };
+  }
 }

@@ -1,0 +1,64 @@
+import type { PageChannel } from "../chromium/page-channel.ts";
+
+/** How a page is seen. */
+export interface Presentation {
+  size: { width: number; height: number };
+  visible: boolean;
+  focused: boolean;
+  zoomFactor: number;
+  colorScheme: "dark" | "light";
+}
+
+export interface PageScreen {
+  present(change: Partial<Presentation>): void;
+}
+
+/** Makes the page see its size, zoom, visibility, focus and colours as they are. */
+export function createPageScreen(channel: PageChannel, size: Presentation["size"]): PageScreen {
+  let now: Presentation = { size, visible: true, focused: false, zoomFactor: 1, colorScheme: "light" };
+  resize();
+
+  return {
+    present: (change) => {
+      const before = now;
+      now = { ...now, ...change };
+      if (!sameSize(now, before)) resize();
+      if (now.visible !== before.visible) void showOrHide();
+      if (now.colorScheme !== before.colorScheme) {
+        const features = [{ name: "prefers-color-scheme", value: now.colorScheme }];
+        channel.post("Emulation.setEmulatedMedia", { features });
+      }
+      // Chromium takes a page with the focus for visible.
+      const focused = now.focused && now.visible;
+      if (focused !== (before.focused && before.visible)) {
+        channel.post("Emulation.setFocusEmulationEnabled", { enabled: focused });
+      }
+    },
+  };
+
+  /** A zoomed page has fewer and larger pixels, as in a browser. */
+  function resize(): void {
+    const { zoomFactor } = now;
+    channel.post("Emulation.setDeviceMetricsOverride", {
+      width: Math.max(1, Math.round(now.size.width / zoomFactor)),
+      height: Math.max(1, Math.round(now.size.height / zoomFactor)),
+      deviceScaleFactor: zoomFactor,
+      mobile: false,
+    });
+  }
+
+  /** Only a minimised window of Chromium makes a page hidden. */
+  async function showOrHide(): Promise<void> {
+    try {
+      const { windowId } = await channel.send("Browser.getWindowForTarget");
+      const windowState = now.visible ? "normal" : "minimized";
+      await channel.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+    } catch {
+      // The page has gone meanwhile.
+    }
+  }
+}
+
+function sameSize(a: Presentation, b: Presentation): boolean {
+  return a.size.width === b.size.width && a.size.height === b.size.height && a.zoomFactor === b.zoomFactor;
+}

@@ -1,0 +1,112 @@
+import { statSync } from "node:fs";
+import { basename } from "node:path";
+import type { PlatformEvent } from "../../../../../apps/desktop/src/platform/events.ts";
+import type { KeyInput } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { DroppedFile } from "../bridge/isolated-world.ts";
+import type { PageBridge } from "../bridge/page-bridge.ts";
+import type { EditCommand } from "../browser.ts";
+import type { PageChannel } from "../chromium/page-channel.ts";
+import { createEvent } from "../create-event.ts";
+import { type KeyPress, keyOf, parseKeys } from "./keys.ts";
+
+interface PageInputDeps {
+  channel: PageChannel;
+  bridge: PageBridge;
+  emit(event: "before-input-event", details: PlatformEvent, input: KeyInput): void;
+  edit(command: EditCommand): Promise<void>;
+}
+
+export interface PageInput {
+  click(at: Point, options?: { button?: "left" | "right"; count?: number }): Promise<void>;
+  type(text: string): Promise<void>;
+  /** True when neither the client nor the page took the key. */
+  press(keys: string): Promise<boolean>;
+  drop(at: Point, paths: string[]): Promise<void>;
+}
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+const SHORTCUTS: Record<string, EditCommand> = {
+  a: "selectAll",
+  c: "copy",
+  v: "paste",
+  x: "cut",
+  y: "redo",
+  z: "undo",
+};
+
+/** A person's hands on one page. */
+export function createPageInput({ channel, bridge, emit, edit }: PageInputDeps): PageInput {
+  return {
+    click: async ({ x, y }, { button = "left", count = 1 } = {}) => {
+      await channel.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+      for (let clickCount = 1; clickCount <= count; clickCount++) {
+        await channel.send("Input.dispatchMouseEvent", { type: "mousePressed", x, y, button, clickCount });
+        await channel.send("Input.dispatchMouseEvent", { type: "mouseReleased", x, y, button, clickCount });
+      }
+    },
+    type: async (text) => {
+      for (const character of text) await press(keyOf(character));
+    },
+    press: (keys) => press(parseKeys(keys)),
+    drop: async ({ x, y }, files) => {
+      await bridge.run(rememberFiles, files.map(describeFile));
+      const data = { items: [], files, dragOperationsMask: 1 };
+      for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+        await channel.send("Input.dispatchDragEvent", { type, x, y, data });
+      }
+    },
+  };
+
+  async function press(key: KeyPress): Promise<boolean> {
+    if (!ask("keyDown", key)) return false;
+    const taken = await pressDown(key);
+    if (ask("keyUp", key)) await channel.send("Input.dispatchKeyEvent", { type: "keyUp", ...describe(key) });
+    return !taken;
+  }
+
+  async function pressDown(key: KeyPress): Promise<boolean> {
+    // Shortcuts type nothing.
+    const text = key.control || key.alt || key.meta ? undefined : key.text;
+    await channel.send("Input.dispatchKeyEvent", {
+      type: text ? "keyDown" : "rawKeyDown",
+      ...describe(key),
+      ...(text ? { text } : {}),
+    });
+    if (await bridge.run(wasKeyTaken)) return true;
+    const command = key.control && !key.shift && !key.alt ? SHORTCUTS[key.key] : undefined;
+    if (command) await edit(command);
+    return Boolean(command ?? text);
+  }
+
+  function ask(type: "keyDown" | "keyUp", { key, code, shift, control, alt, meta }: KeyPress): boolean {
+    const event = createEvent();
+    emit("before-input-event", event, { type, key, code, isAutoRepeat: false, shift, control, alt, meta });
+    return !event.defaultPrevented;
+  }
+}
+
+function describe({ key, code, keyCode, alt, control, meta, shift }: KeyPress) {
+  const modifiers = Number(alt) + Number(control) * 2 + Number(meta) * 4 + Number(shift) * 8;
+  return { key, code, windowsVirtualKeyCode: keyCode, modifiers };
+}
+
+/** Runs in the page's isolated world, which keeps the last key event. */
+function wasKeyTaken(store: { lastKey?: KeyboardEvent }): boolean {
+  const key = store.lastKey;
+  store.lastKey = undefined;
+  return key?.defaultPrevented ?? false;
+}
+
+function describeFile(path: string): DroppedFile {
+  const stats = statSync(path);
+  return { path, name: basename(path), size: stats.isDirectory() ? null : stats.size };
+}
+
+/** Page scripts see no paths; the bridge script may ask for those of dropped files. */
+function rememberFiles(store: { files?: DroppedFile[] }, files: DroppedFile[]): void {
+  store.files = files;
+}

@@ -1,0 +1,107 @@
+import type { PageTarget, PageTargets } from "../chromium/page-targets.ts";
+import type { Payload } from "../chromium/protocol.ts";
+import { netError, netErrorOfReason } from "../contents/net-errors.ts";
+
+export interface ExchangeOptions {
+  url: string;
+  method: string;
+  /** Whether to follow. */
+  onRedirect(statusCode: number, url: string): boolean;
+  onResponse(statusCode: number): void;
+  /** With a name as in "ERR_CONNECTION_REFUSED". */
+  onError(name: string): void;
+}
+
+export interface Exchange {
+  abort(): void;
+}
+
+export interface ProbePages {
+  request(options: ExchangeOptions): Exchange;
+  /** Makes a page ready before anyone asks. */
+  prepare(): void;
+}
+
+interface ProbePage {
+  target: PageTarget;
+  exchange: ExchangeOptions | null;
+}
+
+/**
+ * Requests on the pages' own network stack: hidden pages set out for an address as any page would, and stop at the
+ * answer's headers.
+ */
+export function createProbePages(targets: Promise<PageTargets>): ProbePages {
+  const idle: Promise<ProbePage>[] = [];
+
+  return {
+    prepare: () => void idle.push(open()),
+    request: (options) => {
+      const page = idle.pop() ?? open();
+      let aborted = false;
+      void run(page, options, () => aborted);
+      return {
+        abort: () => {
+          aborted = true;
+          void page.then(
+            ({ target, exchange }) => exchange === options && target.session.send("Page.stopLoading").catch(() => {}),
+            () => {},
+          );
+        },
+      };
+    },
+  };
+
+  async function open(): Promise<ProbePage> {
+    const target = await (await targets).open({ hidden: true });
+    const page: ProbePage = { target, exchange: null };
+    const patterns = (["Request", "Response"] as const).map((requestStage) => ({ requestStage }));
+    target.session.on("Fetch.requestPaused", (paused) => {
+      const { requestId } = paused;
+      const change = judge(page.exchange, paused);
+      const sent = change
+        ? target.session.send("Fetch.continueRequest", { requestId, ...change })
+        : target.session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      // An aborted request is no longer there.
+      sent.catch(() => {});
+    });
+    await target.session.send("Fetch.enable", { patterns });
+    return page;
+  }
+
+  async function run(opening: Promise<ProbePage>, options: ExchangeOptions, isAborted: () => boolean): Promise<void> {
+    try {
+      const page = await opening;
+      if (!isAborted()) {
+        page.exchange = options;
+        const { errorText } = await page.target.session.send("Page.navigate", { url: options.url });
+        // An answer also ends as an abort, but has been told by now.
+        options.onError(netError(errorText ?? "ERR_FAILED").name);
+        page.exchange = null;
+      }
+      idle.push(opening);
+    } catch {
+      options.onError("ERR_FAILED");
+    }
+  }
+}
+
+/** What the paused request goes on with; null when it shall stop here. */
+function judge(exchange: ExchangeOptions | null, paused: Payload<"Fetch.requestPaused">): { method?: string } | null {
+  const { request, responseStatusCode: status, responseErrorReason, responseHeaders = [] } = paused;
+  if (!exchange) return null;
+  if (responseErrorReason) {
+    const { name } = netErrorOfReason(responseErrorReason);
+    // Chromium names only some reasons here; the others come with the page's own failure.
+    if (name === "ERR_FAILED") return {};
+    exchange.onError(name);
+    return null;
+  }
+  if (status === undefined) return { method: exchange.method };
+  const location = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value;
+  if (status >= 300 && status < 400 && location) {
+    return exchange.onRedirect(status, new URL(location, request.url).href) ? {} : null;
+  }
+  exchange.onResponse(status);
+  return null;
+}

@@ -1,0 +1,39 @@
+import type { PlatformSessions } from "../../../../../apps/desktop/src/platform/session.ts";
+import type { ProtocolConnection } from "../chromium/connection.ts";
+import { createSession, type Session } from "./session.ts";
+
+interface SessionsDeps {
+  connection: Promise<ProtocolConnection>;
+  onCreated(session: Session): void;
+}
+
+export interface Sessions extends PlatformSessions {
+  readonly defaultSession: Session;
+  fromPartition(partition: string): Session;
+}
+
+/** The default session keeps its data in the profile; every other one lives in memory. */
+export function createSessions({ connection, onCreated }: SessionsDeps): Sessions {
+  const sessions = new Map<string, Session>();
+  const get = (partition: string) => {
+    const known = sessions.get(partition);
+    if (known) return known;
+    const session = createSession(partition === "" ? Promise.resolve(undefined) : createContext());
+    sessions.set(partition, session);
+    onCreated(session);
+    return session;
+  };
+  return {
+    get defaultSession() {
+      return get("");
+    },
+    fromPartition: get,
+  };
+
+  async function createContext(): Promise<string> {
+    const { browserContextId } = await (await connection).send("Target.createBrowserContext", {
+      disposeOnDetach: true,
+    });
+    return browserContextId;
+  }
+}

@@ -1,0 +1,73 @@
+import type { BrowserHost } from "../browser.ts";
+import type { WebContents } from "../contents/web-contents.ts";
+import { createEvent } from "../create-event.ts";
+import type { Window } from "./window.ts";
+
+/** All windows of the client, and which of them has the focus. */
+export interface Desk {
+  readonly displayAt: BrowserHost["displayAt"];
+  windows(): Window[];
+  focused(): Window | null;
+  /** The window whose own page this is. */
+  windowOf(contents: unknown): Window | null;
+  add(window: Window): void;
+  remove(window: Window): void;
+  focus(window: Window): void;
+  blur(window: Window): void;
+  /** The page that gets the keys, in the focused window. */
+  focusedContents(): WebContents | null;
+  focusContents(contents: WebContents): void;
+  /** To call after anything that may have moved the keys to another page. */
+  refreshFocus(): void;
+  makeContents: MakeContents;
+}
+
+export type MakeContents = (preferences: object | undefined, size: { width: number; height: number }) => WebContents;
+
+export function createDesk(host: BrowserHost, makeContents: MakeContents): Desk {
+  const windows = new Set<Window>();
+  let focused: Window | null = null;
+  let keyboard: WebContents | null = null;
+
+  return {
+    displayAt: host.displayAt,
+    makeContents,
+    windows: () => [...windows],
+    focused: () => focused,
+    windowOf: (contents) => [...windows].find((window) => window.webContents === contents) ?? null,
+    add: (window) => void windows.add(window),
+    remove: (window) => {
+      windows.delete(window);
+      if (focused === window) focused = null;
+      refreshFocus();
+      if (windows.size === 0) host.emitApp("window-all-closed");
+    },
+    focus: (window) => {
+      if (focused === window) return;
+      const previous = focused;
+      focused = window;
+      previous?.noteFocus();
+      window.noteFocus();
+      window.announce(() => host.emitApp("browser-window-focus", createEvent(), window));
+    },
+    blur: (window) => {
+      if (focused !== window) return;
+      focused = null;
+      window.noteFocus();
+    },
+    focusedContents: () => keyboard,
+    focusContents: (contents) => {
+      [...windows].find((window) => window.holds(contents))?.giveKeysTo(contents);
+      refreshFocus();
+    },
+    refreshFocus,
+  };
+
+  function refreshFocus(): void {
+    const next = focused?.keyContents() ?? null;
+    if (next === keyboard) return;
+    keyboard?.present({ focused: false });
+    next?.present({ focused: true });
+    keyboard = next;
+  }
+}

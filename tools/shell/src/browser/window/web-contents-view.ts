@@ -1,0 +1,44 @@
+import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
+import type { PlatformView } from "../../../../../apps/desktop/src/platform/windows.ts";
+import type { WebContents } from "../contents/web-contents.ts";
+import type { ContentView } from "./content-view.ts";
+
+/** A page of its own, laid over a window's page. */
+export class WebContentsView implements PlatformView {
+  readonly webContents: WebContents;
+  parent: ContentView | null = null;
+  #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  #visible = true;
+  #windowVisible = true;
+
+  constructor(webContents: WebContents) {
+    this.webContents = webContents;
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.#bounds };
+  }
+
+  getVisible(): boolean {
+    return this.#visible;
+  }
+
+  setBackgroundColor(): void {}
+
+  setBounds({ x, y, width, height }: Rectangle): void {
+    this.#bounds = { x, y, width, height };
+    this.present();
+  }
+
+  setVisible(visible: boolean): void {
+    this.#visible = visible;
+    this.present();
+  }
+
+  present(windowVisible = this.#windowVisible): void {
+    this.#windowVisible = windowVisible;
+    if (this.webContents.isDestroyed()) return;
+    const { width, height } = this.#bounds;
+    this.webContents.present({ size: { width, height }, visible: windowVisible && this.#visible });
+  }
+}

@@ -1,0 +1,247 @@
+import { EventEmitter } from "node:events";
+import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
+import type { PlatformWindow, WindowOptions } from "../../../../../apps/desktop/src/platform/windows.ts";
+import { bury } from "../bury.ts";
+import type { WebContents } from "../contents/web-contents.ts";
+import { createEvent } from "../create-event.ts";
+import { ContentView } from "./content-view.ts";
+import type { Desk } from "./desk.ts";
+import { createPlacement, type Placement } from "./placement.ts";
+
+let lastId = 0;
+
+export class Window extends EventEmitter implements PlatformWindow {
+  readonly id = ++lastId;
+  readonly webContents: WebContents;
+  readonly contentView: ContentView;
+  readonly #desk: Desk;
+  readonly #options: WindowOptions;
+  readonly #placement: Placement;
+  #visible = false;
+  /** A window that was never shown counts as visible for its page, which shall be ready when it comes up. */
+  #hidden = false;
+  #destroyed = false;
+  #title: string;
+  #backgroundColor: string;
+  #flashing = false;
+  #keyContents: WebContents;
+
+  constructor(desk: Desk, options: WindowOptions = {}) {
+    super();
+    this.setMaxListeners(0);
+    this.#desk = desk;
+    this.#options = options;
+    this.#title = options.title ?? "Electron";
+    this.#backgroundColor = options.backgroundColor ?? "#FFF";
+    this.#placement = createPlacement(options, desk.displayAt);
+    this.webContents = desk.makeContents(options.webPreferences, this.#placement.bounds());
+    this.#keyContents = this.webContents;
+    this.contentView = new ContentView(() => this.#present());
+    desk.add(this);
+    this.webContents.on("page-title-updated", (_event, title: string) => {
+      this.#title = title;
+    });
+    this.webContents.once("dom-ready", () => this.announce("ready-to-show"));
+    for (const event of ["unresponsive", "responsive"]) this.webContents.on(event, () => this.emit(event));
+    this.webContents.onEnd = () => this.#end();
+    options.parent?.once("closed", () => this.destroy());
+    if (options.show !== false) this.show();
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url);
+  }
+
+  loadFile(...args: Parameters<WebContents["loadFile"]>): Promise<void> {
+    return this.webContents.loadFile(...args);
+  }
+
+  close(): void {
+    void this.requestClose();
+  }
+
+  /** Resolves to false when the client or the page refuses. */
+  async requestClose(): Promise<boolean> {
+    const event = createEvent();
+    this.emit("close", event);
+    if (event.defaultPrevented) return false;
+    return this.#destroyed || this.webContents.requestClose();
+  }
+
+  destroy(): void {
+    if (!this.#destroyed) this.webContents.destroy();
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  show(): void {
+    this.showInactive();
+    this.#desk.focus(this);
+  }
+
+  showInactive(): void {
+    if (this.#placement.minimized) this.restore();
+    if (this.#visible) return;
+    this.#visible = true;
+    this.#hidden = false;
+    this.#change("show");
+  }
+
+  hide(): void {
+    if (!this.#visible) return;
+    this.#visible = false;
+    this.#hidden = true;
+    this.#change("hide");
+    this.#desk.blur(this);
+  }
+
+  focus(): void {
+    if (this.#visible && !this.#placement.minimized) this.#desk.focus(this);
+  }
+
+  minimize(): void {
+    if (this.#options.minimizable === false || this.#placement.minimized) return;
+    this.#placement.setMinimized(true);
+    this.#change("minimize");
+    this.#desk.blur(this);
+  }
+
+  maximize(): void {
+    if (this.#options.maximizable === false || this.#placement.mode === "maximized") return;
+    this.#placement.setMode("maximized");
+    this.#change("maximize", "move", "resize");
+  }
+
+  restore(): void {
+    if (this.#placement.minimized) {
+      this.#placement.setMinimized(false);
+      this.#change("restore");
+      if (this.#visible) this.#desk.focus(this);
+    } else if (this.#placement.mode === "maximized") {
+      this.#placement.setMode("normal");
+      this.#change("unmaximize", "move", "resize");
+    }
+  }
+
+  setFullScreen(flag: boolean): void {
+    if (this.#options.fullscreenable === false || flag === this.isFullScreen()) return;
+    this.#placement.setMode(flag ? "full-screen" : "normal");
+    this.#change(flag ? "enter-full-screen" : "leave-full-screen", "move", "resize");
+  }
+
+  isFocused(): boolean {
+    return this.#desk.focused() === this;
+  }
+
+  isFullScreen(): boolean {
+    return this.#placement.mode === "full-screen";
+  }
+
+  isMaximized(): boolean {
+    return this.#placement.mode === "maximized";
+  }
+
+  isMinimized(): boolean {
+    return this.#placement.minimized;
+  }
+
+  isVisible(): boolean {
+    return this.#visible;
+  }
+
+  getBounds(): Rectangle {
+    return this.#placement.bounds();
+  }
+
+  /** A headless window has no frame. */
+  getContentBounds(): Rectangle {
+    return this.#placement.bounds();
+  }
+
+  getNormalBounds(): Rectangle {
+    return this.#placement.normalBounds();
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    const before = this.#placement.bounds();
+    this.#placement.move(bounds);
+    const after = this.#placement.bounds();
+    if (before.x !== after.x || before.y !== after.y) this.#change("move");
+    if (before.width !== after.width || before.height !== after.height) this.#change("resize");
+  }
+
+  flashFrame(flag: boolean): void {
+    this.#flashing = flag;
+  }
+
+  setBackgroundColor(color: string): void {
+    this.#backgroundColor = color;
+  }
+
+  setMenuBarVisibility(): void {}
+
+  setTitle(title: string): void {
+    this.#title = title;
+  }
+
+  setWindowButtonPosition(): void {}
+
+  setWindowButtonVisibility(): void {}
+
+  /** What nothing in the client reads back, for those who watch it from outside. */
+  describe() {
+    return { title: this.#title, backgroundColor: this.#backgroundColor, flashing: this.#flashing };
+  }
+
+  holds(contents: WebContents): boolean {
+    return contents === this.webContents || this.contentView.children.some((view) => view.webContents === contents);
+  }
+
+  giveKeysTo(contents: WebContents): void {
+    this.#keyContents = contents;
+  }
+
+  /** A view that is hidden or gone leaves the keys to the window's own page. */
+  keyContents(): WebContents {
+    const view = this.contentView.children.find(({ webContents }) => webContents === this.#keyContents);
+    return view?.getVisible() && !view.webContents.isDestroyed() ? view.webContents : this.webContents;
+  }
+
+  noteFocus(): void {
+    this.#change(this.isFocused() ? "focus" : "blur");
+  }
+
+  /** A window system tells of its changes a moment later, in their order. */
+  announce(event: string | (() => void)): void {
+    queueMicrotask(() => {
+      if (this.#destroyed) return;
+      if (typeof event === "string") this.emit(event);
+      else event();
+    });
+  }
+
+  #change(...events: string[]): void {
+    this.#present();
+    for (const event of events) this.announce(event);
+  }
+
+  #present(): void {
+    if (this.#destroyed) return;
+    const { width, height } = this.#placement.bounds();
+    const visible = !this.#hidden && !this.#placement.minimized;
+    this.webContents.present({ size: { width, height }, visible });
+    this.contentView.present(visible);
+    this.#desk.refreshFocus();
+  }
+
+  #end(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.contentView.present(false);
+    bury(this);
+    this.emit("closed");
+    this.#desk.remove(this);
+  }
+}
