@@ -39,7 +39,7 @@ test("a page is shown, seen and driven; the end leaves nothing behind", async ()
 test("the system's request to end waits for a window that saves first", async () => {
   const { desktop, lines } = await start({ args: ["--save-on-close"] });
   process.kill((await desktop.controls.state()).app.pid, "SIGTERM");
-  expect((await desktop.exited).code).toBe(0);
+  expect({ ...(await desktop.exited), log: desktop.log() }).toMatchObject({ code: 0 });
   const events = lines().filter((line) => /^(before-quit|window-all-closed|will-quit|quit)$/.test(line));
   expect(events).toEqual(["before-quit", "window-all-closed", "before-quit", "will-quit", "quit"]);
 });
@@ -47,7 +47,8 @@ test("the system's request to end waits for a window that saves first", async ()
 test("a second instance hands over its arguments; a killed one leaves no lock", async () => {
   const { desktop, lines } = await start();
   const { home } = desktop;
-  await expect(startDesktop({ appDir, home, args: ["hello"] })).rejects.toThrow("ended at its start");
+  const second = await startDesktop({ appDir, home, args: ["hello"] });
+  expect(await second.exited).toEqual({ code: 0, signal: null });
   await vi.waitFor(() => expect(lines()).toContain(`second-instance hello ${process.cwd()}`));
 
   process.kill((await desktop.controls.state()).app.pid, "SIGKILL");

@@ -95,13 +95,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     [Symbol.asyncDispose]: stop,
   };
 
-  try {
-    await client.connect(ended.signal);
-    return desktop;
-  } catch {
-    await stop();
-    throw new Error(`The client ended at its start.\n${log}`);
-  }
+  // A second instance may end before its controls can be reached.
+  await client.connect(ended.signal).catch(() => {});
+  return desktop;
 
   async function stop(): Promise<void> {
     await endMarkedProcesses(mark, 10_000);
@@ -116,7 +112,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   ): Promise<T> {
     const deadline = Date.now() + timeoutMs;
     for (;;) {
-      const found = await look();
+      const found = await look().catch((error: Error) => Promise.reject(new Error(`${error.message}\n${log}`)));
       if (found) return found;
       if (Date.now() > deadline) {
         const state = await controls.state().then(JSON.stringify, String);

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { Platform } from "../../../apps/desktop/src/platform/platform.ts";
+import { claimProfile } from "./app/claim-profile.ts";
 import { createApp } from "./app/create-app.ts";
 import type { AppManifest } from "./app-manifest.ts";
 import type { Browser, BrowserHost } from "./browser/browser.ts";
@@ -27,9 +28,10 @@ export interface ElectronInput {
   browserCommand?: string;
 }
 
-/** What `electron` gives the client, and the other side of it: the computer and the person in front of it. */
+/** What `electron` gives the client, and the other side of it. */
 export function createElectron({ launch, manifest, createBrowser, browserCommand }: ElectronInput) {
   const events = new EventEmitter();
+  let launched = false;
   const clipboard = createClipboard();
   const screens = createScreens();
   const browser = createBrowser({
@@ -52,7 +54,9 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       },
     },
     openDebuggingPort: browser.openDebuggingPort,
-    closeBrowser: browser.close,
+    closeBrowser: async () => {
+      if (launched) await browser.close();
+    },
   });
   const menus = createMenus({
     focusedWindow: browser.BrowserWindow.getFocusedWindow,
@@ -110,8 +114,14 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       theme,
       trays,
     },
+    async launchBrowser() {
+      const profileDir = join(app.api.getPath("userData"), "Chromium");
+      await claimProfile(profileDir, () => console.warn(`Waiting for another run to leave ${profileDir}`));
+      launched = true;
+      await browser.launch({ profileDir });
+    },
   };
 }
 
-/** What a person or the system does to the running client. */
+/** The computer and the person in front of it, as the client meets them. */
 export type Outside = ReturnType<typeof createElectron>["outside"];

@@ -2,7 +2,6 @@ import Module from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { announceRun } from "./announce-run.ts";
-import { claimProfile } from "./app/claim-profile.ts";
 import { readAppManifest } from "./app-manifest.ts";
 import { createBrowser } from "./browser/create-browser.ts";
 import { createControls } from "./control/create-controls.ts";
@@ -21,9 +20,14 @@ else {
 function run(launch: LaunchArguments): void {
   const { ORVANE_BROWSER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
   const manifest = readAppManifest(launch.appDir);
-  const { electron, outside } = createElectron({ launch, manifest, createBrowser, browserCommand: ORVANE_BROWSER });
+  const { electron, outside, launchBrowser } = createElectron({
+    launch,
+    manifest,
+    createBrowser,
+    browserCommand: ORVANE_BROWSER,
+  });
   // Chromium takes longest: it starts while the client loads.
-  startChromium().catch((error) => {
+  launchBrowser().catch((error) => {
     console.error(error instanceof Error ? error.message : error);
     process.exit(1);
   });
@@ -40,10 +44,4 @@ function run(launch: LaunchArguments): void {
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
   (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
   setImmediate(outside.app.becomeReady);
-
-  async function startChromium(): Promise<void> {
-    const profileDir = join(electron.app.getPath("userData"), "Chromium");
-    await claimProfile(profileDir, () => console.warn(`Waiting for another run to leave ${profileDir}`));
-    await outside.browser.launch({ profileDir });
-  }
 }

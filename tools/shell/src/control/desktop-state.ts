@@ -1,5 +1,5 @@
 import type { PlatformWebContents } from "../../../../apps/desktop/src/platform/web-contents.ts";
-import type { PlatformWindow } from "../../../../apps/desktop/src/platform/windows.ts";
+import type { Window } from "../browser/window/window.ts";
 import type { Outside } from "../electron.ts";
 import type { MenuItem } from "../system/menu.ts";
 
@@ -12,7 +12,7 @@ export function readDesktopState(outside: Outside) {
   const openMenu = menus.openMenu();
   return {
     app: app.state(),
-    windows: browser.BrowserWindow.getAllWindows().map(describeWindow),
+    windows: (browser.BrowserWindow.getAllWindows() as Window[]).map(describeWindow),
     pages: browser.webContents.getAllWebContents().map(describePage),
     menu: describeMenu(menus.applicationMenu()),
     openMenu: openMenu && describeMenu(openMenu),
@@ -26,9 +26,10 @@ export function readDesktopState(outside: Outside) {
   };
 }
 
-function describeWindow(window: PlatformWindow) {
+function describeWindow(window: Window) {
   return {
     id: window.id,
+    ...window.describe(),
     page: window.webContents.id,
     url: window.webContents.getURL(),
     bounds: window.getBounds(),
@@ -37,6 +38,13 @@ function describeWindow(window: PlatformWindow) {
     minimized: window.isMinimized(),
     maximized: window.isMaximized(),
     fullScreen: window.isFullScreen(),
+    /** From the bottom to the top, placed within the window. */
+    views: window.contentView.children.map((view) => ({
+      page: view.webContents.id,
+      url: view.webContents.getURL(),
+      bounds: view.getBounds(),
+      visible: view.getVisible(),
+    })),
   };
 }
 
