@@ -1,47 +1,15 @@
-import Module from "node:module";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
-import { announceRun } from "./announce-run.ts";
-import { readAppManifest } from "./app-manifest.ts";
-import { createBrowser } from "./browser/create-browser.ts";
-import { createControls } from "./control/create-controls.ts";
-import { serveControls } from "./control/serve-controls.ts";
-import { createElectron } from "./electron.ts";
-import { type LaunchArguments, parseLaunchArguments } from "./launch-arguments.ts";
-import { provideElectron } from "./provide-electron.ts";
+import { enableCompileCache } from "node:module";
+import { join } from "node:path";
+import { parseLaunchArguments } from "./launch-arguments.ts";
+
+// Reading this program and the client anew at every start would take longer than Chromium needs.
+enableCompileCache(join(import.meta.dirname, "../../../node_modules/.cache/shell"));
 
 const launch = parseLaunchArguments(process.argv.slice(2));
-if (launch) run(launch);
-else {
+if (launch) {
+  const { runClient } = await import("./run-client.ts");
+  runClient(launch);
+} else {
   console.error("Usage: node run.ts [--packaged] <app folder> [client arguments]");
   process.exitCode = 2;
-}
-
-function run(launch: LaunchArguments): void {
-  const { ORVANE_BROWSER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
-  const manifest = readAppManifest(launch.appDir);
-  const { electron, outside, launchBrowser } = createElectron({
-    launch,
-    manifest,
-    createBrowser,
-    browserCommand: ORVANE_BROWSER,
-  });
-  // Chromium takes longest: it starts while the client loads.
-  launchBrowser().catch((error) => {
-    console.error(error instanceof Error ? error.message : error);
-    process.exit(1);
-  });
-
-  const controls = createControls(outside);
-  if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
-  const socket = ORVANE_SHELL_SOCKET ?? join(tmpdir(), `shell-${process.pid}`);
-  serveControls(controls, socket);
-  announceRun(outside, socket);
-
-  provideElectron(electron);
-  Object.assign(process, { resourcesPath: dirname(launch.appDir) });
-  process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
-  (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
-  setImmediate(outside.app.becomeReady);
 }
