@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { Platform } from "../../../apps/desktop/src/platform/platform.ts";
 import { claimProfile } from "./app/claim-profile.ts";
+import { selectChromiumSwitches } from "./app/command-line.ts";
 import { createApp } from "./app/create-app.ts";
 import type { AppManifest } from "./app-manifest.ts";
 import type { Browser, BrowserHost } from "./browser/browser.ts";
@@ -118,7 +119,12 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       const profileDir = join(app.api.getPath("userData"), "Chromium");
       await claimProfile(profileDir, () => console.warn(`Waiting for another run to leave ${profileDir}`));
       launched = true;
-      await browser.launch({ profileDir });
+      const debuggingPort = Number(app.api.commandLine.getSwitchValue("remote-debugging-port"));
+      await browser.launch({
+        profileDir,
+        switches: selectChromiumSwitches(launch.args),
+        ...(debuggingPort && { debuggingPort }),
+      });
     },
   };
 }

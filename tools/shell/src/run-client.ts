@@ -23,6 +23,7 @@ export function runClient(launch: LaunchArguments): void {
   // Chromium takes longest: it starts while the client loads.
   launchBrowser().catch((error) => {
     console.error(error instanceof Error ? error.message : error);
+    if (String(error).includes("ENOENT")) console.error('Install Chromium, on Debian with "apt-get install chromium".');
     process.exit(1);
   });
 
