@@ -54,7 +54,7 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
         for (const window of browser.BrowserWindow.getAllWindows()) window.destroy();
       },
     },
-    openDebuggingPort: browser.openDebuggingPort,
+    openDebuggingPort: (port) => browser.openDebuggingPort(port).catch(report),
     closeBrowser: async () => {
       if (launched) await browser.close();
     },
@@ -64,7 +64,7 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
     actAs: createMenuRoleActions({
       quit: app.api.quit,
       focusedPage: browser.webContents.getFocusedWebContents,
-      edit: browser.input.edit,
+      edit: (page, command) => browser.input.edit(page, command).catch(report),
     }),
   });
   const dialogs = createDialogs();
@@ -127,6 +127,11 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       });
     },
   };
+}
+
+/** As in Electron, what the system fails to do is no error of the client. */
+function report(error: unknown): void {
+  console.error(error);
 }
 
 /** The computer and the person in front of it, as the client meets them. */

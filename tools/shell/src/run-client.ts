@@ -36,7 +36,7 @@ export function runClient(launch: LaunchArguments): void {
   provideElectron(electron);
   Object.assign(process, { resourcesPath: dirname(launch.appDir) });
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
+  for (const signal of ["SIGHUP", "SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
   (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
   setImmediate(outside.app.becomeReady);
 }

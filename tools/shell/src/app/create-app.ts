@@ -14,7 +14,7 @@ export interface AppDeps extends Pick<LifecycleDeps, "windows"> {
   manifest: AppManifest;
   launch: LaunchArguments;
   /** Also opens Chromium's debugging protocol at this port. */
-  openDebuggingPort(port: number): void;
+  openDebuggingPort(port: number): unknown;
   closeBrowser(): Promise<void>;
 }
 

@@ -58,10 +58,16 @@ export function createControls(outside: Outside) {
       if (index < 0) throw new Error(`The notification has no action "${action}".`);
       callClient(() => shown.emit("action", {}, index));
     },
-    closeNotification: (id: number) => notification(id).close(),
+    closeNotification(id: number) {
+      const closed = notification(id);
+      callClient(() => closed.close());
+    },
 
     /** Presses the window's close button. */
-    closeWindow: (id: number) => window(id).close(),
+    closeWindow(id: number) {
+      const closed = window(id);
+      callClient(() => closed.close());
+    },
     focusWindow: (id: number) => window(id).focus(),
     /** A PNG in Base64: the window's page with its visible views over it. */
     picture: async (windowId: number) => (await browser.picture(windowId)).toString("base64"),
