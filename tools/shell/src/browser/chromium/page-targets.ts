@@ -79,6 +79,8 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
         ...place,
         ...(browserContextId ? { browserContextId } : {}),
       });
+      // Chromium attaches by itself only to pages that could be seen.
+      if (hidden) await connection.send("Target.attachToTarget", { targetId, flatten: true });
       const entry = attached.get(targetId);
       if (!entry) throw new Error("Chromium closed a new page.");
       return entry.target;
