@@ -12,7 +12,7 @@ async function start(options: Partial<DesktopOptions> = {}) {
   const desktop = await startDesktop({ appDir, ...options });
   onTestFinished(desktop.stop);
   const window = await desktop.waitFor(({ windows }) => windows[0]);
-  return { desktop, window, lines: () => desktop.log().split("\n") };
+  return { desktop, window };
 }
 
 test("a page is shown, seen and driven; the end leaves nothing behind", async () => {
@@ -37,19 +37,22 @@ test("a page is shown, seen and driven; the end leaves nothing behind", async ()
 });
 
 test("the system's request to end waits for a window that saves first", async () => {
-  const { desktop, lines } = await start({ args: ["--save-on-close"] });
+  const { desktop } = await start({ args: ["--save-on-close"] });
   process.kill((await desktop.controls.state()).app.pid, "SIGTERM");
-  expect({ ...(await desktop.exited), log: desktop.log() }).toMatchObject({ code: 0 });
-  const events = lines().filter((line) => /^(before-quit|window-all-closed|will-quit|quit)$/.test(line));
+  expect((await desktop.exited).code, desktop.log()).toBe(0);
+  const events = desktop
+    .log()
+    .split("\n")
+    .filter((line) => /^(before-quit|window-all-closed|will-quit|quit)$/.test(line));
   expect(events).toEqual(["before-quit", "window-all-closed", "before-quit", "will-quit", "quit"]);
 });
 
 test("a second instance hands over its arguments; a killed one leaves no lock", async () => {
-  const { desktop, lines } = await start();
+  const { desktop } = await start();
   const { home } = desktop;
   const second = await startDesktop({ appDir, home, args: ["hello"] });
   expect(await second.exited).toEqual({ code: 0, signal: null });
-  await vi.waitFor(() => expect(lines()).toContain(`second-instance hello ${process.cwd()}`));
+  await desktop.waitForLog(`second-instance hello ${process.cwd()}\n`);
 
   process.kill((await desktop.controls.state()).app.pid, "SIGKILL");
   await start({ home });
@@ -57,7 +60,7 @@ test("a second instance hands over its arguments; a killed one leaves no lock", 
 });
 
 test("menus, dialogs, notifications and the theme answer to the controls", async () => {
-  const { desktop, window, lines } = await start({ packaged: true, surroundings: { darkMode: true } });
+  const { desktop, window } = await start({ surroundings: { darkMode: true } });
   const { controls } = desktop;
   await controls.press(window.page, "Control+Shift+A");
   const dialog = await desktop.waitFor(({ dialogs }) => dialogs[0]);
@@ -66,23 +69,23 @@ test("menus, dialogs, notifications and the theme answer to the controls", async
   const notification = await desktop.waitFor(({ notifications }) => notifications[0]);
   await controls.clickNotification(notification.id, "Reply");
   await controls.openUrl("fixture://open");
-  await vi.waitFor(() =>
-    expect(lines()).toEqual(expect.arrayContaining(["notification action 0", "open-url fixture://open"])),
-  );
+  await desktop.waitForLog("notification action 0");
+  await desktop.waitForLog("open-url fixture://open");
 
   const isDark = "matchMedia('(prefers-color-scheme: dark)').matches";
   await desktop.waitForPage(window.page, isDark);
   await controls.setSurroundings({ darkMode: false });
   await desktop.waitForPage(window.page, `!${isDark}`);
-  expect(lines()).toContain("dark false");
+  await desktop.waitForLog("dark false");
 });
 
-test("a restart ends this run and starts another", async () => {
-  const { desktop } = await start();
+test("a restart ends this run and starts another like it", async () => {
+  const { desktop } = await start({ packaged: true, args: ["--kept"] });
   const before = (await desktop.controls.state()).app.pid;
   await desktop.controls.chooseMenuItem("Try", "Restart");
   await desktop.relaunched();
   await desktop.waitFor(({ app, windows }) => app.pid !== before && windows[0]);
+  expect(desktop.log().match(/^packaged true, arguments --kept$/gm)).toHaveLength(2);
 });
 
 test("an uncaught error ends the process and its Chromium", async () => {

@@ -28,6 +28,8 @@ export interface Desktop {
   readonly exited: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   /** All output so far. */
   log(): string;
+  /** Waits until the output holds this text. */
+  waitForLog(text: string, timeoutMs?: number): Promise<unknown>;
   /** Looks at the state until there is something to return. */
   waitFor<T>(look: (state: DesktopState) => T | null | undefined | false, timeoutMs?: number): Promise<T>;
   /** Runs code in a page until its result is truthy, across navigations too. */
@@ -75,6 +77,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     controls,
     exited,
     log: () => log,
+    waitForLog: (text, timeoutMs) => until(text, async () => log.includes(text), timeoutMs),
     waitFor: (look, timeoutMs) => until(look, async () => look(await controls.state()), timeoutMs),
     waitForPage: (page, code, timeoutMs) =>
       until(code, () => controls.evaluate(page, code).catch(() => null), timeoutMs),
