@@ -1,0 +1,49 @@
+import { fileURLToPath } from "node:url";
+import { type Service, startService } from "@orvane/service/service";
+import { type Desktop, type DesktopOptions, startDesktop } from "@orvane/shell/driver";
+
+const appDir = fileURLToPath(new URL("../../", import.meta.url));
+const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
+const routeHosts = new URL("../../../../tools/service/src/route-hosts.ts", import.meta.url).href;
+
+export interface ClientOptions extends Omit<DesktopOptions, "appDir"> {
+  /** One that runs already; by default the client gets its own, which ends with it. */
+  service?: Service;
+}
+
+export interface Client extends Desktop {
+  readonly service: Service;
+  /** The id of the main window's page. */
+  mainPage(): Promise<number>;
+  /** Waits until the workbench shows itself and gives the id of its page. */
+  presented(): Promise<number>;
+}
+
+/** The compiled client, as `npm start` runs it, beside a service of its own. */
+export async function startClient({ service: given, ...options }: ClientOptions = {}): Promise<Client> {
+  const { packaged = false } = options;
+  const service = given ?? (await startService({ packaged }));
+  const desktop = await startDesktop({
+    ...options,
+    appDir: packaged ? packagedAppDir : appDir,
+    args: [...service.browserArguments, ...(options.args ?? [])],
+    env: { NODE_OPTIONS: `--import=${routeHosts}`, ...service.environment, ...options.env },
+  });
+  const stop = async () => {
+    await desktop.stop();
+    if (!given) await service.close();
+  };
+  const client: Client = {
+    ...desktop,
+    service,
+    mainPage: async () => (await desktop.waitFor(({ windows }) => windows[0])).page,
+    async presented() {
+      const page = await client.mainPage();
+      await desktop.waitForPage(page, `document.querySelector("#root > *") && location.protocol.startsWith("http")`);
+      return page;
+    },
+    stop,
+    [Symbol.asyncDispose]: stop,
+  };
+  return client;
+}
