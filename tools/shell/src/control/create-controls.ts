@@ -1,3 +1,4 @@
+import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformMenu } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformDisplay } from "../../../../apps/desktop/src/platform/system.ts";
 import { callClient } from "../call-client.ts";
@@ -69,6 +70,11 @@ export function createControls(outside: Outside) {
       callClient(() => closed.close());
     },
     focusWindow: (id: number) => window(id).focus(),
+    /** Drags the window to a place or size, as far as it lets itself. */
+    placeWindow(id: number, bounds: Partial<Rectangle>) {
+      const placed = window(id);
+      callClient(() => placed.setBounds(bounds));
+    },
     /** A PNG in Base64: the window's page with its visible views over it. */
     picture: async (windowId: number) => (await browser.picture(windowId)).toString("base64"),
 
