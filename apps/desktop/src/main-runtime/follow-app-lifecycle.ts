@@ -4,6 +4,7 @@ import type { PlatformPowerMonitor } from "../platform/system.ts";
 import type { SessionSecurity } from "../security/session-security.ts";
 import type { QuitSequence } from "./quit/quit-sequence.ts";
 import type { SystemEvents } from "./system-events.ts";
+import type { UserActivityRuntime } from "./user-activity.ts";
 import type { WindowRuntime } from "./windows/window-runtime.ts";
 
 export interface AppLifecycleDeps {
@@ -14,11 +15,13 @@ export interface AppLifecycleDeps {
   quit: QuitSequence;
   sessionSecurity: SessionSecurity;
   systemEvents: SystemEvents;
+  userActivity: Pick<UserActivityRuntime, "start" | "stop">;
 }
 
 /** Connects the platform's events with the runtime, once everything that they need is built. */
 export function followAppLifecycle(deps: AppLifecycleDeps): void {
-  const { app, createFirstWindows, getWindowRuntime, powerMonitor, quit, sessionSecurity, systemEvents } = deps;
+  const { app, createFirstWindows, getWindowRuntime, powerMonitor, quit, sessionSecurity, systemEvents, userActivity } =
+    deps;
   const { platform } = process;
 
   app.on("window-all-closed", () => {
@@ -29,10 +32,12 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
   whenReady(() => {
     powerMonitor.on("suspend", systemEvents.handleDesktopSystemSuspend);
     powerMonitor.on("resume", systemEvents.handleDesktopSystemResume);
+    userActivity.start();
   });
   app.on("will-quit", () => {
     powerMonitor.removeListener("suspend", systemEvents.handleDesktopSystemSuspend);
     powerMonitor.removeListener("resume", systemEvents.handleDesktopSystemResume);
+    userActivity.stop();
     quit.handleWillQuit();
   });
   app.on("quit", (_event, exitCode) => quit.handleQuit(exitCode));

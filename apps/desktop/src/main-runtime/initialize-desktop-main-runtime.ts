@@ -3,6 +3,8 @@ import type { CrashReporter } from "../foundation/crash-reporting.ts";
 import { resolveDefaultStartUrl } from "../foundation/default-start-url.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
+import { createApplicationMenu } from "../menus/application-menu.ts";
+import { createSelectedAlias } from "../menus/selected-alias.ts";
 import type { PlatformImage } from "../platform/images.ts";
 import type { Platform } from "../platform/platform.ts";
 import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
@@ -13,6 +15,7 @@ import type { ProtocolUrlQueue } from "../start/protocol-url-queue.ts";
 import { MAIN_WINDOW_PROBE_TIMEOUT_MS, WINDOW_TITLE } from "../start/startup-constants.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-exit.ts";
+import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
 import { createAccounts } from "./accounts/create-accounts.ts";
 import { createAuthStorageProblemReport } from "./accounts/report-auth-storage-problem.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
@@ -24,11 +27,13 @@ import { createLaunchUrls } from "./launch-urls/launch-urls.ts";
 import { registerDesktopAppProtocolClient } from "./launch-urls/register-desktop-app-protocol-client.ts";
 import { resolveLocalPages } from "./local-pages.ts";
 import { createMainWindowServices } from "./main-window-services.ts";
+import { createNotificationRuntime } from "./notifications.ts";
 import { createQuitSequence } from "./quit/quit-sequence.ts";
 import { createAppRestart } from "./quit/request-app-restart.ts";
 import { createSettingsRuntime } from "./settings-runtime.ts";
 import { createSystemEvents } from "./system-events.ts";
 import { createUnreadBadge } from "./unread-badge.ts";
+import { createUserActivityRuntime } from "./user-activity.ts";
 import { createDesktopContextMenu } from "./windows/context-menu.ts";
 import { createTerminalContextMenu } from "./windows/terminal-context-menu.ts";
 import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
@@ -105,6 +110,10 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
         step: "windowRuntime.clearDesktopTerminalBellAttention",
         run: getWindowRuntime().clearDesktopTerminalBellAttention,
       },
+      {
+        step: "notificationRuntime.clearThreadReadyNotifications",
+        run: notifications.clearThreadReadyNotifications,
+      },
       { step: "desktopControlPlaneClient.close", run: serviceClient.close, logsOutcome: true },
     ],
     getConnectionState: serviceClient.getConnectionState,
@@ -126,14 +135,33 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
 
   const externalOpener = createExternalOpener({ shell: platform.shell });
   const mainWindowServices = createMainWindowServices({ app, getWindowRuntime });
+  const sendMainWindowEvent = (channel: string, payload: unknown) =>
+    getWindowRuntime().sendMainWindowEvent(channel, payload);
+  const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
   const unreadBadge = createUnreadBadge({
     app,
-    isUnreadBadgeEnabled: () => settings.buildDesktopSettingsState().settings.app.notifications.unreadBadge,
+    isUnreadBadgeEnabled: () => notificationSettings().unreadBadge,
     platform: process.platform,
   });
-  const debugOptions = createDebugOptions({
-    refreshApplicationMenu: () => {},
-    sendMainWindowEvent: (channel, payload) => getWindowRuntime().sendMainWindowEvent(channel, payload),
+  const notifications = createNotificationRuntime({
+    isSoundEnabled: () => notificationSettings().playSound,
+    Notification: platform.Notification,
+    requestMainWindowEvent: (channel, payload) => getWindowRuntime().requestMainWindowEvent(channel, payload),
+  });
+  const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });
+  const refreshApplicationMenu = () => applicationMenu.refreshApplicationMenu();
+  const selectedAlias = createSelectedAlias({ onChange: refreshApplicationMenu });
+  const debugOptions = createDebugOptions({ refreshApplicationMenu, sendMainWindowEvent });
+  const applicationMenu = createApplicationMenu({
+    app,
+    debugOptions,
+    getSelectedAlias: selectedAlias.getSelectedAlias,
+    getWindowRuntime,
+    mainWindowServices,
+    Menu,
+    quit,
+    updater: desktopUpdater,
+    webContents: platform.webContents,
   });
   const systemEvents = createSystemEvents({
     getWindowRuntime,
@@ -160,7 +188,10 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     mainWindowStateStore,
     onMainWindowCreated: (window) => installTerminalImagePasteShortcut({ clipboard, runtimeProfile, window }),
     onMainWindowDestroyedWhileQuitting: quit.resumeQuitAfterMainWindowDestroy,
-    onMainWindowUrlChange: () => launchUrls.setPending(null),
+    onMainWindowUrlChange(url) {
+      launchUrls.setPending(null);
+      selectedAlias.syncSelectedAliasFromUrl(url);
+    },
     openValidatedExternalUrl: externalOpener.openValidatedExternalUrl,
     resolveMainWindowHandoffNavigationPath: launchUrls.resolveDesktopHandoffNavigationPath,
     resolveMainWindowInternalNavigationPath: launchUrls.resolveDesktopInternalNavigationPath,
@@ -169,6 +200,16 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     WebContentsView: platform.WebContentsView,
     windowTitle: WINDOW_TITLE,
   });
+
+  desktopUpdater.subscribe(
+    createUpdaterStateSubscriber({
+      app,
+      broadcastDesktopUpdaterState: windowRuntime.broadcastDesktopUpdaterState,
+      dialog,
+      getMainWindow,
+      rebuildApplicationMenu: applicationMenu.buildApplicationMenu,
+    }),
+  );
 
   const sessionSecurity = createSessionSecurity({
     getMainWindow,
@@ -192,6 +233,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
       sessionSecurity.configureDesktopSessionSecurity(platform.session.defaultSession);
       registerDesktopIpc({
         components: {
+          applicationMenu,
           authStorage,
           browserSignIn: { resolveDesktopControlPlaneBaseUrl, signInWithDesktopBrowser },
           controlPlaneClient: serviceClient,
@@ -199,10 +241,13 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
           debugOptions,
           lifecycle: { ...systemEvents, requestAppQuit: quit.requestAppQuit, requestAppRestart },
           mainWindowServices: { ...mainWindowServices, ...externalOpener, showDesktopTerminalContextMenu },
+          notifications,
           onboardingStore,
           settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies },
+          tray: selectedAlias,
           unreadBadge,
           updater: { ...desktopUpdater, getRendererDesktopUpdaterState },
+          userActivity: { getUserActivityState: userActivity.getState },
           windows: getWindowRuntime(),
         },
         getMainWindow,
@@ -212,6 +257,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
       });
       desktopUpdater.start();
       nativeTheme.on("updated", broadcastDesktopSettingsState);
+      applicationMenu.buildApplicationMenu();
       getWindowRuntime().createMainWindow();
       getWindowRuntime().broadcastDesktopUpdaterState();
     },
@@ -220,6 +266,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     quit,
     sessionSecurity,
     systemEvents,
+    userActivity,
   });
 }
 

@@ -9,6 +9,8 @@ export interface UserActivityDeps {
   sendMainWindowEvent(channel: string, payload: UserActivityState): void;
 }
 
+export type UserActivityRuntime = ReturnType<typeof createUserActivityRuntime>;
+
 /** Tells the page whether someone is at the computer. The page's own timers would slow down behind other windows. */
 export function createUserActivityRuntime({ powerMonitor, sendMainWindowEvent }: UserActivityDeps) {
   let tick: NodeJS.Timeout | undefined;
