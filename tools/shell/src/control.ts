@@ -9,7 +9,13 @@ if (!socket) {
 const client = createControlClient(socket);
 await client.connect(AbortSignal.timeout(2_000));
 const run = client.controls[call as keyof RemoteControls] as (...args: unknown[]) => Promise<unknown>;
-console.dir(await run(...args.map(parse)), { depth: null });
+try {
+  const result = await run(...args.map(parse));
+  if (result !== undefined) console.dir(result, { depth: null });
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}
 client.close();
 
 function parse(arg: string): unknown {

@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AppPathName } from "../../../../apps/desktop/src/platform/app.ts";
@@ -25,7 +26,12 @@ export function createAppPaths({
       : platform === "win32"
         ? (env.APPDATA ?? join(home, "AppData", "Roaming"))
         : env.XDG_CONFIG_HOME || join(home, ".config");
-  const userData = () => userDataDir || join(appData, appName());
+  const userData = () => {
+    const path = userDataDir || join(appData, appName());
+    // Electron promises that it exists.
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    return path;
+  };
   const paths: Record<AppPathName, () => string> = {
     appData: () => appData,
     downloads: () => env.XDG_DOWNLOAD_DIR || join(home, "Downloads"),

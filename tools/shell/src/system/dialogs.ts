@@ -73,6 +73,7 @@ export function createDialogs(): Dialogs {
       // Meant for another dialog: this one waits, as for a person.
       console.error(error);
     }
+    if (open.includes(dialog)) console.info("A dialog waits for an answer:", options);
     return promise;
   }
 }

@@ -58,6 +58,7 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
     popup(options: PopupOptions = {}): void {
       dismiss();
       open = { menu: this, options };
+      console.info(`A menu is open: ${this.items.map(({ label }) => label).join(", ")}`);
     }
   }
 
