@@ -46,7 +46,6 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly id: number;
   readonly session: Session;
   readonly ipc: IpcScope = createIpcScope();
-  zoomFactor = 1;
   /** A person's hands, for those who watch the client from outside. */
   readonly input: PageInput;
   readonly editing: Editing;
@@ -63,6 +62,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   #crashed = false;
   #lastFindRequest = 0;
   #windowOpenHandler: (details: { url: string }) => unknown = () => {};
+  #zoomFactor = 1;
 
   constructor(options: WebContentsOptions) {
     super();
@@ -113,6 +113,15 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
 
   get mainFrame(): Frame {
     return this.#navigation.mainFrame();
+  }
+
+  get zoomFactor(): number {
+    return this.#zoomFactor;
+  }
+
+  set zoomFactor(zoomFactor: number) {
+    this.#zoomFactor = zoomFactor;
+    this.#screen.present({ zoomFactor });
   }
 
   loadURL(url: string): Promise<void> {
