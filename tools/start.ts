@@ -8,6 +8,9 @@ import { buildDesktop } from "./build.ts";
 import { type Service, startService } from "./service/src/service.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
+const SHELL = join(root, "tools/shell/src/run.ts");
+// Lets the client find the service's machines, whose host names end on this computer.
+const ROUTES = ["--import", join(root, "tools/service/src/route-hosts.ts")];
 const SERVICE_VARIABLES = [
   "CONTROL_PLANE_BASE_URL",
   "CONVEX_DEPLOYMENT",
@@ -38,9 +41,10 @@ async function runClient(service: Service | null): Promise<number> {
   const clientArguments = process.argv.slice(2);
   const electron = findElectron();
   console.log(electron ? "Shell: Electron" : "Shell: the system's Chromium, without a window of its own");
+  const switches = service?.browserArguments ?? [];
   const child = electron
-    ? spawn(electron, [...(service?.browserArguments ?? []), appDir, ...clientArguments], options())
-    : spawn(process.execPath, [join(root, "tools/shell/src/run.ts"), appDir, ...clientArguments], options());
+    ? spawn(electron, [...switches, appDir, ...clientArguments], options())
+    : spawn(process.execPath, [...ROUTES, SHELL, appDir, ...switches, ...clientArguments], options());
   // A terminal gives Ctrl+C to the client as well, which then quits in its order.
   process.on("SIGINT", () => {});
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => child.kill(signal));
