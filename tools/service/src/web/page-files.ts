@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
-import { stripTypeScriptTypes } from "node:module";
 import { dirname, extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { transform } from "esbuild";
 
 const TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -23,5 +23,5 @@ export async function readPageFile(name: string): Promise<{ type: string; body: 
     : join(PAGE_FOLDER, name);
   const text = await readFile(path, "utf8").catch(() => null);
   if (text === null) return null;
-  return { type, body: name.endsWith(".ts") ? stripTypeScriptTypes(text) : text };
+  return { type, body: name.endsWith(".ts") ? (await transform(text, { loader: "ts" })).code : text };
 }
