@@ -48,7 +48,7 @@ function installBrowser() {
   }
   console.log("Installing Chromium …");
   must("apt-get", ["update", "-qq"]);
-  must("apt-get", ["install", "-qq", "-y", "--no-install-recommends", "chromium"]);
+  must("apt-get", ["install", "-qq", "-y", "chromium"]);
 }
 
 function must(command, args) {
