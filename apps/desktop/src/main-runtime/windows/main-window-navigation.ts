@@ -82,7 +82,8 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
     const path = resolvePath(url, { source });
     if (path === null || !isDesktopNavigationPath(path)) return false;
     const targetUrl = describeBlockedDesktopUrl(url);
-    if (requestMainWindowNavigation(path)) {
+    // The page that asks is there to be told, while the navigation that ends here still counts as loading.
+    if (tellWebApplication(path)) {
       console.info(LOG_TAG, "routed main-window navigation", { source, status: "accepted", targetUrl });
     } else {
       const currentUrl = describeCurrentUrl();
@@ -118,9 +119,13 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
 
   function requestMainWindowNavigation(path: string): boolean {
     const window = getUsableMainWindow(state);
-    if (!window || !isDesktopNavigationPath(path) || isWindowLoadingMainFrame(window)) return false;
+    return window !== null && !isWindowLoadingMainFrame(window) && tellWebApplication(path);
+  }
+
+  function tellWebApplication(path: string): boolean {
+    const window = getUsableMainWindow(state);
     // Neither the boot page nor an empty window has a router.
-    if (!/^https?:/.test(getWindowUrl(window))) return false;
+    if (!window || !isDesktopNavigationPath(path) || !/^https?:/.test(getWindowUrl(window))) return false;
     sendWindowEvent(window, "desktop-shell:navigate", { path });
     return true;
   }

@@ -64,9 +64,11 @@ export class FakePage extends EventEmitter {
 
   /** The page itself goes somewhere: a link, a form or a script. Answers whether it was let. */
   follow(url: string): boolean {
+    const navigation = { url };
+    this.#start(navigation);
     const event = cancellable({ url, isMainFrame: true });
     this.emit("will-navigate", event);
-    if (!event.defaultPrevented) this.#start({ url });
+    if (event.defaultPrevented) this.#fail(navigation, -3);
     return !event.defaultPrevented;
   }
 
