@@ -209,6 +209,9 @@ test("the previews are live terminals in the chosen colours", async () => {
   await page.click("[data-tab=terminalTypography]");
   const frame = page.locator("#terminalTypographyPreview .preview-frame");
   await eventually(() => frame.innerText()).toContain("Default Light");
+  await type(page, "#fontSize", "30");
+  await eventually(() => frame.locator(".xterm-rows").innerText()).toContain("npm test");
+  expect(await page.evaluate("document.querySelector('.panel:not([hidden])').scrollWidth <= innerWidth")).toBe(true);
   await type(page, "#lineHeight", "0");
   expect(await frame.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe("rgb(255, 255, 255)");
   expect(errors).toEqual([]);

@@ -18,13 +18,13 @@ const STYLESHEET_ID = "terminalWidgetStylesheet";
  * widget keeps back until a terminal is used: selecting the normal screen counts as use.
  */
 const PREPARE = "\x1b[?7l\x1b[?47l";
-const PREVIEW_SAMPLE_TEXT = [
+const PREVIEW_SAMPLE_LINES = [
   "~/sandbox % npm test",
   "\x1b[92mPASS  desktop-settings.test.ts\x1b[0m",
   "Session attached to machine",
   "\x1b[94mcodex: waiting for input\x1b[0m",
   "\x1b[90mconnected • 120x34\x1b[0m",
-].join("\r\n");
+];
 
 /** Loads the same widget that the main window's terminals use; it ships beside the page. */
 export async function loadTerminalWidget(
@@ -70,7 +70,9 @@ export function createTerminalPreview(areaId: string) {
     terminal.options = buildPreviewOptions(shown, settings);
     terminal.reset();
     fit();
-    terminal.write(`${PREPARE}${PREVIEW_SAMPLE_TEXT}`, () => terminal.scrollToTop());
+    // Large type leaves room for fewer lines: the first ones stay.
+    const lines = PREVIEW_SAMPLE_LINES.slice(0, terminal.rows);
+    terminal.write(`${PREPARE}${lines.join("\r\n")}`, () => terminal.scrollToTop());
     terminal.blur();
   }
 }
