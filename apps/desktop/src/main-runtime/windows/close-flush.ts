@@ -49,6 +49,8 @@ export function createCloseFlush(): CloseFlush {
       resolve({ ok: false, reason: "timeout" });
     }, TIMEOUT_MS).unref();
     pending.set(requestId, { page: window.webContents, settle: resolve });
+    // Whatever it had to save went with its process.
+    window.webContents.once("render-process-gone", () => resolve({ ok: false, reason: "window_unavailable" }));
     try {
       window.webContents.send("desktop-shell:flush-before-close-request", { requestId });
     } catch {

@@ -44,6 +44,15 @@ test("a page that never answers holds its window for three seconds", async () =>
   expect([window.isDestroyed(), quitAgain.mock.calls.length]).toEqual([true, 0]);
 });
 
+test("a page whose process is gone is not waited for", async () => {
+  const client = openTestClient();
+  const window = await client.openPresentedWindow();
+  window.close();
+  window.page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.isDestroyed()).toBe(true);
+});
+
 test("on macOS closing hides the window, and a click on the dock brings it back", async () => {
   const client = openTestClient({ platform: "darwin" });
   const window = await client.openPresentedWindow();
