@@ -198,6 +198,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     resolveStartUrl: () => launchUrls.getPending() ?? settings.resolveStartUrl(),
     shouldAllowMainWindowNavigation: (navigation) => shouldAllowMainWindowNavigation({ ...navigation, runtimeProfile }),
     WebContentsView: platform.WebContentsView,
+    whenSettingsSaved: settings.whenSettingsSaved,
     windowTitle: WINDOW_TITLE,
   });
 

@@ -66,6 +66,7 @@ export function createSettingsRuntime({
     saveDesktopLocalPreviewPins,
     saveDesktopLocalhostOwners,
     saveDesktopSettings,
+    whenSettingsSaved: () => lastTurn,
   };
 
   function loadSettingsSync(): DesktopSettings {

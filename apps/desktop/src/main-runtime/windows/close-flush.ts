@@ -11,7 +11,7 @@ interface FlushResult {
   reason: "ack" | "send_failed" | "timeout" | "window_unavailable";
 }
 
-/** Gives the page a chance to save its pending work before its window goes. */
+/** Gives the page, and the settings window that goes with it, a chance to save pending work before the window goes. */
 export interface CloseFlush {
   /** Ends with the window destroyed, whatever the page answered. */
   destroyAfterFlush(window: PlatformWindow): Promise<void>;
@@ -19,13 +19,13 @@ export interface CloseFlush {
   complete(answer: { ok: boolean; requestId: unknown; sender: PlatformWebContents }): boolean;
 }
 
-export function createCloseFlush(): CloseFlush {
+export function createCloseFlush({ finishSettings }: { finishSettings(): Promise<unknown> }): CloseFlush {
   const pending = new Map<unknown, { page: PlatformWebContents; settle(result: FlushResult): void }>();
   let nextRequestId = 1;
 
   return {
     async destroyAfterFlush(window) {
-      const { ok, reason } = await flush(window);
+      const [{ ok, reason }] = await Promise.all([flush(window), finishSettings()]);
       const url = describeBlockedDesktopUrl(getWindowUrl(window));
       console.info(LOG_TAG, "main window close flush finished", { ok, reason, url });
       if (!window.isDestroyed()) window.destroy();

@@ -24,10 +24,16 @@ import type { WindowRuntimeDeps } from "./window-runtime.ts";
 /** How long a page may take to hydrate, sign in and render before its emptiness counts against it. */
 const STARTUP_GRACE_MS = 30_000;
 
+interface MainWindowParts {
+  finishSettings(): Promise<unknown>;
+  pushState(): void;
+  state: MainWindowState;
+}
+
 /** The window that shows the web application: puts its parts together, and makes a new one when the last is gone. */
 export function createMainWindowRuntime(
   deps: Required<WindowRuntimeDeps>,
-  { pushState, state }: { pushState(): void; state: MainWindowState },
+  { finishSettings, pushState, state }: MainWindowParts,
 ) {
   const { buildDesktopSettingsState, isQuitting, onMainWindowUrlChange, platform, resolveStartUrl, windowTitle } = deps;
   const pagePath = deps.mainWindowBootHtmlPath;
@@ -79,7 +85,7 @@ export function createMainWindowRuntime(
     WebContentsView: deps.WebContentsView,
   });
   const attention = createBellAttention({ app: deps.app, BrowserWindow: deps.BrowserWindow, platform, state });
-  const closeFlush = createCloseFlush();
+  const closeFlush = createCloseFlush({ finishSettings });
 
   return {
     attention,

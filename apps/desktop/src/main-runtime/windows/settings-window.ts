@@ -10,10 +10,14 @@ import { isWindowUsable } from "./window-queries.ts";
 /** The client's own settings, in a window of their own. There is at most one. */
 export interface SettingsWindow {
   ensure(): PlatformWindow;
+  /** Closes it as the user would, so that its page hands over the last edit. Resolves when it is gone. */
+  close(): Promise<void>;
   /** False when the given window is another one. */
   reload(window: PlatformWindow | null, options: { ignoreCache?: boolean }): boolean;
   send(channel: string, ...payload: unknown[]): void;
 }
+
+const CLOSE_PATIENCE_MS = 3_000;
 
 export function createSettingsWindow({
   BrowserWindow,
@@ -35,6 +39,15 @@ export function createSettingsWindow({
       if (!isWindowUsable(current)) return open();
       current.focus();
       return current;
+    },
+    async close() {
+      if (!isWindowUsable(current)) return;
+      const { promise, resolve } = Promise.withResolvers<void>();
+      const timeout = setTimeout(resolve, CLOSE_PATIENCE_MS);
+      current.once("closed", resolve);
+      current.close();
+      await promise;
+      clearTimeout(timeout);
     },
     reload(window, { ignoreCache = false }) {
       if (!isWindowUsable(current) || window !== current) return false;

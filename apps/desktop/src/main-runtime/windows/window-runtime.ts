@@ -36,6 +36,8 @@ export interface WindowRuntimeDeps {
   /** Read afresh at each use. */
   resolveStartUrl(): string;
   buildDesktopSettingsState(): { effectiveThemeMode: string };
+  /** Resolves when every change of the settings that was asked for is on disk. */
+  whenSettingsSaved(): Promise<unknown>;
   getDesktopUpdaterState(): unknown;
 
   /** A request on the pages' own network stack. */
@@ -66,7 +68,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   };
   const { buildDesktopSettingsState, getDesktopUpdaterState } = deps;
   const state = createMainWindowState();
-  const mainWindow = createMainWindowRuntime(deps, { pushState, state });
+  const mainWindow = createMainWindowRuntime(deps, { finishSettings, pushState, state });
   const { attention, closeFlush, isBootPageUrl, load, navigation, presentation } = mainWindow;
   const settingsWindow = createSettingsWindow({
     BrowserWindow: deps.BrowserWindow,
@@ -149,6 +151,11 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
 
   function broadcastDesktopUpdaterState(): void {
     sendMainWindowEvent("desktop-updater:changed", getDesktopUpdaterState());
+  }
+
+  async function finishSettings(): Promise<void> {
+    await settingsWindow.close();
+    await deps.whenSettingsSaved();
   }
 
   function pushState(): void {

@@ -38,6 +38,7 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
     settingsWindowBridgeScriptPath: "/app/settings-window.preload.js",
     resolveStartUrl: () => START_URL,
     buildDesktopSettingsState: () => settings,
+    whenSettingsSaved: async () => {},
     getDesktopUpdaterState: () => ({ phase: "idle", localSetupWorkActive: false }),
     mainWindowProbeRequest: () => requestService(() => service.isUp),
     mainWindowProbeTimeoutMs: 1_500,
