@@ -14,6 +14,7 @@ import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
 import { createObjectStorage, type ObjectStorage } from "./storage/object-storage.ts";
+import { createUpdateFeed, type UpdateFeed } from "./updates/update-feed.ts";
 import { createWebApplication, type WebApplication } from "./web/web-application.ts";
 
 export interface ServiceOptions {
@@ -51,6 +52,7 @@ export interface ServiceControl {
   machines: Pick<MachineDaemons, "fail" | "recover" | "dropConnections">;
   storage: Omit<ObjectStorage, "close">;
   crashReports: Pick<PeerServer, "fail" | "recover">;
+  updates: Pick<UpdateFeed, "fail" | "publish" | "recover">;
   sessions: Sessions;
   store: Store;
   events: EventLog;
@@ -64,6 +66,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
     web: new URL(buildSettings.webOrigin).host,
     backend: buildSettings.backendHost,
     controlPlane: buildSettings.controlPlaneHost,
+    updates: new URL(buildSettings.updateFeedUrl).host,
   };
   const certificates = await createCertificates([
     ...Object.values(hosts),
@@ -109,6 +112,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   const crashReports = await createCrashReportReceiver({
     onItem: ({ type, payload }) => events.add({ kind: "crash-report", type, payload }),
   });
+  const updates = await createUpdateFeed({ tls: certificates.server });
   const web = await createWebApplication({
     port,
     tls,
@@ -132,10 +136,14 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
           [hosts.controlPlane, controlPlane.port],
         ] as [string, number][])
       : []),
+    [hosts.updates, updates.port],
     [PROVIDER_HOST, secureIdentityProvider.port],
     [`.${buildSettings.portHostDomain}`, machines.port],
   ];
-  const peers = [web, backend, controlPlane, identityProvider, secureIdentityProvider, machines, storage, crashReports];
+  const peers = [
+    ...[web, backend, controlPlane, identityProvider, secureIdentityProvider],
+    ...[machines, storage, crashReports, updates],
+  ];
 
   return {
     addresses,
@@ -156,7 +164,10 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
       `--host-resolver-rules=${routes.map(([host, target]) => `MAP ${host.replace(/^\./, "*.")} 127.0.0.1:${target}`).join(",")}`,
       `--ignore-certificate-errors-spki-list=${certificates.publicKeyHash}`,
     ],
-    control: { web, backend, controlPlane, identityProvider, machines, storage, crashReports, sessions, store, events },
+    control: {
+      ...{ web, backend, controlPlane, identityProvider, machines, storage, crashReports, updates },
+      ...{ sessions, store, events },
+    },
     async close() {
       await Promise.all(peers.map((peer) => peer.close()));
       await certificates.remove();
