@@ -5,10 +5,12 @@ export interface AccessTokenClaims {
   sub: string;
   iat: number;
   exp: number;
+  name?: string;
+  email?: string;
 }
 
 export interface AccessTokens {
-  issue(subject: string, lifetimeMs: number): string;
+  issue(subject: string, lifetimeMs: number, profile?: Pick<AccessTokenClaims, "email" | "name">): string;
   /** The claims of a token that was issued here and has not expired, or null. */
   verify(token: string): AccessTokenClaims | null;
 }
@@ -20,10 +22,12 @@ export function createAccessTokens(now: () => number = Date.now): AccessTokens {
   const sign = (text: string) => createHmac("sha256", key).update(text).digest("base64url");
 
   return {
-    issue(subject, lifetimeMs) {
+    issue(subject, lifetimeMs, { email, name } = {}) {
       const iat = Math.floor(now() / 1000);
       const claims = {
         sub: subject,
+        name,
+        email,
         iat,
         exp: Math.floor((now() + lifetimeMs) / 1000),
         jti: randomBytes(6).toString("hex"),

@@ -79,7 +79,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   const events = createEventLog();
   const store = createStore(createSampleModel());
   const tokens = createAccessTokens();
-  const sessions = createSessions(tokens);
+  const sessions = createSessions(tokens, store);
   const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
   const grants = createControlGrants();
 

@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { AccessTokens } from "../access-tokens.ts";
+import type { Store } from "../model/store.ts";
 
 export interface SessionTokens {
   token: string;
@@ -16,7 +17,7 @@ export interface Sessions {
   revokeAll(): void;
 }
 
-export function createSessions(tokens: AccessTokens): Sessions {
+export function createSessions(tokens: AccessTokens, { model }: Pick<Store, "model">): Sessions {
   const subjects = new Map<string, string>();
 
   const sessions: Sessions = {
@@ -34,6 +35,7 @@ export function createSessions(tokens: AccessTokens): Sessions {
   function issue(subject: string): SessionTokens {
     const refreshToken = randomBytes(24).toString("base64url");
     subjects.set(refreshToken, subject);
-    return { token: tokens.issue(subject, sessions.accessTokenLifetimeMs), refreshToken };
+    const account = model.accounts.find(({ id }) => id === subject.split("|")[0]);
+    return { token: tokens.issue(subject, sessions.accessTokenLifetimeMs, account), refreshToken };
   }
 }

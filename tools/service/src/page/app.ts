@@ -8,6 +8,7 @@ import { clientView } from "./client-view.ts";
 import { detailsPane } from "./details-pane.ts";
 import { el, show } from "./dom.ts";
 import { flushDrafts } from "./drafts.ts";
+import { describeFailure } from "./format.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";
 import { sideBar } from "./side-bar.ts";
@@ -28,6 +29,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     thread: undefined,
     online: true,
     notice: null,
+    accounts: [],
     signIn: { running: false, browserUrl: null },
     clientObjects: findClientObjects(),
     clientEvents: clientEvents.events,
@@ -73,16 +75,28 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         backend!.call("workbench:setPower", { instanceId, power: power === "running" ? "sleeping" : "running" }),
       ),
     async signIn() {
-      change({ signIn: { running: true, browserUrl: null } });
-      const stopLooking = client.watchSignInUrl((browserUrl) => change({ signIn: { running: true, browserUrl } }));
-      await attempt(async () => {
-        await session.signIn();
-        backend?.signIn(session.accessToken);
-        if (client.isThere) actions.go({});
+      change({ notice: null, signIn: { running: true, browserUrl: null } });
+      const stopLooking = client.watchSignInUrl((browserUrl) => {
+        if (state.signIn.running) change({ signIn: { running: true, browserUrl } });
       });
+      try {
+        await session.signIn();
+        if (client.isThere) useActiveAccount();
+      } catch (error) {
+        if (state.signIn.running) change({ notice: `The sign-in did not finish. ${describeFailure(error)}` });
+      }
       stopLooking();
       change({ signIn: { running: false, browserUrl: null } });
     },
+    cancelSignIn() {
+      change({ signIn: { running: false, browserUrl: null } });
+      client.cancelSignIn();
+    },
+    switchAccount: ({ namespace }) =>
+      attempt(async () => {
+        await session.switchAccount(namespace);
+        useActiveAccount();
+      }),
     signOut: () =>
       attempt(async () => {
         await session.signOut();
@@ -113,12 +127,21 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       if (await session.completeReturn(new URL(location.href))) actions.go({});
     });
     backend = await linkBackend(peers.backend, {
-      onOverview: (overview) => change({ overview }),
+      onOverview(overview) {
+        const isNewViewer = !state.overview || overview.viewer?.email !== state.overview.viewer?.email;
+        change({ overview });
+        if (isNewViewer) void attempt(async () => change({ accounts: await session.listAccounts() }));
+      },
       onThread: (thread: Thread | null) => change({ thread }),
       onConnection: (online) => change({ online }),
     });
     backend.signIn(session.accessToken);
     backend.openThread(state.route.thread);
+  }
+
+  function useActiveAccount(): void {
+    backend?.signIn(session.accessToken);
+    actions.go({});
   }
 
   function followLink(event: MouseEvent): void {
@@ -150,7 +173,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       await work();
       return true;
     } catch (error) {
-      change({ notice: error instanceof Error ? error.message : String(error) });
+      change({ notice: describeFailure(error) });
       return false;
     }
   }

@@ -9,6 +9,7 @@ export interface ClientLink {
   download(file: { url: string; fileName: string }): Promise<string | null>;
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
   watchSignInUrl(listener: (url: string) => void): () => void;
+  cancelSignIn(): void;
 }
 
 interface ClientListeners {
@@ -51,6 +52,7 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       }, 1_000);
       return () => clearInterval(timer);
     },
+    cancelSignIn: () => void ask("desktopAuth.cancelSignInWithBrowser"),
   };
 }
 

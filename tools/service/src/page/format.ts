@@ -20,3 +20,9 @@ export function clock(at: number, withSeconds = false): string {
 export const POWER_TEXTS = { running: "Running", sleeping: "Asleep", waking: "Waking up" };
 export const AGENT_NAMES = { codex: "Codex", claude: "Claude" };
 export const STATUS_TEXTS = { working: "Working", waiting: "Needs you", ready: "Done" };
+
+/** What went wrong, without what the desktop client's shell puts before it. */
+export function describeFailure(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, "");
+}

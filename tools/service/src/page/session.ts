@@ -1,86 +1,43 @@
+import { createAccounts, readClaims, tokenKeys } from "./accounts.ts";
 import { clientMethod } from "./client-objects.ts";
+import { tokenStore } from "./token-store.ts";
 
 export interface Peers {
   backend: string;
   controlPlane: string;
 }
 
-export interface Session {
-  /** A token that is still good for a while, or null when nobody is signed in. */
-  accessToken(): Promise<string | null>;
-  signIn(): Promise<void>;
-  signOut(): Promise<void>;
-  /** Ends a sign-in that came back to this page; true when it did. */
-  completeReturn(url: URL): Promise<boolean>;
-}
-
 const RENEW_BEFORE_MS = 90_000;
 const RETRY_MS = 3_000;
 
-/** The page's login. Inside the desktop client its tokens lie in the client's store, else in the browser's. */
-export function createSession({ backend, controlPlane }: Peers): Session {
-  const namespace = backend.replaceAll(/[^A-Za-z0-9]/g, "");
-  const tokenKey = `__convexAuthJWT_${namespace}`;
-  const refreshKey = `__convexAuthRefreshToken_${namespace}`;
-  const store = {
-    get: async (key: string) =>
-      ((await clientMethod("desktopAuth.getTokenStorageItem")?.(key)) ?? localStorage.getItem(key)) as string | null,
-    set: async (key: string, value: string) => {
-      const set = clientMethod("desktopAuth.setTokenStorageItem");
-      if (set) await set(key, value);
-      else localStorage.setItem(key, value);
-    },
-    remove: async (key: string) => {
-      await clientMethod("desktopAuth.removeTokenStorageItem")?.(key);
-      localStorage.removeItem(key);
-    },
-  };
+export type Session = ReturnType<typeof createSession>;
 
+/** Who uses this page: the active one of the accounts that are signed in here. */
+export function createSession({ backend, controlPlane }: Peers) {
+  const accounts = createAccounts(backend);
   return {
     accessToken,
-    async signIn() {
-      const signInWithBrowser = clientMethod("desktopAuth.signInWithBrowser");
-      if (signInWithBrowser) {
-        await signInWithBrowser({
-          controlPlaneUrl: controlPlane,
-          tokenStorageKey: tokenKey,
-          refreshTokenStorageKey: refreshKey,
-        });
-        return;
-      }
-      const { status, body } = await post("/auth/signin/start", {
-        provider: "google",
-        redirect_to: `${location.origin}/auth/app/callback`,
-      });
-      if (status !== 200) throw new Error("The sign-in could not be started.");
-      sessionStorage.setItem("verifier", String(body.verifier));
-      location.assign(String(body.redirect));
-    },
-    signOut: forget,
-    async completeReturn({ pathname, searchParams }) {
-      if (pathname !== "/auth/app/callback") return false;
-      const code = searchParams.get("code");
-      const verifier = sessionStorage.getItem("verifier");
-      sessionStorage.removeItem("verifier");
-      if (code && verifier) {
-        const { status, body } = await post("/auth/signin/finish", { code, verifier });
-        if (status === 200) await keep(body);
-      }
-      return true;
-    },
+    listAccounts: accounts.list,
+    switchAccount: accounts.activate,
+    signIn,
+    signOut,
+    completeReturn,
   };
 
+  /** A token that is still good for a while, or null when nobody is signed in. */
   async function accessToken(): Promise<string | null> {
-    const token = await store.get(tokenKey);
-    if (token && expiresAt(token) > Date.now() + RENEW_BEFORE_MS) return token;
-    const refreshToken = await store.get(refreshKey);
+    const namespace = await accounts.readActive();
+    const keys = tokenKeys(namespace);
+    const token = await tokenStore.get(keys.access);
+    if (token && readClaims(token).exp * 1000 > Date.now() + RENEW_BEFORE_MS) return token;
+    const refreshToken = await tokenStore.get(keys.refresh);
     if (!refreshToken) return token;
     const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
-    if (answer?.status === 200) return keep(answer.body);
+    if (answer?.status === 200) return keep(namespace, answer.body);
     // The client shares these tokens and may have renewed them meanwhile.
-    const isStale = (await store.get(refreshKey)) !== refreshToken;
+    const isStale = (await tokenStore.get(keys.refresh)) !== refreshToken;
     if (!isStale && answer?.body.error === "invalid_refresh_token") {
-      await forget();
+      await forget(namespace);
       return null;
     }
     // Without an answer the session may still be good: null would end it.
@@ -88,15 +45,69 @@ export function createSession({ backend, controlPlane }: Peers): Session {
     return accessToken();
   }
 
-  async function keep(body: Record<string, unknown>): Promise<string> {
-    await store.set(tokenKey, String(body.token));
-    if (typeof body.refresh_token === "string") await store.set(refreshKey, body.refresh_token);
+  /** Signs one more account in and makes it the active one. An ordinary browser leaves this page for that. */
+  async function signIn(): Promise<void> {
+    const signInWithBrowser = clientMethod("desktopAuth.signInWithBrowser");
+    if (signInWithBrowser) {
+      const namespace = await accounts.findEmpty();
+      const { access, refresh } = tokenKeys(namespace);
+      await signInWithBrowser({
+        controlPlaneUrl: controlPlane,
+        tokenStorageKey: access,
+        refreshTokenStorageKey: refresh,
+      });
+      await activateNew(namespace);
+      return;
+    }
+    const { status, body } = await post("/auth/signin/start", {
+      provider: "google",
+      redirect_to: `${location.origin}/auth/app/callback`,
+    });
+    if (status !== 200) throw new Error("The sign-in could not be started.");
+    sessionStorage.setItem("verifier", String(body.verifier));
+    location.assign(String(body.redirect));
+  }
+
+  /** Ends a sign-in that came back to this page; true when it did. */
+  async function completeReturn({ pathname, searchParams }: URL): Promise<boolean> {
+    if (pathname !== "/auth/app/callback") return false;
+    const code = searchParams.get("code");
+    const verifier = sessionStorage.getItem("verifier");
+    sessionStorage.removeItem("verifier");
+    if (code && verifier) {
+      const { status, body } = await post("/auth/signin/finish", { code, verifier });
+      if (status === 200) {
+        const namespace = await accounts.findEmpty();
+        await keep(namespace, body);
+        await activateNew(namespace);
+      }
+    }
+    return true;
+  }
+
+  async function signOut(): Promise<void> {
+    await forget(await accounts.readActive());
+  }
+
+  async function activateNew(namespace: string): Promise<void> {
+    await accounts.activate(namespace);
+    const all = await accounts.list();
+    const own = all.find((account) => account.namespace === namespace);
+    // Whoever signs in again needs no second entry.
+    for (const other of all) if (other !== own && other.userId === own?.userId) await forget(other.namespace);
+  }
+
+  async function keep(namespace: string, body: Record<string, unknown>): Promise<string> {
+    const { access, refresh } = tokenKeys(namespace);
+    await tokenStore.set(access, String(body.token));
+    if (typeof body.refresh_token === "string") await tokenStore.set(refresh, body.refresh_token);
     return String(body.token);
   }
 
-  async function forget(): Promise<void> {
-    await store.remove(tokenKey);
-    await store.remove(refreshKey);
+  async function forget(namespace: string): Promise<void> {
+    const { access, refresh } = tokenKeys(namespace);
+    await tokenStore.remove(access);
+    await tokenStore.remove(refresh);
   }
 
   async function post(path: string, body: object): Promise<{ status: number; body: Record<string, unknown> }> {
@@ -107,9 +118,4 @@ export function createSession({ backend, controlPlane }: Peers): Session {
     });
     return { status: response.status, body: await response.json().catch(() => ({})) };
   }
-}
-
-function expiresAt(token: string): number {
-  const payload = token.split(".")[1]?.replaceAll("-", "+").replaceAll("_", "/") ?? "";
-  return JSON.parse(atob(payload)).exp * 1000;
 }

@@ -44,7 +44,7 @@ export function sideBar(state: PageState, actions: Actions): Child {
         el("span", {}, "Desktop"),
         el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "in the client"),
       ),
-      account(state, actions),
+      accounts(state, actions),
     ),
   );
 }
@@ -82,23 +82,35 @@ function threadEntry({ id, title, status, updatedAt }: ThreadSummary, box: strin
   );
 }
 
-function account({ overview }: PageState, actions: Actions): Child {
+function accounts({ overview, accounts }: PageState, actions: Actions): Child {
   if (!overview) return null;
   const { viewer } = overview;
-  if (!viewer) {
-    return el(
-      "div",
-      { class: "account" },
-      el("p", {}, "You are looking at a sample workspace."),
-      el("button", { class: "primary", onclick: () => actions.go({ view: "signin" }) }, "Sign in"),
-    );
-  }
-  return el(
-    "div",
-    { class: "account row" },
-    el("span", { title: viewer.email }, viewer.name),
-    el("button", { class: "plain", onclick: () => actions.signOut() }, "Sign out"),
-  );
+  return [
+    viewer
+      ? el(
+          "div",
+          { class: "row" },
+          el("strong", { title: viewer.email }, viewer.name),
+          el("button", { class: "plain", onclick: () => actions.signOut() }, "Sign out"),
+        )
+      : el(
+          "div",
+          { class: "visitor" },
+          el("p", {}, "You are looking at a sample workspace."),
+          el("button", { class: "primary", onclick: () => actions.go({ view: "signin" }) }, "Sign in"),
+        ),
+    accounts
+      .filter(({ isActive }) => !isActive)
+      .map((account) =>
+        el(
+          "div",
+          { class: "row", "data-key": account.namespace },
+          el("span", { title: account.email }, account.name),
+          el("button", { class: "plain", onclick: () => actions.switchAccount(account) }, "Switch"),
+        ),
+      ),
+    viewer && el("a", { class: "row", href: buildPath({ view: "signin" }) }, "Add an account"),
+  ];
 }
 
 function moveFocus(event: KeyboardEvent): void {

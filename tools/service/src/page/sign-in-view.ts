@@ -2,7 +2,7 @@ import { type Child, el } from "./dom.ts";
 import { signalFlag } from "./signal-flags.ts";
 import type { Actions, PageState } from "./state.ts";
 
-export function signInView({ signIn, clientObjects }: PageState, actions: Actions): Child {
+export function signInView({ signIn, clientObjects, overview }: PageState, actions: Actions): Child {
   const inClient = clientObjects.some(({ name }) => name === "desktopAuth");
   return el(
     "main",
@@ -17,9 +17,14 @@ export function signInView({ signIn, clientObjects }: PageState, actions: Action
         : "You choose an account on the next page and come back here.",
     ),
     el(
-      "button",
-      { class: "primary", disabled: signIn.running, onclick: () => actions.signIn() },
-      signIn.running ? "Waiting for your browser…" : "Continue",
+      "div",
+      { class: "buttons" },
+      el(
+        "button",
+        { class: "primary", disabled: signIn.running, onclick: () => actions.signIn() },
+        signIn.running ? "Waiting for your browser…" : "Continue",
+      ),
+      signIn.running && inClient && el("button", { onclick: actions.cancelSignIn }, "Cancel"),
     ),
     signIn.browserUrl &&
       el(
@@ -28,6 +33,6 @@ export function signInView({ signIn, clientObjects }: PageState, actions: Action
         "No browser came up? Open this address yourself: ",
         el("a", { href: signIn.browserUrl, target: "_blank" }, signIn.browserUrl),
       ),
-    el("a", { href: "/desktop" }, "Look at the sample workspace first"),
+    el("a", { href: "/desktop" }, overview?.viewer ? "Back to the workbench" : "Look at the sample workspace first"),
   );
 }

@@ -1,4 +1,5 @@
 import type { Machine, Thread } from "../model/model.ts";
+import type { Account } from "./accounts.ts";
 import type { ClientEvent } from "./client-events.ts";
 import type { ClientObject } from "./client-objects.ts";
 import type { Route } from "./route.ts";
@@ -27,6 +28,7 @@ export interface PageState {
   online: boolean;
   /** What the person is told about the last thing they did. */
   notice: string | null;
+  accounts: Account[];
   signIn: { running: boolean; browserUrl: string | null };
   clientObjects: ClientObject[];
   clientEvents: ClientEvent[];
@@ -45,6 +47,8 @@ export interface Actions {
   download(file: { name: string; storageId: string }): Promise<unknown>;
   setPower(machine: MachineSummary): Promise<unknown>;
   signIn(): Promise<void>;
+  cancelSignIn(): void;
+  switchAccount(account: Account): Promise<unknown>;
   signOut(): Promise<unknown>;
   chooseMethod(path: string): void;
   callMethod(args: string): Promise<void>;

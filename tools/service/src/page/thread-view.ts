@@ -94,7 +94,11 @@ function entryContent(entry: ThreadEntry, actions: Actions): Child {
 
 function welcome(machine: MachineSummary | undefined, { overview }: PageState): Child {
   if (!machine)
-    return el("p", { class: "quiet" }, overview ? "Choose a machine to begin." : "Connecting to the service…");
+    return el(
+      "p",
+      { class: "quiet" },
+      overview ? "An agent needs a machine to work on." : "Connecting to the service…",
+    );
   const { alias, project, threads } = machine;
   return [
     el(

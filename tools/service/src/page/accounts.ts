@@ -1,0 +1,81 @@
+import { tokenStore } from "./token-store.ts";
+
+/** Someone whose login is kept here. */
+export interface Account {
+  namespace: string;
+  userId: string;
+  name: string;
+  email: string;
+  isActive: boolean;
+}
+
+/** Shared with the desktop client, which works for the active account too. */
+interface AccountsRecord {
+  version: 1;
+  activeNamespace: string;
+  namespaces: string[];
+}
+
+export type Accounts = ReturnType<typeof createAccounts>;
+
+/** Several logins side by side, each under a namespace of its own. One of them is active, or none when that is empty. */
+export function createAccounts(baseNamespace: string) {
+  const recordKey = storageKey("__orvaneAuthAccounts", baseNamespace);
+  return { activate, findEmpty, list, readActive };
+
+  async function list(): Promise<Account[]> {
+    const { activeNamespace, namespaces } = await readRecord();
+    const accounts: Account[] = [];
+    for (const namespace of namespaces) {
+      const token = await tokenStore.get(tokenKeys(namespace).access);
+      if (!token) continue;
+      const { email, name, sub } = readClaims(token);
+      accounts.push({ namespace, userId: sub.split("|")[0]!, name, email, isActive: namespace === activeNamespace });
+    }
+    return accounts;
+  }
+
+  async function readActive(): Promise<string> {
+    return (await readRecord()).activeNamespace;
+  }
+
+  async function activate(namespace: string): Promise<void> {
+    await writeRecord({ ...(await readRecord()), activeNamespace: namespace });
+  }
+
+  /** A namespace for one more login. */
+  async function findEmpty(): Promise<string> {
+    const record = await readRecord();
+    const taken = (await list()).map(({ namespace }) => namespace);
+    const empty = record.namespaces.find((namespace) => !taken.includes(namespace));
+    if (empty) return empty;
+    const added = `${baseNamespace}/${crypto.randomUUID()}`;
+    await writeRecord({ ...record, namespaces: [...record.namespaces, added] });
+    return added;
+  }
+
+  async function readRecord(): Promise<AccountsRecord> {
+    const text = await tokenStore.get(recordKey);
+    return text ? JSON.parse(text) : { version: 1, activeNamespace: baseNamespace, namespaces: [baseNamespace] };
+  }
+
+  async function writeRecord(record: AccountsRecord): Promise<void> {
+    await tokenStore.set(recordKey, JSON.stringify(record));
+  }
+}
+
+export function tokenKeys(namespace: string): { access: string; refresh: string } {
+  return {
+    access: storageKey("__convexAuthJWT", namespace),
+    refresh: storageKey("__convexAuthRefreshToken", namespace),
+  };
+}
+
+export function readClaims(token: string): { sub: string; exp: number; name: string; email: string } {
+  const payload = token.split(".")[1]!.replaceAll("-", "+").replaceAll("_", "/");
+  return JSON.parse(new TextDecoder().decode(Uint8Array.from(atob(payload), (byte) => byte.charCodeAt(0))));
+}
+
+function storageKey(stem: string, namespace: string): string {
+  return `${stem}_${namespace.replaceAll(/[^A-Za-z0-9]/g, "")}`;
+}
