@@ -7,6 +7,8 @@ export interface Presentation {
   focused: boolean;
   zoomFactor: number;
   colorScheme: "dark" | "light";
+  /** Shows what lies behind the page where the page itself has no background. */
+  transparent: boolean;
 }
 
 export interface PageScreen {
@@ -15,7 +17,14 @@ export interface PageScreen {
 
 /** Makes the page see its size, zoom, visibility, focus and colours as they are. */
 export function createPageScreen(channel: PageChannel, size: Presentation["size"]): PageScreen {
-  let now: Presentation = { size, visible: true, focused: false, zoomFactor: 1, colorScheme: "light" };
+  let now: Presentation = {
+    size,
+    visible: true,
+    focused: false,
+    zoomFactor: 1,
+    colorScheme: "light",
+    transparent: false,
+  };
   resize();
 
   return {
@@ -27,6 +36,10 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
       if (now.colorScheme !== before.colorScheme) {
         const features = [{ name: "prefers-color-scheme", value: now.colorScheme }];
         channel.post("Emulation.setEmulatedMedia", { features });
+      }
+      if (now.transparent !== before.transparent) {
+        const color = now.transparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {};
+        channel.post("Emulation.setDefaultBackgroundColorOverride", color);
       }
       // Chromium takes a page with the focus for visible.
       const focused = now.focused && now.visible;

@@ -23,5 +23,15 @@ function lay(layer: PNG, picture: PNG, at: { x: number; y: number }): void {
   const y = Math.max(0, Math.round(at.y));
   const width = Math.min(layer.width, picture.width - x);
   const height = Math.min(layer.height, picture.height - y);
-  if (width > 0 && height > 0) PNG.bitblt(layer, picture, 0, 0, width, height, x, y);
+  for (let row = 0; row < height; row++) {
+    for (let column = 0; column < width; column++) {
+      const from = (row * layer.width + column) * 4;
+      const to = ((y + row) * picture.width + x + column) * 4;
+      const opacity = layer.data[from + 3]! / 255;
+      for (let channel = 0; channel < 3; channel++) {
+        const under = picture.data[to + channel]! * (1 - opacity);
+        picture.data[to + channel] = Math.round(layer.data[from + channel]! * opacity + under);
+      }
+    }
+  }
 }

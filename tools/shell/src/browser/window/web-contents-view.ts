@@ -23,7 +23,10 @@ export class WebContentsView implements PlatformView {
     return this.#visible;
   }
 
-  setBackgroundColor(): void {}
+  /** Electron writes a colour's opacity first. */
+  setBackgroundColor(color: string): void {
+    this.webContents.present({ transparent: color.startsWith("#00") && color.length === 9 });
+  }
 
   setBounds({ x, y, width, height }: Rectangle): void {
     this.#bounds = { x, y, width, height };
