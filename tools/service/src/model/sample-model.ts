@@ -2,6 +2,8 @@ import type { Account, Machine, MachinePort, Model, Thread, ThreadEntry } from "
 
 const MINUTE = 60_000;
 const ATTEMPTS = "delivery,attempts,outcome\nwh_2041,1,delivered\nwh_2042,3,delivered\nwh_2043,5,failed\n";
+const CHART = `<svg xmlns="http://www.w3.org/2000/svg" width="480" height="160"><rect width="480" height="160" fill="#123a56"/>
+<path d="M0 90C40 20 80 20 120 90S200 160 240 90 320 20 360 90 440 160 480 90" fill="none" stroke="#7fd1e6" stroke-width="4"/></svg>`;
 
 /** A small workspace with something in every corner: one account, three machines, a few threads. */
 export function createSampleModel(now = Date.now()): Model {
@@ -64,6 +66,7 @@ export function createSampleModel(now = Date.now()): Model {
           ago(69),
           "Zooming works around the pointer. Should the chart keep its zoom when another harbour is chosen, or start over?",
         ),
+        { kind: "file", at: ago(69), name: "tide-chart.svg", storageId: "file_chart" },
       ]),
       thread("th_fonts", "tidewatch", "Self-host the fonts", "claude", "ready", [
         request(ago(1500), "Serve the fonts ourselves instead of from the font service."),
@@ -80,7 +83,10 @@ export function createSampleModel(now = Date.now()): Model {
     initJobs: [],
     computers: [],
     mcpServers: [],
-    files: [{ storageId: "file_attempts", contentType: "text/csv; charset=utf-8", body: Buffer.from(ATTEMPTS) }],
+    files: [
+      { storageId: "file_attempts", contentType: "text/csv; charset=utf-8", body: Buffer.from(ATTEMPTS) },
+      { storageId: "file_chart", contentType: "image/svg+xml", body: Buffer.from(CHART) },
+    ],
   };
 }
 

@@ -14,6 +14,7 @@ import { createSession, type Peers } from "./session.ts";
 import { sideBar } from "./side-bar.ts";
 import { signInView } from "./sign-in-view.ts";
 import { type Actions, type PageState, selectedMachine } from "./state.ts";
+import { openTerminal } from "./terminal.ts";
 import { createTheme } from "./theme.ts";
 import { threadView } from "./thread-view.ts";
 
@@ -37,6 +38,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     result: null,
     portEntries: [],
     detailsOpen: innerWidth >= 1100,
+    terminalOpen: false,
     dark: theme.startsDark,
   };
   const session = createSession(peers);
@@ -63,9 +65,10 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         actions.go({ box: machine.alias, thread: threadId });
       });
     },
+    addressOf: (storageId) => `${peers.backend}/api/storage/${storageId}`,
     download: ({ name, storageId }) =>
       attempt(async () => {
-        const url = `${peers.backend}/api/storage/${storageId}`;
+        const url = actions.addressOf(storageId);
         const path = await client.download({ url, fileName: name });
         if (path) change({ notice: `Saved as ${path}` });
         else location.assign(url);
@@ -110,6 +113,14 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       if (state.chosenMethod === path) change({ result });
     },
     toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
+    toggleTerminal: () => change({ terminalOpen: !state.terminalOpen }),
+    startTrial: () =>
+      attempt(async () => {
+        const url = new URL("/desktop/billing/checkout-window", location.origin);
+        // A server never sees what stands behind the "#".
+        url.hash = new URLSearchParams({ payload: "Team plan, 14 days" }).toString();
+        if (!(await client.openCheckout({ url: url.href, title: "Start your trial" }))) location.assign(url);
+      }),
     toggleTheme: theme.toggle,
   };
 
@@ -232,6 +243,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         online && notice && el("p", { class: "notice", role: "alert" }, notice),
       ),
     );
+    const terminal = root.querySelector<HTMLElement>(".terminal-pane");
+    if (terminal) void attempt(() => openTerminal(terminal));
     if (isAtEnd) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
   }
 }

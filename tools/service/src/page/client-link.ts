@@ -10,6 +10,8 @@ export interface ClientLink {
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
   watchSignInUrl(listener: (url: string) => void): () => void;
   cancelSignIn(): void;
+  /** Shows the checkout in a window of its own; false where no client can. */
+  openCheckout(checkout: { url: string; title: string }): Promise<boolean>;
 }
 
 interface ClientListeners {
@@ -28,6 +30,13 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
   clientMethod("desktopAuth.subscribeSignOutRequested")?.(onSignOut);
   clientMethod("desktopForgebay.subscribePortState")?.(takePorts);
   void ask("desktopForgebay.getPortState").then(takePorts);
+  const openFindBar = clientMethod("desktopShell.openFindBar");
+  addEventListener("keydown", (event) => {
+    const isFind = event.key === "f" && (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
+    if (!isFind || !openFindBar) return;
+    event.preventDefault();
+    openFindBar();
+  });
   const chrome = clientMethod("desktopShell.getWindowChrome")?.() as
     | { leadingInsetWidth: number; zoomFactor: number }
     | undefined;
@@ -53,6 +62,8 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       return () => clearInterval(timer);
     },
     cancelSignIn: () => void ask("desktopAuth.cancelSignInWithBrowser"),
+    openCheckout: async (checkout) =>
+      (await clientMethod("desktopShell.openBillingCheckoutWindow")?.(checkout)) === true,
   };
 }
 

@@ -14,7 +14,10 @@ export function el(tag: string, props: Record<string, unknown> = {}, ...children
   return node;
 }
 
-/** Makes `target` show the given children, changing only what differs, so that focus, scroll and typed text stay. */
+/**
+ * Makes `target` show the given children, changing only what differs, so that focus, scroll and typed text stay. What a
+ * library has put into an element with `data-foreign` stays, too.
+ */
 export function show(target: Element, ...children: Child[]): void {
   morphChildren(target, flatten(children));
 }
@@ -58,7 +61,8 @@ function morph(old: Node, next: Node): boolean {
     if (!next.hasAttribute(name) && !(name === "open" && old.nodeName === "DETAILS")) old.removeAttribute(name);
   }
   for (const name of HANDLERS) Object.assign(old, { [name]: next[name] });
-  if (old.nodeName !== "TEXTAREA") morphChildren(old, [...next.childNodes]);
+  const isLeftAlone = old.nodeName === "TEXTAREA" || "foreign" in next.dataset;
+  if (!isLeftAlone) morphChildren(old, [...next.childNodes]);
   return true;
 }
 

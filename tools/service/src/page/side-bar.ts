@@ -44,6 +44,12 @@ export function sideBar(state: PageState, actions: Actions): Child {
         el("span", {}, "Desktop"),
         el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "in the client"),
       ),
+      el(
+        "div",
+        { class: "row" },
+        el("span", {}, "Free plan"),
+        el("button", { class: "plain", onclick: () => actions.startTrial() }, "Start trial"),
+      ),
       accounts(state, actions),
     ),
   );

@@ -36,6 +36,7 @@ export interface PageState {
   result: { text: string; failed: boolean } | null;
   portEntries: PortEntry[];
   detailsOpen: boolean;
+  terminalOpen: boolean;
   dark: boolean;
 }
 
@@ -44,6 +45,7 @@ export interface Actions {
   go(route: Partial<Route>): void;
   /** False when the text did not go out. */
   send(text: string, agent: Thread["agent"]): Promise<boolean>;
+  addressOf(storageId: string): string;
   download(file: { name: string; storageId: string }): Promise<unknown>;
   setPower(machine: MachineSummary): Promise<unknown>;
   signIn(): Promise<void>;
@@ -53,6 +55,8 @@ export interface Actions {
   chooseMethod(path: string): void;
   callMethod(args: string): Promise<void>;
   toggleDetails(): void;
+  toggleTerminal(): void;
+  startTrial(): Promise<unknown>;
   toggleTheme(): void;
 }
 

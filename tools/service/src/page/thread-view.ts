@@ -26,6 +26,7 @@ export function threadView(state: PageState, actions: Actions): Child {
         { class: "details-toggle", "aria-expanded": String(state.detailsOpen), onclick: actions.toggleDetails },
         "Details",
       ),
+      el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
     ),
     el(
       "div",
@@ -33,6 +34,13 @@ export function threadView(state: PageState, actions: Actions): Child {
       thread ? log(thread, actions) : welcome(machine, state),
     ),
     composer(thread, machine, state, actions),
+    state.terminalOpen &&
+      el("section", {
+        class: "terminal-pane",
+        "aria-label": "Terminal",
+        "data-foreign": true,
+        "data-terminal-image-paste": "true",
+      }),
   );
 }
 
@@ -70,7 +78,10 @@ function entryContent(entry: ThreadEntry, actions: Actions): Child {
     case "answer":
       return entry.text.split("\n\n").map((paragraph) => el("p", {}, paragraph));
     case "file":
-      return el("button", { onclick: () => actions.download(entry) }, `Download ${entry.name}`);
+      return [
+        entry.name.endsWith(".svg") && el("img", { src: actions.addressOf(entry.storageId), alt: entry.name }),
+        el("button", { onclick: () => actions.download(entry) }, `Download ${entry.name}`),
+      ];
     case "edit":
       return [
         el("code", {}, entry.path),

@@ -184,9 +184,10 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
   addEventListener(
     "contextmenu",
     (event) => {
+      const params = describeContextMenu(event);
       // The page may still refuse it.
       setTimeout(() => {
-        if (!event.defaultPrevented) tell({ kind: "context-menu", params: describeContextMenu(event) });
+        if (!event.defaultPrevented) tell({ kind: "context-menu", params });
       });
     },
     true,

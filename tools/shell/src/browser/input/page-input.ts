@@ -29,6 +29,13 @@ interface Point {
   y: number;
 }
 
+const MODIFIER_KEYS = [
+  { name: "control", key: "Control", code: "ControlLeft", keyCode: 17 },
+  { name: "alt", key: "Alt", code: "AltLeft", keyCode: 18 },
+  { name: "shift", key: "Shift", code: "ShiftLeft", keyCode: 16 },
+  { name: "meta", key: "Meta", code: "MetaLeft", keyCode: 91 },
+] as const;
+
 const SHORTCUTS: Record<string, EditCommand> = {
   a: "selectAll",
   c: "copy",
@@ -61,7 +68,22 @@ export function createPageInput({ channel, bridge, emit, edit }: PageInputDeps):
     },
   };
 
+  /** People hold the modifiers down before they press the key, and a client may listen for that. */
   async function press(key: KeyPress): Promise<boolean> {
+    const held = MODIFIER_KEYS.filter(({ name }) => key[name]).map((modifier) => ({ ...key, ...modifier }));
+    for (const modifier of held) await move("keyDown", modifier);
+    const isLeft = await pressAlone(key);
+    for (const modifier of held) await move("keyUp", modifier);
+    return isLeft;
+  }
+
+  async function move(type: "keyDown" | "keyUp", modifier: KeyPress): Promise<void> {
+    if (!ask(type, modifier)) return;
+    const sent = type === "keyDown" ? "rawKeyDown" : type;
+    await channel.send("Input.dispatchKeyEvent", { type: sent, ...describe(modifier) });
+  }
+
+  async function pressAlone(key: KeyPress): Promise<boolean> {
     if (!ask("keyDown", key)) return false;
     const taken = await pressDown(key);
     if (ask("keyUp", key)) await channel.send("Input.dispatchKeyEvent", { type: "keyUp", ...describe(key) });
