@@ -19,7 +19,7 @@ export async function measureBackend(service: Service): Promise<{ calls: Compari
   const { token } = service.control.sessions.start(USER);
   const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, service.addresses.backend);
   const client = createDesktopControlPlaneClient({
-    desktopAuthStorage: { getItem: async (key) => (key === tokenKey ? token : null), setItems: async () => {} },
+    desktopAuthStorage: { getItem: async (key) => (key === tokenKey ? token : null), setItems: async () => true },
     env: service.environment,
   });
   // The client logs every call; here only the numbers count.

@@ -30,6 +30,14 @@ test("entries written at once all stay, whatever their keys", async () => {
   expect(onWrite).toHaveBeenCalledTimes(7);
 });
 
+test("entries that depend on another change only while it stays as it was", async () => {
+  const storage = createDesktopAuthStorage(path);
+  await storage.setItem("refresh", "r1");
+  const replace = (by: string) => storage.setItems({ token: by, refresh: by }, { refresh: "r1" });
+  expect(await Promise.all([replace("r2"), replace("late")])).toEqual([true, false]);
+  expect([await storage.getItem("token"), await storage.getItem("refresh")]).toEqual(["r2", "r2"]);
+});
+
 test("a damaged file stops reads and writes, stays as it is, and shows none of its text", async () => {
   const onWrite = vi.fn();
   const storage = createDesktopAuthStorage(path, { onWrite });

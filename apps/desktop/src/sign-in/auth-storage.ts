@@ -7,8 +7,11 @@ export interface DesktopAuthStorage {
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;
   removeItem(key: string): Promise<void>;
-  /** Sets several entries, or removes those that are null, in one write: a session's tokens belong together. */
-  setItems(entries: Record<string, string | null>): Promise<void>;
+  /**
+   * Sets several entries, or removes those that are null, in one write: a session's tokens belong together. Does nothing
+   * and answers false when an entry is not as `expected` any more.
+   */
+  setItems(entries: Record<string, string | null>, expected?: Record<string, string>): Promise<boolean>;
   /** Encrypts what an older client stored in plain text, where tokens are encrypted. */
   migrateLegacyFile(): Promise<void>;
 }
@@ -32,22 +35,25 @@ export function createDesktopAuthStorage(
 
   return {
     getItem: async (key) => (await file.read()).get(key) ?? null,
-    setItem: (key, value) => setItems({ [key]: value }),
-    removeItem: (key) => setItems({ [key]: null }),
+    setItem: async (key, value) => void (await setItems({ [key]: value })),
+    removeItem: async (key) => void (await setItems({ [key]: null })),
     setItems,
     migrateLegacyFile: () => enqueue(() => file.migrateLegacyFile()),
   };
 
-  async function setItems(entries: Record<string, string | null>): Promise<void> {
-    await enqueue(async () => {
+  async function setItems(entries: Record<string, string | null>, expected = {}): Promise<boolean> {
+    const isAsExpected = await enqueue(async () => {
       const values = await file.read();
+      if (Object.entries(expected).some(([key, value]) => values.get(key) !== value)) return false;
       if (applyEntries(values, entries)) await file.write(values);
+      return true;
     });
-    onWrite?.();
+    if (isAsExpected) onWrite?.();
+    return isAsExpected;
   }
 
   /** One mutation at a time, so that the page, the sign-in and the service client keep each other's entries. */
-  function enqueue(mutation: () => Promise<void>): Promise<void> {
+  function enqueue<Result>(mutation: () => Promise<Result>): Promise<Result> {
     const result = lastMutation.then(mutation);
     lastMutation = result.catch(() => {});
     return result;

@@ -63,6 +63,7 @@ function signIn(queries: string[], change: Partial<DesktopBrowserSignIn> = {}) {
       async setItems(entries) {
         for (const [key, value] of Object.entries(entries))
           value === null ? stored.delete(key) : stored.set(key, value);
+        return true;
       },
     },
     ...change,

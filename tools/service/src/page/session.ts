@@ -34,14 +34,11 @@ export function createSession({ backend, controlPlane }: Peers) {
     if (!refreshToken) return token;
     const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
     if (answer?.status === 200) return keep(namespace, answer.body);
-    // The client shares these tokens and may have renewed them meanwhile.
-    const isStale = (await tokenStore.get(keys.refresh)) !== refreshToken;
-    if (!isStale && answer?.body.error === "invalid_refresh_token") {
-      await forget(namespace);
-      return null;
-    }
-    // Without an answer the session may still be good: null would end it.
-    if (!isStale) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    // The client renews these tokens too, and its new ones may be on their way to the store. Without an answer the
+    // session may still be good as well: null would end it.
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    const isRefused = answer?.body.error === "invalid_refresh_token";
+    if (isRefused && (await tokenStore.get(keys.refresh)) === refreshToken) await forget(namespace);
     return accessToken();
   }
 

@@ -64,7 +64,9 @@ test.each([
 
 test("only a refused refresh token ends the session", async () => {
   const { load, read } = begin({ access: expiring(30), refresh: "r1" });
-  expect(await load()).toBeNull();
+  const loading = load();
+  await vi.runAllTimersAsync();
+  expect(await loading).toBeNull();
   expect(read()).toEqual({});
   expect(warnings).toEqual(["control-plane-refresh-token-invalid-session-cleared"]);
 });
@@ -112,13 +114,14 @@ test.each([
   expect(read()).toEqual(after);
 });
 
-test("a refused refresh token ends no session that the page has renewed meanwhile", async () => {
-  const { load, read, refreshSession, write } = begin({ access: expiring(5), refresh: "r1" }, { p1: renewed });
-  refreshSession.mockImplementationOnce(async () => {
-    await write({ access: expiring(5), refresh: "p1" });
-    throw invalid;
-  });
-  expect(await load()).toBe("new");
-  expect(read()).toEqual({ access: "new", refresh: "r2" });
+test("a refused refresh token ends no session whose new tokens the page is about to store", async () => {
+  const { load, read, refreshSession, write } = begin({ access: expiring(5), refresh: "r1" });
+  const loading = load();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(refreshSession).toHaveBeenCalled();
+  await write({ access: "page", refresh: "p1" });
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await loading).toBe("page");
+  expect(read()).toEqual({ access: "page", refresh: "p1" });
   expect(warnings).toEqual(["control-plane-refresh-token-invalid-superseded"]);
 });

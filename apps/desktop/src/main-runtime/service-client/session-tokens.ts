@@ -8,6 +8,10 @@ import {
   CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY,
 } from "./account-namespace.ts";
 import type { ControlPlaneRequests } from "./control-plane-requests.ts";
+import { delay } from "./timeouts.ts";
+
+/** How long new tokens that the page has got may take to reach the store. */
+const PAGE_RENEWAL_MS = 2_000;
 
 export interface SessionTokens {
   /**
@@ -29,25 +33,19 @@ export function createSessionTokens({
   const renewals = new Map<string, Promise<string | null>>();
   let writes = 0;
 
-  return { load, readStored: (namespace) => read(CONVEX_AUTH_JWT_STORAGE_KEY, namespace) };
+  return { load, readStored };
 
   async function load(namespace: string): Promise<string | null> {
-    const token = await read(CONVEX_AUTH_JWT_STORAGE_KEY, namespace);
+    const token = await readStored(namespace);
     if (token && !isAccessTokenDue(token)) return token;
-    if (token) {
-      const refreshToken = await readRefreshToken(namespace);
-      if (!refreshToken) return token;
-      try {
-        const renewed = await renew(namespace, refreshToken);
-        if (renewed) return renewed;
-      } catch (error) {
-        if (isAccessTokenExpired(token)) throw error;
-        return token;
-      }
-    }
-    // Also after a refusal: the page may have stored a newer session meanwhile.
     const refreshToken = await readRefreshToken(namespace);
-    return refreshToken ? renew(namespace, refreshToken) : null;
+    if (!refreshToken.trim()) return token || null;
+    const renewed = await renew(namespace, refreshToken).catch((error: unknown) => {
+      if (token && !isAccessTokenExpired(token)) return token;
+      throw error;
+    });
+    // Whatever the store holds now counts: the page may have signed in or out meanwhile.
+    return renewed ?? load(namespace);
   }
 
   function renew(namespace: string, refreshToken: string): Promise<string | null> {
@@ -60,16 +58,17 @@ export function createSessionTokens({
     return renewal;
   }
 
-  /** The new access token, or null when the refresh token was refused. */
+  /** The new access token, or null when the store no longer holds the session that was to be renewed. */
   async function requestRenewal(namespace: string, refreshToken: string): Promise<string | null> {
     try {
-      const session = await refreshSession(refreshToken);
-      // The page has signed out, or in again, while the request was under way: its word counts.
-      if ((await read(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace)) !== refreshToken) {
-        return (await read(CONVEX_AUTH_JWT_STORAGE_KEY, namespace)) || null;
-      }
-      await writeTokens(namespace, session.token, session.refreshToken ?? refreshToken);
-      return session.token;
+      const session = await refreshSession(refreshToken.trim());
+      const isStored = await replaceTokens(
+        namespace,
+        refreshToken,
+        session.token,
+        session.refreshToken ?? refreshToken,
+      );
+      return isStored ? session.token : null;
     } catch (error) {
       if (!isInvalidRefreshTokenError(error)) throw error;
       await discardInvalidRefreshToken(namespace, refreshToken);
@@ -77,21 +76,35 @@ export function createSessionTokens({
     }
   }
 
+  /** The page renews the same session: whoever comes second is refused, though the session goes on. */
   async function discardInvalidRefreshToken(namespace: string, refreshToken: string): Promise<void> {
-    if ((await read(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace)) !== refreshToken) {
-      console.warn(LOG_TAG, "control-plane-refresh-token-invalid-superseded");
-      return;
-    }
-    await writeTokens(namespace, null, null);
-    console.warn(LOG_TAG, "control-plane-refresh-token-invalid-session-cleared");
+    await delay(PAGE_RENEWAL_MS);
+    const isCleared = await replaceTokens(namespace, refreshToken, null, null);
+    console.warn(
+      LOG_TAG,
+      isCleared
+        ? "control-plane-refresh-token-invalid-session-cleared"
+        : "control-plane-refresh-token-invalid-superseded",
+    );
   }
 
-  async function writeTokens(namespace: string, token: string | null, refreshToken: string | null): Promise<void> {
-    await storage.setItems({
-      [buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, namespace)]: token,
-      [buildConvexAuthStorageKey(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace)]: refreshToken,
-    });
+  /** Answers false, and changes nothing, when the session has got another refresh token meanwhile. */
+  async function replaceTokens(
+    namespace: string,
+    refreshToken: string,
+    newToken: string | null,
+    newRefreshToken: string | null,
+  ): Promise<boolean> {
+    const refreshKey = buildConvexAuthStorageKey(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace);
+    const isReplaced = await storage.setItems(
+      {
+        [buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, namespace)]: newToken,
+        [refreshKey]: newRefreshToken,
+      },
+      { [refreshKey]: refreshToken },
+    );
     writes++;
+    return isReplaced;
   }
 
   /** Never a token that a renewal has replaced while the store was being read. */
@@ -101,7 +114,11 @@ export function createSessionTokens({
     return writesBefore === writes ? refreshToken : readRefreshToken(namespace);
   }
 
+  async function readStored(namespace: string): Promise<string> {
+    return (await read(CONVEX_AUTH_JWT_STORAGE_KEY, namespace)).trim();
+  }
+
   async function read(stem: string, namespace: string): Promise<string> {
-    return (await storage.getItem(buildConvexAuthStorageKey(stem, namespace)))?.trim() ?? "";
+    return (await storage.getItem(buildConvexAuthStorageKey(stem, namespace))) ?? "";
   }
 }

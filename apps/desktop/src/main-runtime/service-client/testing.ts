@@ -11,11 +11,13 @@ export function fakeAuthStorage(entries: Record<string, string> = {}) {
   const stored = new Map(Object.entries(entries));
   const storage: Pick<DesktopAuthStorage, "getItem" | "setItems"> = {
     getItem: async (key) => stored.get(key) ?? null,
-    async setItems(changes) {
+    async setItems(changes, expected = {}) {
+      if (Object.entries(expected).some(([key, value]) => stored.get(key) !== value)) return false;
       for (const [key, value] of Object.entries(changes)) {
         if (value === null) stored.delete(key);
         else stored.set(key, value);
       }
+      return true;
     },
   };
   return { storage, stored };
