@@ -13,6 +13,8 @@ export type PeerFault =
   | { kind: "late"; ms: number }
   /** Closes the connection without an answer. */
   | { kind: "drop" }
+  /** Closes it in the middle of the answer, or sends nothing more from there. */
+  | { kind: "cut" | "stall" }
   | { kind: "redirect"; to: string }
   | { kind: "answer"; status: number; body?: unknown };
 
@@ -86,6 +88,10 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
         response.writeHead(active.status, { "content-type": "application/json" });
         response.end(active.body === undefined ? "" : JSON.stringify(active.body));
         return;
+      case "cut":
+      case "stall":
+        breakOff(response, active.kind);
+        break;
       case "late":
         await delay(active.ms, request.socket);
     }
@@ -126,6 +132,13 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
       for (const socket of upgraded) socket.destroy();
     });
   }
+}
+
+function breakOff(response: http.ServerResponse, kind: "cut" | "stall"): void {
+  response.end = ((body: Buffer | string = "") => {
+    response.write(body.slice(0, body.length / 2 + 1), () => kind === "cut" && response.destroy());
+    return response;
+  }) as typeof response.end;
 }
 
 /** Waits, or never resolves when the connection ends first. */

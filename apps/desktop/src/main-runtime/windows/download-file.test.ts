@@ -57,10 +57,11 @@ test.each<[string, () => Response, string]>([
       new Response(
         new ReadableStream({
           start: (controller) => controller.enqueue(new TextEncoder().encode("half")),
-          pull: (controller) => controller.error(new Error("connection reset")),
+          pull: (controller) =>
+            controller.error(new TypeError("terminated", { cause: new Error("other side closed") })),
         }),
       ),
-    "connection reset",
+    "Desktop download failed: other side closed.",
   ],
 ])("%s leaves no file behind", async (_name, answer, message) => {
   await expect(download("a.txt", answer)).rejects.toThrow(message);

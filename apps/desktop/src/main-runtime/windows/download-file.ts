@@ -1,8 +1,15 @@
 import { randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
 import { type FileHandle, mkdir, open, rm, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { normalizeDesktopDownloadUrl } from "./download-url.ts";
+
+const unfinished = new Set<string>();
+// What is there of a file when the client ends would pass for the whole.
+process.on("exit", () => {
+  for (const path of unfinished) rmSync(path, { force: true });
+});
 
 /** Saves a file that the web application offers under a free name in the Downloads folder. Answers its path. */
 export async function downloadDesktopUrlToFile({
@@ -25,6 +32,7 @@ export async function downloadDesktopUrlToFile({
   await mkdir(folder, { recursive: true });
 
   const { file, path } = await claimFreeName(folder, name);
+  unfinished.add(path);
   try {
     try {
       await writeFile(file, await requestBody(source, fetch));
@@ -33,7 +41,9 @@ export async function downloadDesktopUrlToFile({
     }
   } catch (error) {
     await rm(path, { force: true }).catch(() => {});
-    throw error;
+    throw explainNetworkError(error);
+  } finally {
+    unfinished.delete(path);
   }
   return path;
 }
@@ -62,6 +72,13 @@ async function claimFreeName(folder: string, name: string): Promise<{ file: File
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     }
   }
+}
+
+/** Fetch says no more than "fetch failed" or "terminated"; what happened is in the cause. */
+function explainNetworkError(error: unknown): unknown {
+  const cause = error instanceof TypeError ? (error.cause as NodeJS.ErrnoException | undefined) : undefined;
+  const reason = cause?.message || cause?.code;
+  return reason ? new Error(`Desktop download failed: ${reason}.`, { cause: error }) : error;
 }
 
 async function requestBody(url: string, fetch: typeof fetchWithSystemTrust): Promise<ReadableStream<Uint8Array>> {
