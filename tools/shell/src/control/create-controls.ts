@@ -6,6 +6,7 @@ import type { Outside } from "../electron.ts";
 import type { DialogAnswer } from "../system/dialogs.ts";
 import type { PowerChange } from "../system/power.ts";
 import { readDesktopState } from "./desktop-state.ts";
+import { measureHeap } from "./measure-heap.ts";
 
 /** How the computer stands; what is left out stays. */
 export interface Surroundings {
@@ -26,6 +27,7 @@ export function createControls(outside: Outside) {
 
   return {
     state: () => readDesktopState(outside),
+    heap: measureHeap,
 
     setSurroundings({ darkMode, displays, encryptionAvailable, idleSeconds }: Surroundings) {
       if (darkMode !== undefined) theme.setSystemDark(darkMode);
