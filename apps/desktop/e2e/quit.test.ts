@@ -1,0 +1,55 @@
+import { type Service, startService } from "@orvane/service/service";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Client, startClient } from "./support/start-client.ts";
+
+let service: Service;
+
+beforeAll(async () => {
+  service = await startService();
+});
+beforeEach(() => service.control.web.recover());
+afterAll(() => service?.close());
+
+/** Waits for the end of the client, which must have cleaned up once and taken everything along. */
+async function expectCleanEnd(client: Client): Promise<void> {
+  expect(await client.exited).toEqual({ code: 0, signal: null });
+  expect(await client.leftProcesses()).toEqual([]);
+  const steps = [...client.log().matchAll(/quit cleanup step.*? step: '(.*?)'/gs)].map(([, step]) => step);
+  expect(steps[0]).toBe("desktop-updater.prepareForQuit");
+  expect(steps).toContain("desktopControlPlaneClient.close");
+  expect(new Set(steps).size).toBe(steps.length);
+}
+
+test.each<[string, (client: Client, page: number) => Promise<unknown>]>([
+  ["that never answers", async () => {}],
+  ["whose process is lost meanwhile", ({ controls }, page) => controls.crashPage(page)],
+])("the client quits past a page %s", async (_name, happens) => {
+  await service.control.web.fail({ kind: "page", page: "no-flush" });
+  await using client = await startClient({ service });
+  const page = await client.presented();
+  await client.controls.chooseMenuItem("File", "Quit");
+  await client.waitForLog("main window close requested");
+  await happens(client, page);
+  await expectCleanEnd(client);
+});
+
+test("a restart comes back, a second start finds a hidden window, and the system ends it all", async () => {
+  await using client = await startClient({ service });
+  const { controls } = client;
+  const first = await client.presented();
+  const { pid } = (await controls.state()).app;
+  expect(await controls.evaluate(first, "desktopShell.restartApp()")).toBe(true);
+  await client.relaunched();
+
+  const page = await client.presented();
+  await controls.evaluate(page, "desktopShell.hideWindow()");
+  await using second = await startClient({ service, home: client.home });
+  expect(await second.exited).toMatchObject({ code: 0 });
+  await client.waitFor(({ windows }) => windows[0]?.visible && windows[0].focused);
+
+  const again = (await controls.state()).app.pid;
+  expect(again).not.toBe(pid);
+  process.kill(again, "SIGTERM");
+  await vi.waitFor(async () => expect(await client.leftProcesses()).toEqual([]), { timeout: 20_000 });
+  expect(client.log().split("prepare-for-quit-finished")).toHaveLength(3);
+});
