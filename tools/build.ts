@@ -2,6 +2,7 @@ import { cp, glob, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BuildOptions, build } from "esbuild";
+import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
 
@@ -26,8 +27,10 @@ export async function buildPackagedDesktop(): Promise<DesktopBuild> {
     await mkdir(join(appDir, page, ".."), { recursive: true });
     await cp(join(desktopDir, page), join(appDir, page));
   }
-  const { name, productName, version, main } = JSON.parse(await readFile(join(desktopDir, "package.json"), "utf8"));
-  await writeFile(join(appDir, "package.json"), `${JSON.stringify({ name, productName, version, main }, null, 2)}\n`);
+  const { name, version, main } = JSON.parse(await readFile(join(desktopDir, "package.json"), "utf8"));
+  // Names the data folder from the first moment on, so that a development run keeps nobody from starting.
+  const manifest = { name, productName: DESKTOP_PROD_APP_NAME, version, main };
+  await writeFile(join(appDir, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
   return { appDir };
 }
 
