@@ -107,7 +107,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#screen = createPageScreen(channel, size);
     void target.then(
       (page) => this.#follow(page),
-      () => this.destroy(),
+      () => this.#end(),
     );
   }
 
@@ -197,6 +197,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   destroy(): void {
+    this.#end();
+  }
+
+  #end(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
     void this.#target.then(
@@ -281,7 +285,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   #follow(page: PageTarget): void {
-    void page.ended.then(() => this.destroy());
+    void page.ended.then(() => this.#end());
     page.onTitle = (title) => this.emit("page-title-updated", createEvent(), title);
     page.onCrash = ({ status, errorCode }) => {
       this.#crashed = true;

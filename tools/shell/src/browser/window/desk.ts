@@ -66,7 +66,7 @@ export function createDesk(host: BrowserHost, makeContents: MakeContents): Desk 
   function refreshFocus(): void {
     const next = focused?.keyContents() ?? null;
     if (next === keyboard) return;
-    keyboard?.present({ focused: false });
+    if (!keyboard?.isDestroyed()) keyboard?.present({ focused: false });
     next?.present({ focused: true });
     keyboard = next;
   }

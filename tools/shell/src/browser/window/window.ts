@@ -44,7 +44,7 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.webContents.once("dom-ready", () => this.announce("ready-to-show"));
     for (const event of ["unresponsive", "responsive"]) this.webContents.on(event, () => this.emit(event));
     this.webContents.onEnd = () => this.#end();
-    options.parent?.once("closed", () => this.destroy());
+    options.parent?.once("closed", () => this.#destroyed || this.destroy());
     if (options.show !== false) this.show();
   }
 
@@ -69,7 +69,7 @@ export class Window extends EventEmitter implements PlatformWindow {
   }
 
   destroy(): void {
-    if (!this.#destroyed) this.webContents.destroy();
+    this.webContents.destroy();
   }
 
   isDestroyed(): boolean {
