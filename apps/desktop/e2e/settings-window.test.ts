@@ -1,0 +1,63 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { type Client, startClient } from "./support/start-client.ts";
+import { visitPage } from "./support/visit-page.ts";
+
+async function openSettings(client: Client) {
+  await client.controls.chooseMenuItem("File", "Settings…");
+  const { id, page } = await client.waitFor(({ windows }) =>
+    windows.find(({ url }) => url.includes("settings-window")),
+  );
+  const settings = visitPage(client, page);
+  await settings.see(`document.querySelector("[name=appThemeMode]:checked")`);
+  return { ...settings, id };
+}
+
+test("a changed setting reaches the workbench at once and outlives the window and the client", async () => {
+  const home = mkdtempSync(join(tmpdir(), "settings-"));
+  try {
+    await using client = await startClient({ home });
+    const workbench = visitPage(client, await client.presented());
+    const settings = await openSettings(client);
+    await settings.click("label", "Dark");
+    await workbench.see(`document.documentElement.dataset.theme === "dark"`);
+    expect(await settings.read(`Object.keys(window).filter((name) => name.startsWith("desktop"))`)).toEqual([
+      "desktopSettings",
+    ]);
+
+    await settings.click("button", "Typography");
+    await settings.click("#fontSize");
+    await settings.press("Control+a");
+    await settings.type("19");
+    // The page saves only after a pause; neither the window nor the client gives it one.
+    await client.controls.closeWindow(settings.id);
+    await client.waitFor(({ windows }) => windows.length === 1);
+    const reopened = await openSettings(client);
+    await reopened.click("label", "Terminal only");
+    await client.controls.chooseMenuItem("File", "Quit");
+    await client.exited;
+
+    await using next = await startClient({ home });
+    const { settings: kept } = (await next.controls.evaluate(
+      await next.presented(),
+      "desktopTerminalSettings.getState()",
+    )) as { settings: object };
+    expect(kept).toMatchObject({
+      app: { appearance: { themeMode: "dark" }, workbench: { defaultLayout: "terminal" } },
+      terminal: { appearance: { fontSize: 19 } },
+    });
+  } finally {
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
+
+test("an installed client shows live previews, too, and no server to choose", async () => {
+  await using client = await startClient({ packaged: true });
+  await client.presented();
+  const settings = await openSettings(client);
+  await settings.click("button", "Terminal colors");
+  await settings.see(`document.querySelector("#darkPreview .xterm-rows")?.textContent.includes("waiting for input")`);
+  expect(await settings.read(`document.querySelector("[data-tab=appDevOnly]").checkVisibility()`)).toBe(false);
+});
