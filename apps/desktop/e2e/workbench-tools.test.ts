@@ -56,6 +56,56 @@ test("find counts, steps and gives the focus back, also after a reload", async (
   await client.waitFor(({ windows }) => windows[0]?.views.every(({ visible }) => !visible));
 });
 
+test("the application menu follows what the page reports, and its items reach the page", async () => {
+  await workbench.read(`(async () => {
+    window.heard = [];
+    const hear = (name, subscribe) => subscribe((...payload) => heard.push([name, ...payload]));
+    hear("new", desktopOnboarding.subscribeNewProjectRequested);
+    hear("delete", desktopForgebay.subscribeDeleteSelectedProjectRequested);
+    hear("project", desktopShell.subscribeProjectSettingsRequested);
+    hear("agents", desktopShell.subscribeConfigureAgentsRequested);
+    hear("reset", desktopForgebay.subscribeResetSelectedRequested);
+    hear("reboot", desktopForgebay.subscribeRebootSelectedRequested);
+    hear("support", desktopShell.subscribeSupportImpersonationRequested);
+    hear("item", desktopShell.subscribeDebugMenuItemToggled);
+    hear("logs", desktopShell.subscribeDesktopDebugLogCategoriesChange);
+    hear("zoom", desktopShell.subscribeWindowZoomChanged);
+    const machine = { alias: "harbor-api", provider: "e2b", powerState: "running", resetTargetInstanceId: "i-1" };
+    await desktopForgebay.setSelectedForgebayState(machine);
+    await desktopShell.setSupportImpersonationMenuState({ canImpersonate: true, isActive: true });
+    await desktopShell.setDebugMenuItems([{ id: "trace", label: "Trace", type: "checkbox", checked: false }]);
+  })()`);
+  const machine = { alias: "harbor-api", instanceId: "i-1" };
+  for (const [path, ...event] of [
+    [["File", "New Project…"], "new", { source: "application_menu" }],
+    [["File", "Delete This Project…"], "delete", { source: "application_menu", alias: "harbor-api" }],
+    [["File", "Project Settings…"], "project"],
+    [["File", "Configure Agents…"], "agents"],
+    [["Machine", "Reset (stop processes)…"], "reset", machine],
+    [["Machine", "Reboot (restart machine)…"], "reboot", machine],
+    [["View", "Diagnostics", "Switch Support Session…"], "support"],
+    [["View", "Diagnostics", "Trace"], "item", { id: "trace", checked: true }],
+    [["View", "Diagnostics", "Enable Daemon Logs"], "logs", ["daemon"]],
+    [["View", "Zoom In"], "zoom", Math.sqrt(1.2)],
+    [["View", "Actual Size"], "zoom", 1],
+  ] as const) {
+    await client.controls.chooseMenuItem(...path);
+    expect(await workbench.see("heard.shift()")).toEqual(event);
+  }
+
+  await workbench.read(
+    `desktopForgebay.setSelectedForgebayState({ alias: "m", provider: "e2b", powerState: "sleeping" })`,
+  );
+  const { menu } = await client.controls.state();
+  const items = menu.find(({ label }) => label === "Machine")?.submenu?.map(({ enabled, label }) => [label, enabled]);
+  expect(items).toEqual([
+    ['Project "m"', false],
+    ["Wake this machine to reset", false],
+    ["Reset (stop processes)…", false],
+    ["Reboot (restart machine)…", true],
+  ]);
+});
+
 test("a menu offers what the place under the pointer allows", async () => {
   const openMenu = async (selector: string, text?: string) => {
     await workbench.click(selector, text, { button: "right" });
