@@ -195,7 +195,7 @@ test("a number typed slowly is not corrected before it is complete", async () =>
 });
 
 test("the previews are live terminals in the chosen colours", async () => {
-  const { page, errors } = await open();
+  const { page, errors, settings } = await open();
   await page.click("[data-tab=terminalColors]");
   await page.check("[name=colorSchemeMode][value=light]");
   for (const [area, scheme] of [
@@ -210,7 +210,10 @@ test("the previews are live terminals in the chosen colours", async () => {
   const frame = page.locator("#terminalTypographyPreview .preview-frame");
   await eventually(() => frame.innerText()).toContain("Default Light");
   await type(page, "#fontSize", "30");
-  await eventually(() => frame.locator(".xterm-rows").innerText()).toContain("npm test");
+  await eventually(() => settings().terminal.appearance.fontSize).toBe(30);
+  // Each click draws anew.
+  await page.evaluate(`for (let n = 0; n < 2; n++) document.querySelector("[data-tab=terminalTypography]").click()`);
+  await eventually(() => frame.locator(".xterm-rows > :first-child").innerText()).toBe("~/sandbox % npm test");
   expect(await page.evaluate("document.querySelector('.panel:not([hidden])').scrollWidth <= innerWidth")).toBe(true);
   await type(page, "#lineHeight", "0");
   expect(await frame.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe("rgb(255, 255, 255)");

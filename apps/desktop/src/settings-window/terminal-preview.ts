@@ -14,10 +14,11 @@ export interface TerminalWidget {
 const PREVIEW_ROWS = 5;
 const STYLESHEET_ID = "terminalWidgetStylesheet";
 /**
- * Cuts off lines that don't fit, which wrapped would push the first ones out of sight, and shows the cursor, which the
- * widget keeps back until a terminal is used: selecting the normal screen counts as use.
+ * Resets the terminal in its turn, behind what an earlier drawing may still have to write. Cuts off lines that don't fit,
+ * which wrapped would push the first ones out of sight, and shows the cursor, which the widget keeps back until a
+ * terminal is used: selecting the normal screen counts as use.
  */
-const PREPARE = "\x1b[?7l\x1b[?47l";
+const PREPARE = "\x1bc\x1b[?7l\x1b[?47l";
 const PREVIEW_SAMPLE_LINES = [
   "~/sandbox % npm test",
   "\x1b[92mPASS  desktop-settings.test.ts\x1b[0m",
@@ -68,7 +69,6 @@ export function createTerminalPreview(areaId: string) {
     for (const [index, swatch] of swatches.entries()) swatch.style.background = shown.ansi[index] ?? "#000000";
 
     terminal.options = buildPreviewOptions(shown, settings);
-    terminal.reset();
     fit();
     // Large type leaves room for fewer lines: the first ones stay.
     const lines = PREVIEW_SAMPLE_LINES.slice(0, terminal.rows);
