@@ -113,6 +113,10 @@ export function createBrowser(host: BrowserHost): Browser {
     if (colorScheme !== "light") contents.present({ colorScheme });
     allContents.set(contents.id, contents);
     contents.once("destroyed", () => allContents.delete(contents.id));
+    contents.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
+      if (isMainFrame && !isSameDocument) session.permissions.settle(contents, url);
+    });
+    contents.on("will-redirect", ({ url }) => session.permissions.settle(contents, url));
     host.emitApp("web-contents-created", createEvent(), contents);
     return contents;
   }

@@ -1,20 +1,28 @@
 import type { PlatformSession } from "../../../../../apps/desktop/src/platform/session.ts";
+import type { ProtocolConnection } from "../chromium/connection.ts";
+import { createPermissions, type Permissions } from "./permissions.ts";
 import { createRequestHooks, type RequestHooks } from "./web-request.ts";
 
 export interface Session extends PlatformSession {
   readonly webRequest: RequestHooks;
+  readonly permissions: Pick<Permissions, "settle">;
   /** Chromium's name for an in-memory session; none for the default one. */
   readonly browserContextId: Promise<string | undefined>;
 }
 
-export function createSession(browserContextId: Promise<string | undefined>): Session {
+export function createSession(
+  connection: Promise<ProtocolConnection>,
+  browserContextId: Promise<string | undefined>,
+): Session {
+  const permissions = createPermissions(connection, browserContextId);
   return {
     browserContextId,
     webRequest: createRequestHooks(),
+    permissions,
     addWordToSpellCheckerDictionary: () => false,
     clearStorageData: async () => {},
     setDisplayMediaRequestHandler: () => {},
-    setPermissionCheckHandler: () => {},
+    setPermissionCheckHandler: permissions.setCheckHandler,
     setPermissionRequestHandler: () => {},
   };
 }

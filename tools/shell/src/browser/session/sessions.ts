@@ -18,7 +18,7 @@ export function createSessions({ connection, onCreated }: SessionsDeps): Session
   const get = (partition: string) => {
     const known = sessions.get(partition);
     if (known) return known;
-    const session = createSession(partition === "" ? Promise.resolve(undefined) : createContext());
+    const session = createSession(connection, partition === "" ? Promise.resolve(undefined) : createContext());
     sessions.set(partition, session);
     onCreated(session);
     return session;
