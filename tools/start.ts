@@ -1,11 +1,13 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
 import { buildDesktop } from "./build.ts";
 import { type Service, startService } from "./service/src/service.ts";
+import { findMarkedProcesses, type MarkedProcess } from "./shell/src/driver/marked-processes.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
@@ -21,6 +23,7 @@ const SERVICE_VARIABLES = [
   "FORGEBAY_CONTROL_PLANE_URL",
   "VITE_CONVEX_URL",
 ];
+const RUN = "ORVANE_RUN";
 const SERVICE_FILES = [".convex-target.env", ".env.local", ".env"];
 
 const { appDir } = await buildDesktop();
@@ -45,16 +48,32 @@ async function runClient(service: Service | null): Promise<number> {
   const child = electron
     ? spawn(electron, [...switches, appDir, ...clientArguments], options())
     : spawn(process.execPath, [...ROUTES, SHELL, appDir, ...switches, ...clientArguments], options());
-  // A terminal gives Ctrl+C to the client as well, which then quits in its order.
-  process.on("SIGINT", () => {});
-  for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => child.kill(signal));
-  return new Promise((resolve, reject) => {
+  let hasEnded = false;
+  for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, passOn);
+  // A terminal gives Ctrl+C to the client as well, which then quits in its order, but not to one that restarted itself.
+  process.on("SIGINT", (signal) => hasEnded && passOn(signal));
+  const exitCode = await new Promise<number>((resolve, reject) => {
     child.on("error", reject).on("exit", (code) => resolve(code ?? 1));
   });
+  hasEnded = true;
+  while (findRestartedClients().length > 0) await sleep(100);
+  return exitCode;
+
+  function passOn(signal: NodeJS.Signals): void {
+    if (child.kill(signal)) return;
+    for (const { pid } of findRestartedClients()) process.kill(pid, signal);
+  }
 
   function options() {
-    return { env: { ...process.env, ...service?.environment }, stdio: "inherit" as const };
+    return { env: { ...process.env, ...service?.environment, [RUN]: String(process.pid) }, stdio: "inherit" as const };
   }
+}
+
+/** A client that restarts itself goes on as a process of its own, and with this service. */
+function findRestartedClients(): MarkedProcess[] {
+  const marked = findMarkedProcesses(`${RUN}=${process.pid}\0`);
+  // Not the user's browser, which a client may have started.
+  return marked.filter(({ command }) => command.includes(resolve(appDir)));
 }
 
 /** Electron's program where there is a screen for its windows; it is fetched at its first use. */

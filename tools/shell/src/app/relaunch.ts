@@ -13,6 +13,6 @@ const RUN = fileURLToPath(new URL("../run.ts", import.meta.url));
 export function relaunch({ execPath, args = process.argv.slice(1) }: Relaunch, { packaged, appDir }: LaunchArguments) {
   // Unpackaged, the app's folder is itself the first argument.
   const shellArgs = packaged ? [RUN, "--packaged", appDir] : [RUN];
-  const argv = execPath ? args : [...shellArgs, ...args];
+  const argv = execPath ? args : [...process.execArgv, ...shellArgs, ...args];
   spawn(execPath ?? process.execPath, argv, { detached: true, stdio: "inherit" }).unref();
 }

@@ -7,8 +7,9 @@ export interface MarkedProcess {
   command: string;
 }
 
-/** The processes that were started with this text in their environment, wherever their parents went. */
+/** The processes that were started with this text in their environment, wherever their parents went. Linux only. */
 export function findMarkedProcesses(mark: string): MarkedProcess[] {
+  if (process.platform !== "linux") return [];
   return readdirSync("/proc").flatMap((name) => {
     if (!/^\d+$/.test(name)) return [];
     try {
