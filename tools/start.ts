@@ -27,7 +27,9 @@ const RUN = "ORVANE_RUN";
 const SERVICE_FILES = [".convex-target.env", ".env.local", ".env"];
 
 const { appDir } = await buildDesktop();
-const service = isServiceConfigured() ? null : await startService();
+const service = isServiceConfigured()
+  ? null
+  : await startService({ memoryFile: join(root, "node_modules/.cache/service.json") });
 if (service) console.log(`Service on this computer: ${service.addresses.web}/desktop`);
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
 process.exitCode = await runClient(service);

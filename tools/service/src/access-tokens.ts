@@ -15,9 +15,8 @@ export interface AccessTokens {
   verify(token: string): AccessTokenClaims | null;
 }
 
-/** Signed JSON Web Tokens; the key lives as long as the service. */
-export function createAccessTokens(now: () => number = Date.now): AccessTokens {
-  const key = randomBytes(32);
+/** JSON Web Tokens, signed with the key. */
+export function createAccessTokens(key: string, now: () => number = Date.now): AccessTokens {
   const header = encode({ alg: "HS256", typ: "JWT" });
   const sign = (text: string) => createHmac("sha256", key).update(text).digest("base64url");
 

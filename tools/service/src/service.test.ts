@@ -1,4 +1,7 @@
 import { readFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { captureException, close, init } from "@sentry/node";
 import { ConvexClient } from "convex/browser";
 import type { FunctionReference } from "convex/server";
@@ -68,6 +71,20 @@ test("a browser sign-in gives tokens, and each refresh token works once", async 
   expect(await post("/auth/refresh", renewal)).toMatchObject({ status: 401, body: { error: "invalid_refresh_token" } });
   expect(await post("/codex/init-relay-token", {}, renewed.body.token)).toMatchObject({ status: 200 });
   expect(await post("/codex/init-relay-token", {}, "forged.token.here")).toMatchObject({ status: 401 });
+});
+
+test("the next service knows who was signed in at the last one", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "service-"));
+  const memoryFile = join(folder, "memory.json");
+  const first = await startService({ memoryFile });
+  const { refreshToken } = first.control.sessions.start("user_mira");
+  await first.close();
+
+  const second = await startService({ memoryFile });
+  const beside = await startService({ memoryFile });
+  for (const { control } of [second, beside]) expect(control.sessions.renew(refreshToken)).not.toBeNull();
+  await Promise.all([second.close(), beside.close()]);
+  await rm(folder, { recursive: true });
 });
 
 test("a sign-in never sends the browser to a stranger", async () => {

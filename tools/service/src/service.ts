@@ -8,8 +8,10 @@ import { createSessions, type Sessions } from "./control-plane/sessions.ts";
 import { createSignIns } from "./control-plane/sign-ins.ts";
 import { createCrashReportReceiver } from "./crash-reports/crash-reports.ts";
 import { createEventLog, type EventLog } from "./event-log.ts";
+import { findPort } from "./find-port.ts";
 import { createControlGrants } from "./machines/control-grants.ts";
 import { createMachineDaemons, type MachineDaemons } from "./machines/machine-daemon.ts";
+import { readMemory, writeMemory } from "./memory.ts";
 import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
@@ -22,6 +24,11 @@ export interface ServiceOptions {
   port?: number;
   /** Serve a packaged client: https under the host names that such builds hold. */
   packaged?: boolean;
+  /**
+   * File in which the service finds who was signed in at the last one. It also takes the same ports, if it can: pages and
+   * sign-ins are kept by address.
+   */
+  memoryFile?: string;
 }
 
 export interface Service {
@@ -58,10 +65,11 @@ export interface ServiceControl {
   events: EventLog;
 }
 
+const USUAL_PORTS = { web: 4710, backend: 4711, controlPlane: 4712 };
 const PROVIDER_HOST = "accounts.identity.example";
 
 /** Brings up every outside peer of the desktop client on loopback, with its state in memory. */
-export async function startService({ port, packaged = false }: ServiceOptions = {}): Promise<Service> {
+export async function startService({ memoryFile, port, packaged = false }: ServiceOptions = {}): Promise<Service> {
   const hosts = {
     web: new URL(buildSettings.webOrigin).host,
     backend: buildSettings.backendHost,
@@ -78,13 +86,16 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   const tls = packaged ? certificates.server : undefined;
   const events = createEventLog();
   const store = createStore(createSampleModel());
-  const tokens = createAccessTokens();
-  const sessions = createSessions(tokens, store);
+  const memory = readMemory(memoryFile);
+  const ports = memoryFile ? USUAL_PORTS : { web: 0, backend: 0, controlPlane: 0 };
+  const tokens = createAccessTokens(memory.tokenKey);
+  const sessions = createSessions(tokens, store, memory.sessions);
   const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
   const grants = createControlGrants();
 
   const storage = await createObjectStorage();
   const backend = await createBackend({
+    port: await findPort(ports.backend),
     tls,
     store,
     tokens,
@@ -96,6 +107,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   const identityProvider = await createIdentityProvider({ store, signIns });
   const secureIdentityProvider = await createIdentityProvider({ store, signIns, tls: certificates.server });
   const controlPlane = await createControlPlane({
+    port: await findPort(ports.controlPlane),
     tls,
     tokens,
     sessions,
@@ -114,7 +126,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
   });
   const updates = await createUpdateFeed({ tls: certificates.server });
   const web = await createWebApplication({
-    port,
+    port: port || (await findPort(ports.web)),
     tls,
     peers: () => ({ backend: addresses.backend, controlPlane: addresses.controlPlane }),
     onRequest: (url) => events.add({ kind: "page-request", url }),
@@ -169,6 +181,7 @@ export async function startService({ port, packaged = false }: ServiceOptions = 
       ...{ sessions, store, events },
     },
     async close() {
+      if (memoryFile) writeMemory(memoryFile, { ...memory, sessions: sessions.list() });
       await Promise.all(peers.map((peer) => peer.close()));
       await certificates.remove();
     },

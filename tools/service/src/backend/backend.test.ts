@@ -17,7 +17,7 @@ let clients: ConvexClient[];
 
 beforeEach(async () => {
   store = createStore(createSampleModel());
-  tokens = createAccessTokens();
+  tokens = createAccessTokens("key");
   storage = await createObjectStorage();
   backend = await createBackend({
     storage,

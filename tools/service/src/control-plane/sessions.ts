@@ -15,10 +15,16 @@ export interface Sessions {
   renew(refreshToken: string): SessionTokens | null;
   /** Makes every refresh token given out so far worthless. */
   revokeAll(): void;
+  /** The subject of each refresh token. */
+  list(): Record<string, string>;
 }
 
-export function createSessions(tokens: AccessTokens, { model }: Pick<Store, "model">): Sessions {
-  const subjects = new Map<string, string>();
+export function createSessions(
+  tokens: AccessTokens,
+  { model }: Pick<Store, "model">,
+  earlier: Record<string, string>,
+): Sessions {
+  const subjects = new Map(Object.entries(earlier));
 
   const sessions: Sessions = {
     accessTokenLifetimeMs: 3_600_000,
@@ -29,6 +35,7 @@ export function createSessions(tokens: AccessTokens, { model }: Pick<Store, "mod
       return subject === undefined ? null : issue(subject);
     },
     revokeAll: () => subjects.clear(),
+    list: () => Object.fromEntries(subjects),
   };
   return sessions;
 
