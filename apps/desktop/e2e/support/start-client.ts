@@ -3,7 +3,7 @@ import { type Service, startService } from "@orvane/service/service";
 import { type Desktop, type DesktopOptions, startDesktop } from "@orvane/shell/driver";
 
 const appDir = fileURLToPath(new URL("../../", import.meta.url));
-const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
+export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
 const routeHosts = new URL("../../../../tools/service/src/route-hosts.ts", import.meta.url).href;
 
 export interface ClientOptions extends Omit<DesktopOptions, "appDir"> {

@@ -1,0 +1,67 @@
+import { cp, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Service, startService } from "@orvane/service/service";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Client, packagedAppDir, startClient } from "./support/start-client.ts";
+
+const SHELL = fileURLToPath(import.meta.resolve("@orvane/shell/run"));
+
+let folder: string;
+let service: Service;
+let client: Client;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "updates-"));
+  service = await startService({ packaged: true });
+  const APPIMAGE = join(folder, "Orvane-1.0.0.AppImage");
+  await writeFile(APPIMAGE, "the running version");
+  client = await startClient({ service, packaged: true, args: ["orvanedesktop://desktop?box=a"], env: { APPIMAGE } });
+});
+afterAll(async () => {
+  await client?.stop();
+  await service?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** Plays an AppImage: a script that starts the client under a version of its own. */
+async function buildAppImage(version: string): Promise<string> {
+  const appDir = join(folder, "mounted", "app");
+  await cp(packagedAppDir, appDir, { recursive: true });
+  await writeFile(
+    join(appDir, "package.json"),
+    JSON.stringify({ productName: "Orvane", version, main: "build/main.cjs" }),
+  );
+  return `#!/bin/sh\nAPPIMAGE="$0" exec "${process.execPath}" "${SHELL}" --packaged "${appDir}" "$@"\n`;
+}
+
+test("an AppImage refuses a download that was tampered with, installs the real one and comes back with it", async () => {
+  const page = await client.presented();
+  const reaches = (phase: string) =>
+    client.waitForPage(page, `(async () => (await desktopUpdater.getState()).phase === "${phase}")()`);
+  const file = await buildAppImage("2.0.0");
+  await client.controls.evaluate(page, "phases = []; desktopUpdater.subscribe(({ phase }) => phases.push(phase)); 0");
+  await reaches("idle");
+
+  service.control.updates.publish({ version: "2.0.0", file, tamperedFile: "#!/bin/sh\nexit 1\n" });
+  await client.controls.chooseMenuItem("File", "Check for Updates…");
+  await reaches("error");
+  expect(await client.controls.evaluate(page, "desktopUpdater.quitAndInstallUpdate()")).toBe(false);
+  expect(await readdir(folder)).toEqual(["Orvane-1.0.0.AppImage", "mounted"]);
+
+  service.control.updates.publish({ version: "2.0.0", file });
+  await client.controls.evaluate(page, "desktopUpdater.checkNow()");
+  await reaches("ready");
+  expect(await client.controls.evaluate(page, "phases")).toEqual([
+    ...["checking", "downloading", "error"],
+    ...["checking", "downloading", "ready"],
+  ]);
+  await client.controls.evaluate(page, "desktopUpdater.quitAndInstallUpdate()");
+
+  await client.relaunched();
+  const updated = await client.presented();
+  expect(await client.controls.evaluate(updated, "desktopRuntime.getCompatibility().appVersion")).toBe("2.0.0");
+  expect(await client.controls.evaluate(updated, "location.search")).toBe("?box=a");
+  expect(await readdir(folder)).toEqual(["Orvane-2.0.0.AppImage", "mounted"]);
+});
