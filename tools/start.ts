@@ -1,9 +1,10 @@
-import { spawn } from "node:child_process";
-import { existsSync } from "node:fs";
+import { type SpawnOptions, spawn } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { parseEnv } from "node:util";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
 import { buildDesktop } from "./build.ts";
 import { type Service, startService } from "./service/src/service.ts";
@@ -27,25 +28,31 @@ const RUN = "ORVANE_RUN";
 const SERVICE_FILES = [".convex-target.env", ".env.local", ".env"];
 
 const { appDir } = await buildDesktop();
-const service = isServiceConfigured()
+const settingsPlace = findServiceSettings();
+const service = settingsPlace
   ? null
   : await startService({ memoryFile: join(root, "node_modules/.cache/service.json") });
-if (service) console.log(`Service on this computer: ${service.addresses.web}/desktop`);
+console.log(`Service: ${service ? `${service.addresses.web}/desktop on this computer` : `as set in ${settingsPlace}`}`);
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
 process.exitCode = await runClient(service);
 await service?.close();
 
-function isServiceConfigured(): boolean {
-  return (
-    SERVICE_VARIABLES.some((name) => process.env[name]?.trim()) ||
-    SERVICE_FILES.some((file) => existsSync(join(root, file)))
-  );
+/** Where a service address stands that the client will use, if one does. */
+function findServiceSettings(): string | undefined {
+  const files = SERVICE_FILES.filter((file) => existsSync(join(root, file)));
+  const places: [string, NodeJS.Dict<string>][] = [
+    ["the environment", process.env],
+    ...files.map((file): [string, NodeJS.Dict<string>] => [file, parseEnv(readFileSync(join(root, file), "utf8"))]),
+  ];
+  return places.find(([, values]) => SERVICE_VARIABLES.some((name) => values[name]?.trim()))?.[0];
 }
 
 async function runClient(service: Service | null): Promise<number> {
   const clientArguments = process.argv.slice(2);
   const electron = findElectron();
-  console.log(electron ? "Shell: Electron" : "Shell: the system's Chromium, without a window of its own");
+  console.log(
+    `Shell: ${electron ? "Electron" : "Chromium without a screen; any browser shows the windows at their addresses"}`,
+  );
   const switches = service?.browserArguments ?? [];
   const child = electron
     ? spawn(electron, [...switches, appDir, ...clientArguments], options())
@@ -66,8 +73,12 @@ async function runClient(service: Service | null): Promise<number> {
     for (const { pid } of findRestartedClients()) process.kill(pid, signal);
   }
 
-  function options() {
-    return { env: { ...process.env, ...service?.environment, [RUN]: String(process.pid) }, stdio: "inherit" as const };
+  function options(): SpawnOptions {
+    return {
+      env: { ...process.env, ...service?.environment, [RUN]: String(process.pid) },
+      // The log has all of it; warnings and errors come here too.
+      stdio: ["inherit", "ignore", "inherit"],
+    };
   }
 }
 

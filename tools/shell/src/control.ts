@@ -7,7 +7,10 @@ if (!socket) {
   process.exit(2);
 }
 const client = createControlClient(socket);
-await client.connect(AbortSignal.timeout(2_000));
+await client.connect(AbortSignal.timeout(2_000)).catch(() => {
+  console.error(`No client can be reached at ${socket}.`);
+  process.exit(1);
+});
 const run = client.controls[call as keyof RemoteControls] as (...args: unknown[]) => Promise<unknown>;
 try {
   const result = await run(...args.map(parse));

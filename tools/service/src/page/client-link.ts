@@ -29,7 +29,6 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
   clientMethod("desktopShell.subscribeNavigationRequested")?.((request: { path: string }) => onNavigate(request.path));
   clientMethod("desktopAuth.subscribeSignOutRequested")?.(onSignOut);
   clientMethod("desktopForgebay.subscribePortState")?.(takePorts);
-  void ask("desktopForgebay.getPortState").then(takePorts);
   const openFindBar = clientMethod("desktopShell.openFindBar");
   addEventListener("keydown", (event) => {
     const isFind = event.key === "f" && (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
@@ -52,6 +51,8 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       told = text;
       void ask("desktopForgebay.setSelectedForgebayState", message.menu);
       void ask("desktopForgebay.setPortRuntimeContext", message.ports);
+      // A page that was reloaded comes back to the client's old machine, which sends no news.
+      if (machine) void ask("desktopForgebay.getPortState").then(takePorts);
     },
     download: async (file) => ((await clientMethod("desktopShell.downloadUrl")?.(file)) ?? null) as string | null,
     watchSignInUrl(listener) {

@@ -3,6 +3,7 @@ import type { PlatformApp } from "../../../../apps/desktop/src/platform/app.ts";
 import type { AppManifest } from "../app-manifest.ts";
 import { createCancellableEvent } from "../cancellable-event.ts";
 import type { LaunchArguments } from "../launch-arguments.ts";
+import { print } from "../print.ts";
 import { createAppPaths } from "./app-paths.ts";
 import { createCommandLine } from "./command-line.ts";
 import { createInstanceLock } from "./instance-lock.ts";
@@ -64,7 +65,11 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     quit: lifecycle.quit,
     exit: lifecycle.exit,
     relaunch: (options: Relaunch = {}) => void relaunches.push(options),
-    requestSingleInstanceLock: lock.request,
+    requestSingleInstanceLock() {
+      const isGranted = lock.request();
+      if (!isGranted) print(`${name} runs already. It shows its window.`);
+      return isGranted;
+    },
     releaseSingleInstanceLock: lock.release,
     setAsDefaultProtocolClient: (protocol: string) => !!protocols.add(protocol),
     setBadgeCount(count = 0) {
