@@ -37,14 +37,14 @@ function findMethods(value: unknown, prefix: string): ClientMethod[] {
   });
 }
 
-/** Calls a method as a person typed it and puts the answer or the refusal into words. */
+/** Calls a method with what a person typed or chose, and puts the answer or the refusal into words. */
 export async function callClientMethod(
   path: string,
-  args: string,
+  args: string | File[],
   listener: (...payload: unknown[]) => void,
 ): Promise<{ text: string; failed: boolean }> {
   try {
-    const values: unknown[] = JSON.parse(`[${args}]`);
+    const values: unknown[] = typeof args === "string" ? JSON.parse(`[${args}]`) : [args];
     if (path.endsWith(".subscribeProgress")) values.push(listener);
     else if (/\.subscribe\w*$/.test(path)) values.unshift(listener);
     const answer = await clientMethod(path)?.(...values);

@@ -2,6 +2,11 @@ import { type Child, el } from "./dom.ts";
 import { clock } from "./format.ts";
 import type { Actions, PageState } from "./state.ts";
 
+/** They take the page's own file objects, which nobody can type. */
+const TAKES_FILES = /^desktopAttachments\.(adopt|import)/;
+
+const FIELD = { id: "arguments", name: "arguments" };
+
 /** What the desktop client offers to this page: every method to try, and the events as they come. */
 export function clientView(state: PageState, actions: Actions): Child {
   const { clientObjects, chosenMethod } = state;
@@ -43,7 +48,7 @@ export function clientView(state: PageState, actions: Actions): Child {
                 "aria-pressed": String(path === chosenMethod),
                 onclick: () => actions.chooseMethod(path),
               },
-              method.name,
+              breakable(method.name),
             );
           }),
         ),
@@ -65,13 +70,17 @@ function caller({ chosenMethod, result }: PageState, actions: Actions): Child {
       {
         onsubmit: (event: SubmitEvent) => {
           event.preventDefault();
-          const field = (event.target as HTMLFormElement).elements.namedItem("arguments") as HTMLTextAreaElement;
-          void actions.callMethod(field.value);
+          const field = (event.target as HTMLFormElement).elements.namedItem("arguments") as HTMLInputElement;
+          void actions.callMethod(field.files ? [...field.files] : field.value);
         },
       },
-      el("h2", {}, chosenMethod),
-      el("label", { for: "arguments" }, "Arguments, as JSON separated by commas"),
-      el("textarea", { id: "arguments", name: "arguments", rows: 5, spellcheck: "false", "data-key": chosenMethod }),
+      el("h2", {}, breakable(chosenMethod)),
+      TAKES_FILES.test(chosenMethod)
+        ? [el("label", { for: "arguments" }, "Files"), el("input", { ...FIELD, type: "file", multiple: true })]
+        : [
+            el("label", { for: "arguments" }, "Arguments, as JSON separated by commas"),
+            el("textarea", { ...FIELD, rows: 5, spellcheck: "false", "data-key": chosenMethod }),
+          ],
       el("button", { class: "primary" }, "Call"),
     ),
     result && el("pre", { class: result.failed ? "result failed" : "result", role: "status" }, result.text),
@@ -94,13 +103,18 @@ function events({ clientEvents }: PageState): Child {
           el(
             "details",
             {},
-            el("summary", {}, el("time", {}, clock(at, true)), el("span", {}, source)),
+            el("summary", {}, el("time", {}, clock(at, true)), el("span", {}, breakable(source))),
             el("pre", {}, payload.map(describe).join("\n") || "No payload"),
           ),
         ),
       ),
     ),
   );
+}
+
+/** Lets a long name go on in the next line where its next word begins. */
+function breakable(name: string): Child {
+  return name.split(/(?=[A-Z])/).map((word) => [word, el("wbr")]);
 }
 
 export function describe(value: unknown): string {

@@ -53,7 +53,7 @@ export interface Actions {
   switchAccount(account: Account): Promise<unknown>;
   signOut(): Promise<unknown>;
   chooseMethod(path: string): void;
-  callMethod(args: string): Promise<void>;
+  callMethod(args: string | File[]): Promise<void>;
   toggleDetails(): void;
   toggleTerminal(): void;
   startTrial(): Promise<unknown>;
