@@ -44,6 +44,11 @@ test.each([
   ["one in a new window", () => click("https://app.orvane.example/open/desktop?box=e", "_blank"), "/desktop?box=e"],
   ["a thread link", () => click("/thread/f", "_blank"), "/desktop?teamThread=f"],
   ["a share link", () => click("/t/g", "_blank"), "/desktop?shared=g"],
+  [
+    "a link to an MCP server, which the page wants in the browser,",
+    () => client.controls.evaluate(page, `desktopShell.openExternal(location.origin + "/app/mcps?mcpConnectionId=h")`),
+    "/desktop?mcpConnectionId=h",
+  ],
 ])("%s opens its page in the running client", async (_way, open, path) => {
   await open();
   await shows(path);

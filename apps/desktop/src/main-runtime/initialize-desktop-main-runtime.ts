@@ -241,7 +241,12 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
           crashReporting: crashReports,
           debugOptions,
           lifecycle: { ...systemEvents, requestAppQuit: quit.requestAppQuit, requestAppRestart },
-          mainWindowServices: { ...mainWindowServices, ...externalOpener, showDesktopTerminalContextMenu },
+          mainWindowServices: {
+            ...mainWindowServices,
+            ...externalOpener,
+            openDesktopMcpHandoff: launchUrls.openDesktopMcpHandoff,
+            showDesktopTerminalContextMenu,
+          },
           notifications,
           onboardingStore,
           settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies },

@@ -13,16 +13,20 @@ export function buildDesktopHandoffStartUrl(link: URL, defaultStartUrl: string):
   const target = new URL(defaultStartUrl);
   target.search = "";
   target.hash = "";
-  const first = (key: string) => link.searchParams.get(key)?.trim() ?? "";
-  const teamTemplate = first(TEAM_TEMPLATE_PARAM);
+  const teamTemplate = link.searchParams.get(TEAM_TEMPLATE_PARAM)?.trim();
   if (teamTemplate) {
     target.pathname = `${TEAM_TEMPLATES_PATH}/${encodeURIComponent(teamTemplate)}`;
     return target.href;
   }
   target.pathname = DESKTOP_WORKBENCH_PATH;
-  for (const key of SELECTION_PARAMS) {
-    const value = first(key);
-    if (value) target.searchParams.set(key, value);
-  }
+  copyFilledParams(link.searchParams, target.searchParams, SELECTION_PARAMS);
   return target.href;
+}
+
+/** Takes over the first value of each key, in the order of the keys. */
+export function copyFilledParams(from: URLSearchParams, to: URLSearchParams, keys: readonly string[]): void {
+  for (const key of keys) {
+    const value = from.get(key)?.trim();
+    if (value) to.set(key, value);
+  }
 }

@@ -2,6 +2,7 @@ import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts"
 import type { ProtocolUrlQueue } from "../../start/protocol-url-queue.ts";
 import { createLaunchUrlDelivery, type LaunchUrlDeliveryDeps } from "./launch-url-delivery.ts";
 import { createLaunchUrlRules } from "./launch-url-rules.ts";
+import { resolveDesktopMcpHandoffPath } from "./mcp-handoff-path.ts";
 import { createNavigationPaths } from "./navigation-paths.ts";
 
 export interface LaunchUrlsDeps extends Pick<LaunchUrlDeliveryDeps, "getReadyWindows"> {
@@ -31,5 +32,13 @@ export function createLaunchUrls({
   }
   protocolUrls.setHandler((url) => delivery.applyDesktopProtocolLaunchUrl(url, "open-url"));
 
-  return { ...rules, ...delivery, ...createNavigationPaths({ defaultStartUrl, rules }) };
+  return { ...rules, ...delivery, ...createNavigationPaths({ defaultStartUrl, rules }), openDesktopMcpHandoff };
+
+  /** Takes a link that the page wants in the browser; false when it belongs there. */
+  function openDesktopMcpHandoff(rawUrl: unknown): boolean {
+    const { origin: appOrigin } = new URL(defaultStartUrl);
+    const path = typeof rawUrl === "string" ? resolveDesktopMcpHandoffPath(rawUrl, { appOrigin }) : null;
+    if (path) delivery.applyResolvedDesktopLaunchStartUrl(appOrigin + path);
+    return path !== null;
+  }
 }

@@ -1,5 +1,6 @@
 import { DESKTOP_HANDOFF_PATH, DESKTOP_WORKBENCH_PATH } from "./handoff-start-url.ts";
 import { type LaunchUrlRules, logIgnoredDesktopLaunchUrl } from "./launch-url-rules.ts";
+import { resolveDesktopMcpHandoffPath } from "./mcp-handoff-path.ts";
 
 const THREAD_LINK = /^\/(thread|t)\/([^/]+)\/?$/;
 const THREAD_LINK_SELECTION = { thread: "teamThread", t: "shared" } as const;
@@ -7,12 +8,10 @@ const THREAD_LINK_SELECTION = { thread: "teamThread", t: "shared" } as const;
 export interface NavigationPathsDeps {
   defaultStartUrl: string;
   rules: LaunchUrlRules;
-  /** Gives the workbench path of a link that starts the sign-in of an MCP server, if it is one. */
-  resolveMcpHandoffPath?(rawUrl: string, appOrigin: string): string | null;
 }
 
 /** Finds the links that the workbench shows in place, instead of a new document or the browser. */
-export function createNavigationPaths({ defaultStartUrl, rules, resolveMcpHandoffPath }: NavigationPathsDeps) {
+export function createNavigationPaths({ defaultStartUrl, rules }: NavigationPathsDeps) {
   const appOrigin = new URL(defaultStartUrl).origin;
   return { resolveDesktopHandoffNavigationPath, resolveDesktopInternalNavigationPath };
 
@@ -29,7 +28,7 @@ export function createNavigationPaths({ defaultStartUrl, rules, resolveMcpHandof
       const url = new URL(rawUrl);
       if (url.username || url.password) throw new Error("Desktop navigation URLs must not include credentials.");
       if (url.pathname === DESKTOP_HANDOFF_PATH) return handoffPath(rawUrl, source);
-      const mcpPath = resolveMcpHandoffPath?.(rawUrl, appOrigin);
+      const mcpPath = resolveDesktopMcpHandoffPath(rawUrl, { appOrigin });
       if (mcpPath) return mcpPath;
       const threadLink = THREAD_LINK.exec(url.pathname);
       if (threadLink) return url.origin === appOrigin ? threadPath(threadLink) : null;
