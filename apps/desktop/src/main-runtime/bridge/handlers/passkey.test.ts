@@ -32,6 +32,12 @@ test("the page can withdraw its target", async () => {
   expect(received()).toEqual([accepted, null, null]);
 });
 
+test("a refused target leaves nothing that could fail later", async () => {
+  const { load, page } = openBridge();
+  await expect(load().desktopPasskey.setTarget(target)).rejects.toThrow("Desktop passkey forwarding unavailable.");
+  expect(page.eventNames()).toEqual([]);
+});
+
 test.each<[string, unknown, string]>([
   ["no target", undefined, "Invalid desktop passkey target."],
   ["a target with an origin", { ...target, origin: "https://shop.example" }, "Invalid desktop passkey target fields."],

@@ -12,9 +12,10 @@ export function servePasskey({ components: { passkeyBroker }, serve }: BridgeCon
     {
       setTarget: (value, { sender }) => {
         const target = normalizeDesktopPasskeyTarget(value);
-        if (target) bind(sender);
-        else if (owner?.page === sender) owner.release();
+        const isOwner = owner?.page === sender;
+        if (target ? !isOwner : isOwner) owner?.release();
         passkeyBroker.setTarget(target);
+        if (target && !isOwner) bind(sender);
         return true;
       },
     },
@@ -22,8 +23,6 @@ export function servePasskey({ components: { passkeyBroker }, serve }: BridgeCon
   );
 
   function bind(page: PlatformWebContents): void {
-    if (owner?.page === page) return;
-    owner?.release();
     const release = () => {
       owner = null;
       page.removeListener("destroyed", release);
