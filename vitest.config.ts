@@ -16,6 +16,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 4,
+          // After the unit tests, which would take its clients' time.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
