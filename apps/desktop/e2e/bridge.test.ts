@@ -1,25 +1,18 @@
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWorkbench } from "./support/open-workbench.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 
 let client: Client;
 let page: number;
-let browser: Browser;
 let workbench: Page;
 
 beforeAll(async () => {
   client = await startClient();
   page = await client.presented();
-  browser = await chromium.connectOverCDP(await client.debuggingEndpoint());
-  workbench = browser
-    .contexts()
-    .flatMap((context) => context.pages())
-    .find((candidate) => candidate.url().startsWith("http"))!;
+  workbench = await openWorkbench(client);
 });
-afterAll(async () => {
-  await browser?.close();
-  await client?.stop();
-});
+afterAll(() => client?.stop());
 
 /** Makes a call as the web application would. A refusal gives its message, without the shell's own words before it. */
 async function ask(call: string): Promise<unknown> {
