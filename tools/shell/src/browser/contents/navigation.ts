@@ -47,6 +47,8 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   const wishes = new Set<string>();
   /** Loads that the client asked for and that Chromium has not started yet. */
   const ordered: Load[] = [];
+  /** Chromium would load a new page before the page's process has heard of its scripts and of who listens. */
+  let pageIsPrepared: Promise<unknown> | null = null;
   let pending: Pending | null = null;
   /** The load whose document is there but not finished. */
   let finishing: Load | null = null;
@@ -124,6 +126,8 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   function load(url: string): Promise<void> {
     const started = createLoad(url);
     order(started, async () => {
+      pageIsPrepared ??= channel.send("Page.getFrameTree");
+      await pageIsPrepared;
       const { errorText } = await channel.send("Page.navigate", { url });
       // It comes before the error page that shows it.
       if (errorText && pending?.load === started) pending.error = netError(errorText);

@@ -286,7 +286,12 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
 
   #follow(page: PageTarget): void {
     void page.ended.then(() => this.#end());
-    page.onTitle = (title) => this.emit("page-title-updated", createEvent(), title);
+    const tellTitle = (title: string) => this.emit("page-title-updated", createEvent(), title);
+    page.onTitle = tellTitle;
+    // At the start of a document Chromium only knows its address.
+    this.on("dom-ready", () => {
+      this.#attempt(this.#bridge.run(() => document.title).then((title) => title && tellTitle(title)));
+    });
     page.onCrash = ({ status, errorCode }) => {
       this.#crashed = true;
       this.emit("render-process-gone", createEvent(), { reason: GONE_REASONS[status] ?? status, exitCode: errorCode });

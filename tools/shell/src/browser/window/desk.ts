@@ -38,7 +38,10 @@ export function createDesk(host: BrowserHost, makeContents: MakeContents): Desk 
     add: (window) => void windows.add(window),
     remove: (window) => {
       windows.delete(window);
-      if (focused === window) focused = null;
+      if (focused === window) {
+        focused = null;
+        [...windows].findLast((other) => !other.isDestroyed() && other.isVisible() && !other.isMinimized())?.focus();
+      }
       refreshFocus();
       if (windows.size === 0) host.emitApp("window-all-closed");
     },
