@@ -26,6 +26,12 @@ export function createAccounts({ app, crashReports, onStorageProblem, platform, 
     encryption: platform === "darwin" ? { safeStorage, whenReady: () => app.whenReady(), onStorageProblem } : null,
     onWrite: () => void syncCrashReportViewer(),
   });
+  app
+    .whenReady()
+    .then(authStorage.migrateLegacyFile)
+    .catch((error: unknown) =>
+      console.error("[desktop-auth] storage encryption failed", { error: errorMessage(error) }),
+    );
   const serviceClient = createDesktopControlPlaneClient({
     desktopAuthStorage: authStorage,
     isPackaged: app.isPackaged,

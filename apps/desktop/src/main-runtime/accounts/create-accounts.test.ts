@@ -1,0 +1,48 @@
+import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fakeAccessToken } from "../service-client/testing.ts";
+import { createAccounts } from "./create-accounts.ts";
+
+const TOKEN_KEY = "__convexAuthJWT_httpbasetest";
+
+let userData: string;
+beforeEach(async () => {
+  userData = await mkdtemp(join(tmpdir(), "accounts-"));
+  vi.stubEnv("VITE_CONVEX_URL", "http://base.test");
+  vi.spyOn(console, "info").mockReturnValue();
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  await rm(userData, { recursive: true });
+});
+
+test("crash reports follow the stored sign-in, which macOS encrypts once the app is ready", async () => {
+  await writeFile(
+    join(userData, "desktop-auth-storage.json"),
+    JSON.stringify({ [TOKEN_KEY]: fakeAccessToken("anna|1") }),
+  );
+  const ready = Promise.withResolvers<void>();
+  const syncViewer = vi.fn();
+  const { authStorage } = createAccounts({
+    app: { getPath: () => userData, isPackaged: false, whenReady: () => ready.promise },
+    crashReports: { syncViewer },
+    onStorageProblem: () => {},
+    platform: "darwin",
+    safeStorage: {
+      decryptStringAsync: async (encrypted: Buffer) => ({
+        result: encrypted.toString("utf16le"),
+        shouldReEncrypt: false,
+      }),
+      encryptStringAsync: async (text: string) => Buffer.from(text, "utf16le"),
+    } as never,
+  });
+  await vi.waitFor(() => expect(syncViewer).toHaveBeenLastCalledWith({ userId: "anna", email: null }));
+
+  ready.resolve();
+  await vi.waitFor(async () => expect(await readdir(userData)).toEqual(["desktop-auth-storage.enc"]));
+  await authStorage.removeItem(TOKEN_KEY);
+  await vi.waitFor(() => expect(syncViewer).toHaveBeenLastCalledWith(null));
+});
