@@ -36,14 +36,18 @@ async function buildAppImage(version: string): Promise<string> {
   return `#!/bin/sh\nAPPIMAGE="$0" exec "${process.execPath}" "${SHELL}" --packaged "${appDir}" "$@"\n`;
 }
 
-test("an AppImage refuses a download that was tampered with, installs the real one and comes back with it", async () => {
+test("an AppImage refuses an update that was tampered with, installs the real one and comes back with it", async () => {
   const page = await client.presented();
   const reaches = (phase: string) =>
     client.waitForPage(page, `(async () => (await desktopUpdater.getState()).phase === "${phase}")()`);
   const file = await buildAppImage("2.0.0");
-  await client.controls.evaluate(page, "phases = []; desktopUpdater.subscribe(({ phase }) => phases.push(phase)); 0");
   await reaches("idle");
+  await client.controls.chooseMenuItem("File", "Check for Updates…");
+  const notice = await client.waitFor(({ dialogs }) => dialogs[0]);
+  expect(notice.options).toMatchObject({ message: "Orvane is up to date." });
+  await client.controls.answerDialog({ button: "OK" });
 
+  await client.controls.evaluate(page, "phases = []; desktopUpdater.subscribe(({ phase }) => phases.push(phase)); 0");
   service.control.updates.publish({ version: "2.0.0", file, tamperedFile: "#!/bin/sh\nexit 1\n" });
   await client.controls.chooseMenuItem("File", "Check for Updates…");
   await reaches("error");
@@ -53,7 +57,8 @@ test("an AppImage refuses a download that was tampered with, installs the real o
   service.control.updates.publish({ version: "2.0.0", file });
   await client.controls.evaluate(page, "desktopUpdater.checkNow()");
   await reaches("ready");
-  expect(await client.controls.evaluate(page, "phases")).toEqual([
+  // The page may hear once more of the state that it came up with.
+  expect(await client.controls.evaluate(page, "phases.filter((phase) => phase !== 'idle')")).toEqual([
     ...["checking", "downloading", "error"],
     ...["checking", "downloading", "ready"],
   ]);
