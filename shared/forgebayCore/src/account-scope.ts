@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { ForgebayAccountActiveConvexTarget } from "./active-convex-target.ts";
+import { readText } from "./read-text.ts";
 
 export * from "./account-metadata.ts";
 export * from "./account-paths.ts";
@@ -47,10 +48,6 @@ export function resolveForgebayAccountNamespace({ activeConvexTarget, previewDep
   }
   const deploymentName = readText(previewDeploymentName);
   return deploymentName ? `preview:${deploymentName}` : "main";
-}
-
-function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }
 
 function sha256(text: string): string {

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readText } from "./read-text.ts";
 
 /** The preview deployment that a development repository works against. */
 export interface ForgebayAccountActiveConvexTarget {
@@ -43,8 +44,4 @@ export function normalizeForgebayAccountActiveConvexTarget(value: unknown): Forg
     throw new Error("Forgebay preview account scope requires a Convex preview deployment name.");
   }
   return { mode, deploymentName };
-}
-
-function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { readText } from "./read-text.ts";
 
 export const FORGEBAY_CLIENT_VERSION_HEADER = "x-forgebay-client-version";
 
@@ -43,7 +44,7 @@ function readPackageMetadata(path: string): PackageMetadata {
   const manifest = readManifest(path);
   const releasedAt = readText(manifest.forgebayReleasedAt);
   return {
-    version: readText(manifest.version),
+    version: readText(manifest.version) || null,
     releasedAt: releasedAt && !Number.isNaN(Date.parse(releasedAt)) ? releasedAt : null,
   };
 }
@@ -54,8 +55,4 @@ function readManifest(path: string): Record<string, unknown> {
   } catch {
     return {};
   }
-}
-
-function readText(value: unknown): string | null {
-  return typeof value === "string" ? value.trim() || null : null;
 }

@@ -1,3 +1,5 @@
+import { readText } from "./read-text.ts";
+
 const CODE = "client_upgrade_required";
 
 interface UpgradeDetails {
@@ -50,9 +52,9 @@ function fromObject(value: unknown, { source, statusCode }: UpgradeContext): Upg
   const answer = value as Record<string, unknown>;
   if (readText(answer.error) !== CODE) return null;
   return new UpgradeRequiredError({
-    minVersion: readText(answer.minVersion),
-    detail: readText(answer.message) ?? readText(answer.detail),
-    source: readText(answer.source) ?? source,
+    minVersion: readText(answer.minVersion) || null,
+    detail: readText(answer.message) || readText(answer.detail) || null,
+    source: readText(answer.source) || source,
     statusCode,
   });
 }
@@ -74,8 +76,4 @@ function parseJson(text: string): object | null | undefined {
   } catch {
     return undefined;
   }
-}
-
-function readText(value: unknown): string | null {
-  return typeof value === "string" ? value.trim() || null : null;
 }

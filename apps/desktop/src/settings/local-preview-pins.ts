@@ -1,4 +1,5 @@
-import { type JsonRecord, readRecord, readText } from "./read-value.ts";
+import { readText } from "@orvane/forgebay-core/read-text";
+import { type JsonRecord, readRecord } from "./read-value.ts";
 
 /** A stable local preview address, kept for one execution instance of a project. */
 export interface LocalPreviewPin {

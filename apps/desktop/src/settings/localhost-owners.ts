@@ -1,8 +1,9 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 import {
   type DesktopPortRuntimeContext,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import { readRecord, readText } from "./read-value.ts";
+import { readRecord } from "./read-value.ts";
 
 /** The machine on which an account keeps localhost. */
 export interface DesktopLocalhostOwner {

@@ -5,10 +5,6 @@ export function readRecord(value: unknown): JsonRecord {
   return typeof value === "object" && value !== null ? (value as JsonRecord) : {};
 }
 
-export function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
-}
-
 export function readBoolean(value: unknown, fallback: boolean): boolean {
   return typeof value === "boolean" ? value : fallback;
 }

@@ -1,8 +1,9 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 import { isLoopbackHostname } from "../security/desktop-security.ts";
 
 /** Turns a typed server address into a base URL, or the empty text for none. Throws when it is no address. */
 export function normalizeServerBaseUrl(value: unknown): string {
-  const text = typeof value === "string" ? value.trim() : "";
+  const text = readText(value);
   if (!text) return "";
   const url = new URL(text.includes("://") ? text : `${guessScheme(text)}${text}`);
   url.pathname = "";

@@ -1,3 +1,4 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 export const INVALID_REFRESH_TOKEN_ERROR_CODE = "invalid_refresh_token";
 
 interface ReplyContext {
@@ -37,8 +38,4 @@ export function parseInvalidRefreshTokenResponseBody(
 
 export function isInvalidRefreshTokenError(error: unknown): boolean {
   return error instanceof Error && error.name === "InvalidRefreshTokenError";
-}
-
-function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { readText } from "@orvane/forgebay-core/read-text";
 import {
   describeCertificateFailure,
   fetchWithSystemTrust,
@@ -45,8 +46,5 @@ export async function postSignInStep(request: {
   if (!response.ok) throw new Error(`Control plane error ${response.status}: ${text || path}`);
 
   const answer = text ? parsePrivateJson(text, "The control plane's answer") : {};
-  return (member) => {
-    const value = (answer as Record<string, unknown> | null)?.[member];
-    return typeof value === "string" ? value.trim() : "";
-  };
+  return (member) => readText((answer as Record<string, unknown> | null)?.[member]);
 }

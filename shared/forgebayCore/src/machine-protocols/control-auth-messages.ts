@@ -1,4 +1,5 @@
 import { timingSafeEqual } from "node:crypto";
+import { readText } from "../read-text.ts";
 import type { ManagedDaemonIdentity } from "./control-grant.ts";
 import { MANAGED_DAEMON_CONTROL_AUTH_MAX_IDENTITY_LENGTH, type ManagedDaemonAudience } from "./daemon-address.ts";
 import { asJsonObject, decodeBase64UrlExact, isBoundedText } from "./encoding.ts";
@@ -88,7 +89,7 @@ export function constantTimeEqualBase64Url(
 /** The code of a daemon's error frame, which stands at the top or inside `error`. */
 export function readManagedDaemonControlAuthErrorCode(frame: unknown): string | null {
   const message = asJsonObject(frame);
-  return readText(message?.code) ?? readText(asJsonObject(message?.error)?.code);
+  return readText(message?.code) || readText(asJsonObject(message?.error)?.code) || null;
 }
 
 /** Whether the daemon refused the connection because it is too old for grants. Recovering the machine renews it. */
@@ -114,8 +115,4 @@ export function isManagedDaemonGrantAuthUnavailable(refusal: {
 
 function isIdentity(value: unknown): boolean {
   return isBoundedText(value, MANAGED_DAEMON_CONTROL_AUTH_MAX_IDENTITY_LENGTH);
-}
-
-function readText(value: unknown): string | null {
-  return typeof value === "string" ? value.trim() || null : null;
 }

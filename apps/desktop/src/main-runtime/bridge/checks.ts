@@ -1,3 +1,4 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 /** Small tests of what pages send. Each one gives the value in its proper type, or throws the message. */
 
 export type Fields = Record<string, unknown>;
@@ -25,7 +26,7 @@ export function boolean(value: unknown, message: string): boolean {
 
 /** Text with something in it, trimmed. */
 export function text(value: unknown, message: string, maxLength = Number.POSITIVE_INFINITY): string {
-  const trimmed = trimmedText(value);
+  const trimmed = readText(value);
   if (!trimmed || trimmed.length > maxLength) throw new Error(message);
   return trimmed;
 }
@@ -49,9 +50,4 @@ export function oneOf<const Choice extends string>(
   const choice = choices.find((candidate) => candidate === value);
   if (choice === undefined) throw new Error(message);
   return choice;
-}
-
-/** The trimmed text, or the empty text for a value that is none. */
-export function trimmedText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

@@ -1,3 +1,4 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
@@ -52,7 +53,7 @@ export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: Launch
   }
 
   function resolveDesktopLaunchUrlValue(value: unknown, source: string): string | null {
-    const text = typeof value === "string" ? value.trim() : "";
+    const text = readText(value);
     if (!text) return ignoreEmpty(source);
     if (!isProtocolUrl(text)) return normalizeDesktopStartUrl(text, source);
     try {

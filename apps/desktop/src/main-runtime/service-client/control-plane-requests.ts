@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { addForgebayClientVersionHeader } from "@orvane/forgebay-core/client-version";
+import { readText } from "@orvane/forgebay-core/read-text";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { parseUpgradeRequiredResponseBody } from "@orvane/forgebay-core/upgrade-required";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
@@ -69,8 +70,7 @@ export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(
 
 /** A member of an answer that should be a token; empty when it isn't a text. */
 export function readTokenMember(answer: unknown, member: string): string {
-  const value = (answer as Record<string, unknown> | null)?.[member];
-  return typeof value === "string" ? value.trim() : "";
+  return readText((answer as Record<string, unknown> | null)?.[member]);
 }
 
 function buildHeaders(headers: Record<string, string>): Record<string, string> {

@@ -1,7 +1,8 @@
 import type { ManagedDaemonControlTarget } from "@orvane/forgebay-core/machine-protocols/control-grant";
+import { readText } from "@orvane/forgebay-core/read-text";
 
 export function buildManagedDaemonTargetRequest({ instanceId }: { instanceId: string }): { instanceId: string } {
-  const id = typeof instanceId === "string" ? instanceId.trim() : "";
+  const id = readText(instanceId);
   if (!id) throw new Error("Managed daemon target requires an instance id.");
   return { instanceId: id };
 }

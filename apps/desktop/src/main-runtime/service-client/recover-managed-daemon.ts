@@ -1,4 +1,5 @@
 import type { ManagedDaemonIdentity } from "@orvane/forgebay-core/machine-protocols/control-grant";
+import { readText } from "@orvane/forgebay-core/read-text";
 import type { AccountConnection } from "./account-connection.ts";
 import { delay } from "./timeouts.ts";
 import { callWithTimeLimit } from "./viewer-function-call.ts";
@@ -87,8 +88,4 @@ function isRunning(answer: RecoverAnswer, target: ManagedDaemonIdentity): boolea
 
 function readWaitMs(retryAfterMs: unknown): number {
   return Number.isFinite(retryAfterMs) ? Math.max(0, Math.round(retryAfterMs as number)) : DEFAULT_WAKING_POLL_MS;
-}
-
-function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

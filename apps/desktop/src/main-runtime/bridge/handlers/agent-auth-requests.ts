@@ -1,4 +1,5 @@
-import { type Fields, oneOf, record, text, trimmedText } from "../checks.ts";
+import { readText } from "@orvane/forgebay-core/read-text";
+import { type Fields, oneOf, record, text } from "../checks.ts";
 import { fieldOf, isText } from "../contract/event-readers.ts";
 import {
   AGENTS,
@@ -36,7 +37,7 @@ export function normalizeDesktopOnboardingAgentAuthRefreshRequest(
 ): DesktopOnboardingAgentAuthRefreshRequest {
   const request = record(value, "Invalid desktop onboarding agent auth refresh request.");
   const agent = normalizeDesktopOnboardingAgent(request.agent);
-  const asked = trimmedText(request.method) || "browser";
+  const asked = readText(request.method) || "browser";
   if (agent === "codex") {
     const method = oneOf(asked, CODEX_AUTH_METHODS, "Invalid desktop Codex auth method.");
     const apiKey = method === "api_key" ? text(request.apiKey, "Codex API key is required.") : null;
@@ -57,7 +58,7 @@ export function normalizeDesktopOnboardingAgentAuthAcquisitionRequest(
 ): DesktopOnboardingAgentAuthAcquisitionRequest {
   const request = record(value, "Invalid desktop agent auth acquisition request.");
   const agent = normalizeDesktopOnboardingAgent(request.agent);
-  const asked = trimmedText(request.method);
+  const asked = readText(request.method);
   const invalid = "Invalid desktop agent auth acquisition method.";
   if (agent === "codex") return { agent, method: oneOf(asked, ["browser", "device_code"], invalid) };
   const method = oneOf(asked, ["browser"], invalid);

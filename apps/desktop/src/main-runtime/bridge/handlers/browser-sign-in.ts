@@ -1,4 +1,5 @@
-import { text, trimmedText } from "../checks.ts";
+import { readText } from "@orvane/forgebay-core/read-text";
+import { text } from "../checks.ts";
 import type { Components } from "../components/components.ts";
 import { normalizeDesktopAuthStorageKey } from "./auth.ts";
 
@@ -22,7 +23,7 @@ export function createBrowserSignIn({ authStorage, browserSignIn, mainWindowServ
     try {
       const { controlPlaneUrl, refreshTokenStorageKey, tokenStorageKey } = Object(request);
       await browserSignIn.signInWithDesktopBrowser({
-        baseUrl: trimmedText(controlPlaneUrl)
+        baseUrl: readText(controlPlaneUrl)
           ? normalizeDesktopAuthControlPlaneUrl(controlPlaneUrl)
           : browserSignIn.resolveDesktopControlPlaneBaseUrl(),
         provider,

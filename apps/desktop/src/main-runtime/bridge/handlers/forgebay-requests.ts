@@ -1,9 +1,10 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 import {
   type DesktopPortRuntimeContext,
   normalizeDesktopPortRuntimeContext as readPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import { type DesktopLocalhostOwner, normalizeDesktopLocalhostOwner } from "../../../settings/desktop-settings.ts";
-import { object, oneOf, record, text, trimmedText } from "../checks.ts";
+import { object, oneOf, record, text } from "../checks.ts";
 import type {
   DesktopLocalPreviewRuntimeContext,
   DesktopPortRuntimeContextOptions,
@@ -28,8 +29,8 @@ export function normalizeDesktopSelectedForgebayState(value: unknown): DesktopSe
     alias,
     provider: state.provider,
     powerState: readPowerState(state.powerState),
-    resetTargetInstanceId: trimmedText(state.resetTargetInstanceId) || null,
-    resetTargetLabel: trimmedText(state.resetTargetLabel) || null,
+    resetTargetInstanceId: readText(state.resetTargetInstanceId) || null,
+    resetTargetLabel: readText(state.resetTargetLabel) || null,
   };
 }
 
@@ -89,10 +90,10 @@ export function normalizeDestroyedDesktopProjectCleanupRequest(value: unknown): 
   const request = record(value, "Invalid destroyed desktop project cleanup request.");
   return {
     alias: text(request.alias, "Destroyed desktop project cleanup requires an alias."),
-    canonical: trimmedText(request.canonical) || null,
-    projectFingerprint: trimmedText(request.projectFingerprint) || null,
-    projectId: trimmedText(request.projectId) || null,
-    providerInstanceId: trimmedText(request.providerInstanceId) || null,
+    canonical: readText(request.canonical) || null,
+    projectFingerprint: readText(request.projectFingerprint) || null,
+    projectId: readText(request.projectId) || null,
+    providerInstanceId: readText(request.providerInstanceId) || null,
   };
 }
 

@@ -1,5 +1,6 @@
 import { isAbsolute } from "node:path";
-import { list, record, text, trimmedText } from "../checks.ts";
+import { readText } from "@orvane/forgebay-core/read-text";
+import { list, record, text } from "../checks.ts";
 import type { DesktopProjectDirectoryValidationRequest } from "../contract/onboarding.ts";
 
 export function normalizeDesktopProjectDirectoryPath(value: unknown): string {
@@ -15,7 +16,7 @@ export function normalizeDesktopProjectDirectoryValidationRequest(
   if (typeof value === "string") return normalizeDesktopProjectDirectoryValidationRequest({ selectedPath: value });
   const request = record(value, "Invalid desktop project directory validation request.");
   return {
-    alias: trimmedText(request.alias) || null,
+    alias: readText(request.alias) || null,
     selectedPath: normalizeDesktopProjectDirectoryPath(
       typeof request.selectedPath === "string" ? request.selectedPath : request.path,
     ),

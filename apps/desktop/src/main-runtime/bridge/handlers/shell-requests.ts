@@ -1,10 +1,11 @@
 import { isAbsolute } from "node:path";
+import { readText } from "@orvane/forgebay-core/read-text";
 import {
   DESKTOP_DEBUG_LOG_CATEGORIES,
   type DesktopDebugLogCategory,
   type DesktopDebugMenuItem,
 } from "../../debug-options.ts";
-import { exactText, finiteNumber, list, object, oneOf, record, text, trimmedText } from "../checks.ts";
+import { exactText, finiteNumber, list, object, oneOf, record, text } from "../checks.ts";
 import type {
   DesktopDownloadRequest,
   SupportImpersonationMenuState,
@@ -46,7 +47,7 @@ export function normalizeDesktopAttentionCount(value: unknown): number {
 
 export function normalizeDesktopDebugLogCategories(value: unknown): DesktopDebugLogCategory[] {
   const categories = list(value, "Invalid desktop debug log categories.").map((category) =>
-    oneOf(trimmedText(category), DESKTOP_DEBUG_LOG_CATEGORIES, "Invalid desktop debug log category."),
+    oneOf(readText(category), DESKTOP_DEBUG_LOG_CATEGORIES, "Invalid desktop debug log category."),
   );
   return [...new Set(categories)];
 }
@@ -76,7 +77,7 @@ export function normalizeDesktopSupportImpersonationMenuState(value: unknown): S
   return {
     canImpersonate: state.canImpersonate === true,
     isActive: state.isActive === true,
-    targetEmail: trimmedText(state.targetEmail) || null,
+    targetEmail: readText(state.targetEmail) || null,
   };
 }
 
