@@ -114,10 +114,14 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     timeoutMs = TIMEOUT_MS,
   ): Promise<T> {
     const deadline = Date.now() + timeoutMs;
+    // A page that stands still never answers.
+    const expired = sleep(timeoutMs, null, { ref: false });
     for (;;) {
-      const found = await look().catch((error: Error) => Promise.reject(new Error(`${error.message}\n${log}`)));
+      const found = await Promise.race([look(), expired]).catch((error: Error) => {
+        throw new Error(`${error.message}\n${log}`);
+      });
       if (found) return found;
-      if (Date.now() > deadline) {
+      if (Date.now() >= deadline) {
         const state = await controls.state().then(JSON.stringify, String);
         throw new Error(`Nothing came of ${what} in ${timeoutMs} ms.\nState: ${state}\nOutput: ${log}`);
       }
