@@ -47,6 +47,24 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
   expect(window.page.getURL()).toBe(START_URL);
 });
 
+test("a link that comes while the service is awaited opens its page, and no retry loads over it", async () => {
+  let link: string | null = null;
+  const client = openTestClient({
+    resolveStartUrl: () => link ?? START_URL,
+    onMainWindowUrlChange() {
+      link = null;
+    },
+  });
+  client.service.isUp = false;
+  client.runtime.createMainWindow();
+  await settle();
+  client.service.isUp = true;
+  link = `${START_URL}?box=a`;
+  void client.runtime.loadMainWindowStartUrl();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(client.mainWindow().page.getURL()).toBe(`${START_URL}?box=a`);
+});
+
 test("a presented page gets the state that it missed, and after a reload how that went, once", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();

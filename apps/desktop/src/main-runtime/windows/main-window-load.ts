@@ -80,6 +80,8 @@ export function createMainWindowLoad({
   async function loadStartUrl(): Promise<void> {
     const window = getUsableMainWindow(state);
     if (!window) return;
+    // An attempt under way, or still to come, would load over the page that someone asks for now.
+    cancelRetry();
     const url = resolveStartUrl();
     const load: NonNullable<typeof startUrlLoad> = { refusal: null };
     startUrlLoad = load;
