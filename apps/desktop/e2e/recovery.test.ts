@@ -1,0 +1,90 @@
+import { type Service, startService } from "@orvane/service/service";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Client, startClient } from "./support/start-client.ts";
+
+let service: Service;
+let client: Client;
+let page: number;
+
+beforeAll(async () => {
+  service = await startService();
+  await service.control.web.fail({ kind: "refuse" });
+  client = await startClient({ service });
+  page = await client.mainPage();
+});
+afterAll(async () => {
+  await client?.stop();
+  await service?.close();
+});
+
+const count = (text: string) => client.log().split(text).length - 1;
+const reload = () => client.controls.chooseMenuItem("View", "Reload");
+
+/** Waits until the web application has shown itself once more. */
+async function expectWorkbench(act: () => unknown): Promise<void> {
+  const before = count("main window renderer ready");
+  await act();
+  await client.waitFor(() => count("main window renderer ready") > before);
+  await client.waitFor(({ windows }) => windows[0]?.views.every(({ visible }) => !visible));
+  expect(await client.controls.evaluate(page, "document.querySelector('#root > *') !== null")).toBe(true);
+}
+
+test("without its service the client tries again, later each time, until the service is back", async () => {
+  await client.waitForPage(page, "document.body.innerText.includes('Retrying desktop app…')");
+  await client.waitFor(() => count("main window load failed") >= 2);
+  await expectWorkbench(() => service.control.web.recover());
+  const delays = [...client.log().matchAll(/nextRetryDelayMs: (\d+)/g)].map(([, delay]) => Number(delay));
+  delays.forEach((delay, index) => {
+    expect(delay).toBeGreaterThanOrEqual(500 * 2 ** index);
+    expect(delay).toBeLessThan(1_000 * 2 ** index);
+  });
+});
+
+test("a reload runs under a cover, and the page learns of it", async () => {
+  await service.control.web.fail({ kind: "late", ms: 700 });
+  await expectWorkbench(async () => {
+    await reload();
+    await client.waitFor(({ windows }) => windows[0]?.views.at(-1)?.visible);
+  });
+  await service.control.web.recover();
+  const takeDiagnostic = () => client.controls.evaluate(page, "desktopShell.consumeMainWindowReloadDiagnostic()");
+  expect(await takeDiagnostic()).toMatchObject({ reachability: "not_checked" });
+  expect(await takeDiagnostic()).toBeNull();
+});
+
+test.each<[string, () => Promise<unknown>]>([
+  ["whose process has ended", () => client.controls.crashPage(page)],
+  [
+    "that can't be loaded again",
+    async () => {
+      await service.control.web.fail({ kind: "drop" });
+      await reload();
+    },
+  ],
+  [
+    "whose scripts never start",
+    async () => {
+      await service.control.web.fail({ kind: "page", page: "never-starts" });
+      await reload();
+    },
+  ],
+])("a page %s is replaced, once", async (_name, happens) => {
+  const before = count("renderer health recovery triggered");
+  await expectWorkbench(async () => {
+    await happens();
+    await client.waitFor(() => count("renderer health recovery triggered") > before);
+    await service.control.web.recover();
+  });
+  expect(count("renderer health recovery triggered")).toBe(before + 1);
+});
+
+test("a sign-in page of another site stays uncovered", async () => {
+  const { secureIdentityProvider } = service.addresses;
+  await client.controls.evaluate(
+    page,
+    `history.pushState(null, "", "/signin"); location = "${secureIdentityProvider}"; 0`,
+  );
+  await client.waitForPage(page, "location.host === 'accounts.identity.example' && document.readyState === 'complete'");
+  expect((await client.controls.state()).windows[0]?.views.filter(({ visible }) => visible)).toEqual([]);
+  await expectWorkbench(() => client.controls.evaluate(page, `location = "${service.addresses.web}/desktop"; 0`));
+});
