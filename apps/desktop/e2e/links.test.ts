@@ -72,7 +72,7 @@ test("links that come while the client still starts lead its first page", async 
   await starting.controls.openUrl("orvanedesktop://desktop?box=b");
   await starting.waitFor(({ windows }) => windows[0]?.visible);
   await startAgain(starting, "orvanedesktop://desktop?box=c");
-  await starting.waitFor(({ windows }) => windows[0]?.url.endsWith("?box=c"));
+  await starting.waitForLog("desktop-protocol-argv");
   await service.control.web.recover();
   expect(await starting.controls.evaluate(await starting.presented(), "location.search")).toBe("?box=c");
 });

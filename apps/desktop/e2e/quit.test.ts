@@ -38,7 +38,7 @@ test("a restart comes back, a second start finds a hidden window, and the system
   const { controls } = client;
   const first = await client.presented();
   const { pid } = (await controls.state()).app;
-  expect(await controls.evaluate(first, "desktopShell.restartApp()")).toBe(true);
+  await controls.evaluate(first, "void desktopShell.restartApp()");
   await client.relaunched();
 
   const page = await client.presented();

@@ -62,7 +62,7 @@ test("an AppImage refuses an update that was tampered with, installs the real on
     ...["checking", "downloading", "error"],
     ...["checking", "downloading", "ready"],
   ]);
-  await client.controls.evaluate(page, "desktopUpdater.quitAndInstallUpdate()");
+  await client.controls.evaluate(page, "void desktopUpdater.quitAndInstallUpdate()");
 
   await client.relaunched();
   const updated = await client.presented();

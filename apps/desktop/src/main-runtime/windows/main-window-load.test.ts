@@ -47,7 +47,7 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
   expect(window.page.getURL()).toBe(START_URL);
 });
 
-test("a link that comes while the service is awaited opens its page, and no retry loads over it", async () => {
+test("a link that comes while the service is awaited opens its page, and nothing older loads over it", async () => {
   let link: string | null = null;
   const client = openTestClient({
     resolveStartUrl: () => link ?? START_URL,
@@ -58,9 +58,15 @@ test("a link that comes while the service is awaited opens its page, and no retr
   client.service.isUp = false;
   client.runtime.createMainWindow();
   await settle();
+  const older = Promise.withResolvers<void>();
+  vi.spyOn(client.mainWindow(), "loadURL").mockReturnValueOnce(older.promise);
+  void client.runtime.loadMainWindowStartUrl();
+
   client.service.isUp = true;
   link = `${START_URL}?box=a`;
   void client.runtime.loadMainWindowStartUrl();
+  await settle();
+  older.reject(new Error("ERR_CONNECTION_REFUSED (-102)"));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(client.mainWindow().page.getURL()).toBe(`${START_URL}?box=a`);
 });

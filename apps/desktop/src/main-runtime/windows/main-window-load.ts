@@ -91,7 +91,8 @@ export function createMainWindowLoad({
     } catch (error) {
       // An aborted load has been replaced by another navigation, unless the client itself stopped it.
       const reason = load.refusal ?? (isAbortedLoad(error) ? null : errorMessage(error) || "unknown load error");
-      if (reason && window === getUsableMainWindow(state)) scheduleRetry(reason);
+      // The failure of an older load may come only now.
+      if (reason && startUrlLoad === load && window === getUsableMainWindow(state)) scheduleRetry(reason);
     } finally {
       if (startUrlLoad === load) startUrlLoad = null;
     }
