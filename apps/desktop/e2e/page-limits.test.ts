@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { startClient } from "./support/start-client.ts";
+import { visitPage } from "./support/visit-page.ts";
+
+const OUTSIDE = "https://outside.example/";
+
+test.each([{ packaged: false }, { packaged: true }])("a page stays within its limits, %o", async ({ packaged }) => {
+  await using client = await startClient({ packaged, args: ["--use-fake-device-for-media-stream"] });
+  const page = await client.presented();
+  const { read, see } = visitPage(client, page);
+  const { web } = client.service.control;
+  const home = `${client.service.addresses.web}/desktop`;
+  const openedUrls = async () => (await client.controls.state()).openedUrls;
+
+  const inPage = "return [typeof process, typeof require, typeof Buffer].join()";
+  expect(await read(`desktopRuntime.getCompatibility.constructor("${inPage}")()`)).toBe(
+    "undefined,undefined,undefined",
+  );
+
+  const targets = [
+    `${OUTSIDE}window`,
+    "http://outside.example/",
+    "file:///etc/passwd",
+    "about:blank",
+    `${home}?box=heron`,
+  ];
+  for (const target of targets) expect(await read(`open("${target}")`)).toBeNull();
+  // The last one is the client's own page, which shows it in place.
+  await see(`location.search === "?box=heron"`);
+  expect(await openedUrls()).toEqual([`${OUTSIDE}window`]);
+
+  await read(`location = "http://outside.example/"; 0`);
+  await client.waitForLog("blocked main-window navigation");
+  await read(`location = "${OUTSIDE}link"; 0`);
+  // A reload of a page that still loads would start over.
+  await client.waitFor(({ openedUrls, pages }) => openedUrls.length === 2 && pages.every(({ loading }) => !loading));
+  await web.fail({ kind: "redirect", to: `${OUTSIDE}redirect` });
+  await client.controls.chooseMenuItem("View", "Reload");
+  await client.waitForLog("blocked main-window redirect");
+  await web.recover();
+  expect(await read("location.href")).toBe(`${home}?box=heron`);
+  expect(await openedUrls()).toEqual([`${OUTSIDE}window`, `${OUTSIDE}link`]);
+  expect((await client.controls.state()).windows).toHaveLength(1);
+
+  const ask = (request: string) => read(`${request}.then(() => "granted", ({ name }) => name)`);
+  expect(await ask("navigator.mediaDevices.getUserMedia({ audio: true })")).toBe("granted");
+  expect(await ask("navigator.wakeLock.request()")).toBe("NotAllowedError");
+  expect(await ask("navigator.clipboard.readText()")).toBe("NotAllowedError");
+});
+
+test("an installed client refuses to be debugged from outside", async () => {
+  await using client = await startClient({ packaged: true, args: ["--remote-debugging-port=0"] });
+  expect(await client.exited).toMatchObject({ code: 1 });
+  expect(client.log()).toContain("remote debugging is not available");
+});
