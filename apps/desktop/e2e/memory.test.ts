@@ -37,7 +37,13 @@ test("a start finds the window's place, the page's storage and the settings as t
       app: { appearance: { themeMode: "dark" }, notifications: { threadReadyNotificationMode: "off" } },
       terminal: { appearance: { fontSize: 17, lineHeight: 1 } },
     });
-    await workbench.read(`localStorage.draft = "kept"`);
+    // Work that the page puts off until it is told that it closes.
+    await workbench.read(
+      `void desktopShell.subscribeBeforeCloseFlushRequest(async () => {
+        await new Promise((done) => setTimeout(done, 200));
+        localStorage.draft = "kept";
+      })`,
+    );
     const { id } = (await client.controls.state()).windows[0]!;
     await client.controls.placeWindow(id, bounds);
     await client.controls.closeWindow(id);
