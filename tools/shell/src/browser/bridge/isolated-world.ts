@@ -7,8 +7,7 @@ import type { ByteText, decodeValue, encodeValue } from "./wire-values.ts";
 export type PageMessage =
   | { kind: "invoke"; id: number; channel: string; args: unknown }
   | { kind: "send"; channel: string; args: unknown }
-  /** Arguments of a synchronous request that are too long for a question. */
-  | { kind: "arguments"; id: number; args: unknown }
+  | Question
   | { kind: "preload-failed"; error: string }
   | { kind: "open-window"; url: string }
   | { kind: "context-menu"; params: Omit<ContextMenuParams, "frame"> };
@@ -17,8 +16,11 @@ export type PageMessage =
 export type MainMessage =
   { kind: "settled"; id: number; value?: unknown; error?: string } | { kind: "event"; channel: string; args: unknown };
 
-/** A synchronous request, as the text of a question that blocks the page. */
-export type SyncRequest = { channel: string; args?: unknown; argumentsId?: number };
+/** What the page waits for without going on. */
+export type Question =
+  | { kind: "ask"; channel: string; args: unknown }
+  /** Where the file in `store.file` lies. */
+  | { kind: "ask-path" };
 
 export interface IsolatedWorldConfig {
   /** Name of the hello event between the page's worlds. */
@@ -27,17 +29,16 @@ export interface IsolatedWorldConfig {
   line: string;
   /** Name of the function by which the main process reaches this world. */
   receiver: string;
-  /** Begins every question that only this world may ask. */
-  question: string;
   argv: string[];
   platform: string;
 }
 
-export interface DroppedFile {
-  path: string;
-  name: string;
-  /** Null for a folder. */
-  size: number | null;
+/** What functions that run in this world share while the document lives. */
+export interface WorldStore {
+  /** The main process's word on the last question. */
+  answer?: unknown;
+  file?: File;
+  lastKey?: KeyboardEvent;
 }
 
 interface Tools {
@@ -61,8 +62,6 @@ export type PreloadScript = (
  */
 export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): void {
   const { linkWorlds, encodeValue, decodeValue, describeContextMenu } = tools;
-  // Chromium cuts the text of a question.
-  const LONGEST_QUESTION = 10_000;
   const world = globalThis as unknown as Record<string, unknown>;
   const line = world[config.line] as (text: string) => void;
   delete world[config.line];
@@ -74,8 +73,24 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
   const tell = (message: PageMessage) => line(JSON.stringify(message));
   const waiting = new Map<number, (message: MainMessage & { kind: "settled" }) => void>();
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>();
+  const store: WorldStore = {};
+  const held: MainMessage[] = [];
+  let isAsking = false;
   let lastId = 0;
 
+  const ask = (question: Question) => {
+    tell(question);
+    isAsking = true;
+    // The main process sees the page stop here, leaves its answer in the store and lets the page go on.
+    // biome-ignore lint/suspicious/noDebugger: nothing else stops a page in any window and under any policy.
+    debugger;
+    isAsking = false;
+    const { answer } = store;
+    store.answer = undefined;
+    // What came meanwhile waits for the page's script to end, as it would have without the question.
+    if (held.length > 0) setTimeout(() => held.splice(0).forEach(receive));
+    return answer;
+  };
   const page = linkWorlds("bridge", config.hello);
   page.entry((message) => tell(message as PageMessage));
 
@@ -91,16 +106,8 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
       }),
     send: (channel: string, ...args: unknown[]) => tell({ kind: "send", channel, args: encodeValue(args, bytes) }),
     sendSync: (channel: string, ...args: unknown[]) => {
-      const encoded = encodeValue(args, bytes);
-      let question = JSON.stringify({ channel, args: encoded } satisfies SyncRequest);
-      if (question.length > LONGEST_QUESTION) {
-        const id = ++lastId;
-        tell({ kind: "arguments", id, args: encoded });
-        question = JSON.stringify({ channel, argumentsId: id } satisfies SyncRequest);
-      }
-      // No answer comes while the page is being unloaded.
-      const answer = prompt(config.question + question);
-      return answer ? decodeValue(JSON.parse(answer), bytes) : undefined;
+      const answer = ask({ kind: "ask", channel, args: encodeValue(args, bytes) });
+      return answer === undefined ? undefined : decodeValue(answer, bytes);
     },
     on: (channel: string, listener: (...args: unknown[]) => void) => {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
@@ -133,19 +140,24 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     off: (channel: string, listener: (...args: unknown[]) => void) => ipcRenderer.removeListener(channel, listener),
     addListener: (channel: string, listener: (...args: unknown[]) => void) => ipcRenderer.on(channel, listener),
   };
-  const store: { files?: DroppedFile[]; lastKey?: KeyboardEvent } = {};
   const electron = {
     ipcRenderer,
     webUtils: {
-      getPathForFile: (file: File) =>
-        store.files?.find(({ name, size }) => name === file.name && (size === null || size === file.size))?.path ?? "",
+      getPathForFile: (file: File) => {
+        store.file = file;
+        return ask({ kind: "ask-path" }) ?? "";
+      },
     },
     contextBridge: {
       exposeInMainWorld: (key: string, api: unknown) => void page.call("expose", key, api),
     },
   };
 
-  const receive = (message: MainMessage) => {
+  function receive(message: MainMessage): void {
+    if (isAsking) {
+      held.push(message);
+      return;
+    }
     if (message.kind === "settled") {
       waiting.get(message.id)?.(message);
       waiting.delete(message.id);
@@ -160,7 +172,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
         reportError(error);
       }
     }
-  };
+  }
   const runPreload = (script: PreloadScript) => {
     const module = { exports: {} };
     const load = (name: string) => {

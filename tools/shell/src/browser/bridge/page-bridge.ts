@@ -5,11 +5,11 @@ import type {
   PlatformFrame,
   PlatformWebContents,
 } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import { callClient } from "../../call-client.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
-import type { Payload } from "../chromium/protocol.ts";
 import { buildBridgeScripts } from "./bridge-scripts.ts";
 import type { IpcScope } from "./ipc-main.ts";
-import type { MainMessage, PageMessage, SyncRequest } from "./isolated-world.ts";
+import type { MainMessage, PageMessage, Question } from "./isolated-world.ts";
 import { decodeValue, encodeValue, nodeByteText } from "./wire-values.ts";
 
 const WORLD = "bridge";
@@ -43,7 +43,6 @@ export interface PageBridge {
 interface World {
   uniqueId: string;
   frameId: string;
-  longArguments: Map<number, unknown>;
 }
 
 /** The main process's end of the line to a page's isolated world. */
@@ -58,14 +57,15 @@ export function createPageBridge({
   onContextMenu,
 }: PageBridgeDeps): PageBridge {
   const secret = randomUUID().replaceAll("-", "");
-  const names = { hello: `h${secret}`, line: `l${secret}`, receiver: `r${secret}`, question: `q${secret}` };
+  const names = { hello: `h${secret}`, line: `l${secret}`, receiver: `r${secret}` };
   const worlds = new Map<number, World>();
   let mainWorld: World | null = null;
+  let question: { world: World; message: Question } | null = null;
 
   channel.on("Runtime.executionContextCreated", ({ context: { id, name, uniqueId, auxData } }) => {
     if (name !== WORLD) return;
     const { frameId } = auxData as { frameId: string };
-    const world = { uniqueId, frameId, longArguments: new Map() };
+    const world = { uniqueId, frameId };
     worlds.set(id, world);
     if (frame(frameId)?.parent === null) mainWorld = world;
   });
@@ -82,13 +82,14 @@ export function createPageBridge({
     // A document that has been replaced asks for nothing any more.
     if (name === names.line && world) receive(world, JSON.parse(payload));
   });
-  channel.on("Page.javascriptDialogOpening", answerDialog);
+  channel.on("Debugger.paused", () => void answerQuestion());
 
   const scripts = buildBridgeScripts({ ...names, argv, platform: process.platform }, preload);
   channel.post("Runtime.addBinding", { name: names.line, executionContextName: WORLD });
   channel.post("Page.addScriptToEvaluateOnNewDocument", { source: scripts.page });
   channel.post("Page.addScriptToEvaluateOnNewDocument", { source: scripts.isolated, worldName: WORLD });
   if (scripts.preload) {
+    channel.post("Debugger.enable", { maxScriptsCacheSize: 1_000_000 });
     channel.post("Page.addScriptToEvaluateOnNewDocument", { source: scripts.preload, worldName: WORLD });
   }
 
@@ -118,27 +119,36 @@ export function createPageBridge({
 
   function receive(world: World, message: PageMessage): void {
     if (message.kind === "invoke") void answer(world, message);
-    else if (message.kind === "arguments") world.longArguments.set(message.id, message.args);
+    else if (message.kind === "ask" || message.kind === "ask-path") question = { world, message };
     else if (message.kind === "open-window") onOpenWindow(message.url);
     else if (message.kind === "context-menu") onContextMenu({ ...message.params, frame: frame(world.frameId) });
     else if (message.kind === "preload-failed") console.error(`Unable to run a page's bridge script: ${message.error}`);
-    else emit(message.channel, { ...identify(world), returnValue: undefined }, message.args);
+    else emit(message.channel, { ...identify(world.frameId), returnValue: undefined }, message.args);
   }
 
-  function identify(world: World) {
-    return { sender, senderFrame: frame(world.frameId) };
+  function identify(frameId: string) {
+    return { sender, senderFrame: frame(frameId) };
   }
 
+  /** False when nobody listens, or when a listener failed and so will not answer. */
   function emit(name: string, event: IpcMessageEvent, args: unknown): boolean {
     const values = decodeValue(args, nodeByteText) as unknown[];
-    return scopes.map((scope) => scope.emit(name, event, ...values)).some(Boolean);
+    try {
+      return scopes.map((scope) => scope.emit(name, event, ...values)).some(Boolean);
+    } catch (error) {
+      // A listener's error is the process's, not the page's.
+      callClient(() => {
+        throw error;
+      });
+      return false;
+    }
   }
 
   async function answer(world: World, { id, channel: name, args }: PageMessage & { kind: "invoke" }): Promise<void> {
     const handler = scopes.map((scope) => scope.handler(name)).find((found) => found !== undefined);
     try {
       if (!handler) throw new Error(`No handler registered for '${name}'`);
-      const value = await handler(identify(world), ...(decodeValue(args, nodeByteText) as unknown[]));
+      const value = await handler(identify(world.frameId), ...(decodeValue(args, nodeByteText) as unknown[]));
       tell(world, { kind: "settled", id, value: encodeValue(value, nodeByteText) });
     } catch (error) {
       console.error(`Error occurred in handler for '${name}':`, error);
@@ -146,38 +156,37 @@ export function createPageBridge({
     }
   }
 
-  function answerDialog({ type, message, frameId }: Payload<"Page.javascriptDialogOpening">): void {
-    if (type === "beforeunload") return;
-    if (type === "prompt" && message.startsWith(names.question)) {
-      answerSynchronously(frameId, JSON.parse(message.slice(names.question.length)));
-    } else {
-      // Nobody sits in front of a headless page: a notice is read, a question refused.
-      channel.post("Page.handleJavaScriptDialog", { accept: type === "alert" });
-    }
+  /** The page stands still: for its question, or at a `debugger` statement of its own. */
+  async function answerQuestion(): Promise<void> {
+    const asked = question;
+    question = null;
+    if (asked) await answerAndStore(asked.world, asked.message).catch(() => {});
+    channel.post("Debugger.resume");
   }
 
-  function answerSynchronously(frameId: string, request: SyncRequest): void {
-    const world = [...worlds.values()].findLast((candidate) => candidate.frameId === frameId);
-    let answered = false;
-    const reply = (value: unknown) => {
-      if (answered) return;
-      answered = true;
-      const promptText = JSON.stringify(encodeValue(value, nodeByteText));
-      channel.post("Page.handleJavaScriptDialog", { accept: true, promptText });
-    };
-    if (!world) {
-      reply(undefined);
-      return;
-    }
-    const args = request.argumentsId === undefined ? request.args : world.longArguments.get(request.argumentsId);
-    if (request.argumentsId !== undefined) world.longArguments.delete(request.argumentsId);
-    const event = Object.defineProperty(identify(world) as IpcMessageEvent, "returnValue", { set: reply });
-    let heard = false;
-    try {
-      heard = emit(request.channel, event, args);
-    } finally {
-      // Without a listener, or with a failed one, nothing else would release the page.
-      if (!heard) reply(undefined);
-    }
+  async function answerAndStore({ uniqueId, frameId }: World, message: Question): Promise<void> {
+    const answer = message.kind === "ask" ? await askListeners(frameId, message) : await findPath(uniqueId);
+    if (answer === undefined) return;
+    const expression = `${names.receiver}.store.answer = JSON.parse(${JSON.stringify(JSON.stringify(answer))}); 0`;
+    // Chromium lets the page go on as soon as it reads that command, so the answer has to be there before.
+    await channel.send("Runtime.evaluate", { expression, uniqueContextId: uniqueId, silent: true });
+  }
+
+  /** Gives the first value that a listener sets; nothing when nobody listens. */
+  function askListeners(frameId: string, { channel: name, args }: Question & { kind: "ask" }): Promise<unknown> {
+    return new Promise((resolve) => {
+      const returnValue = { set: (value: unknown) => resolve(encodeValue(value, nodeByteText)) };
+      const event = Object.defineProperty(identify(frameId) as IpcMessageEvent, "returnValue", returnValue);
+      if (!emit(name, event, args)) resolve(undefined);
+    });
+  }
+
+  async function findPath(uniqueContextId: string): Promise<string | undefined> {
+    const expression = `${names.receiver}.store.file`;
+    const { result } = await channel.send("Runtime.evaluate", { expression, uniqueContextId });
+    if (!result.objectId) return undefined;
+    const { path } = await channel.send("DOM.getFileInfo", { objectId: result.objectId });
+    channel.post("Runtime.releaseObject", { objectId: result.objectId });
+    return path;
   }
 }

@@ -47,7 +47,8 @@ export function connect(input: Writable, output: Readable): ProtocolConnection {
       const text = Buffer.concat(parts).toString("utf8");
       parts = [];
       start = end + 1;
-      receive(JSON.parse(text));
+      // These come by the hundred, some with a whole source map, and nobody reads them.
+      if (!text.startsWith('{"method":"Debugger.scriptParsed"')) receive(JSON.parse(text));
     }
     if (start < chunk.length) parts.push(chunk.subarray(start));
   });

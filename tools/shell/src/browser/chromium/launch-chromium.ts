@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, statfsSync } from "node:fs";
+import { statfsSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { LaunchOptions } from "../browser.ts";
 import { connect, type ProtocolConnection } from "./connection.ts";
+import { findChromium } from "./find-chromium.ts";
 
 export interface Chromium {
   connection: ProtocolConnection;
@@ -13,14 +14,11 @@ export interface Chromium {
   close(): Promise<void>;
 }
 
-// Debian's launcher script in front of it costs 30 ms.
-const PROGRAMS = ["/usr/lib/chromium/chromium"];
 const DEV_SHM_ENOUGH = 512 * 1024 * 1024;
 const CLOSE_TIMEOUT_MS = 3_000;
 
 export function launchChromium(options: LaunchOptions): Chromium {
-  const program = PROGRAMS.find((path) => existsSync(path)) ?? "chromium";
-  const child = spawn(program, buildSwitches(options), {
+  const child = spawn(findChromium(), buildSwitches(options), {
     // A group of its own, so that closing can end every helper process.
     detached: true,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],

@@ -4,18 +4,21 @@ import type { NetError } from "./net-errors.ts";
 export interface Load {
   readonly url: string;
   readonly settled: Promise<void>;
+  /** Chromium answers the command that started it when it ends; a reload has no such answer. */
+  readonly isCommanded: boolean;
   isFor(url: string): boolean;
   finish(): void;
   fail(error: NetError): void;
 }
 
-export function createLoad(url: string): Load {
+export function createLoad(url: string, isCommanded: boolean): Load {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   // Callers who don't wait for a load hear of its failure by events.
   promise.catch(() => {});
   return {
     url,
     settled: promise,
+    isCommanded,
     isFor: (other) => normalise(other) === normalise(url),
     finish: resolve,
     fail: ({ name, code }) =>

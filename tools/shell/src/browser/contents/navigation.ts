@@ -35,6 +35,8 @@ interface Pending {
   url: string;
   load: Load | null;
   error: NetError | null;
+  /** Chromium says that it no longer loads. */
+  stopped: boolean;
 }
 
 const REQUESTED_SCHEMES = new Set(["http:", "https:", "file:"]);
@@ -99,7 +101,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     load,
     reload: ({ ignoreCache }) => {
       if (!committedUrl) return;
-      order(createLoad(committedUrl), () => channel.send("Page.reload", { ignoreCache }));
+      order(createLoad(committedUrl, false), () => channel.send("Page.reload", { ignoreCache }));
     },
     url: () => ordered.at(-1)?.url ?? (pending?.load ? pending.url : committedUrl),
     isLoadingMainFrame: () => ordered.length > 0 || mainFrameLoads,
@@ -124,13 +126,18 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   };
 
   function load(url: string): Promise<void> {
-    const started = createLoad(url);
+    const started = createLoad(url, true);
     order(started, async () => {
       pageIsPrepared ??= channel.send("Page.getFrameTree");
       await pageIsPrepared;
       const { errorText } = await channel.send("Page.navigate", { url });
-      // It comes before the error page that shows it.
-      if (errorText && pending?.load === started) pending.error = netError(errorText);
+      if (!errorText || pending?.load !== started) return;
+      // The error page that shows it comes later; an aborted load has none.
+      pending.error = netError(errorText);
+      if (pending.error.code !== ABORTED.code) return;
+      const { stopped } = pending;
+      abortPending();
+      if (stopped) stopLoading(frames.main().id);
     });
     return started.settled;
   }
@@ -160,7 +167,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       finishing?.fail(ABORTED);
       finishing = null;
       mainFrameLoads = true;
-      pending = { url, load: (isOurs && ordered.shift()) || null, error: null };
+      pending = { url, load: (isOurs && ordered.shift()) || null, error: null, stopped: false };
     }
     emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: false }));
     // Other schemes are never requested, so nothing asks later.
@@ -215,6 +222,11 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   }
 
   function stopLoading(frameId: string): void {
+    if (frameId === frames.main().id && pending?.load?.isCommanded) {
+      // It may be the blank page of a new window; the command's own answer tells of an end.
+      pending.stopped = true;
+      return;
+    }
     const wasLoading = loadingFrames.delete(frameId);
     if (frameId === frames.main().id) {
       mainFrameLoads = false;

@@ -96,6 +96,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
       onContextMenu: (params) => this.emit("context-menu", createEvent(), params),
     });
+    channel.on("Page.javascriptDialogOpening", (dialog) => this.#answerDialog(dialog.type));
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
     this.editing = createEditing({ bridge: this.#bridge, channel, clipboard });
     this.input = createPageInput({
@@ -282,6 +283,18 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   /** The page may go or change its document at any moment; what was meant for it is then moot. */
   #attempt(work: Promise<unknown>): void {
     work.catch(() => {});
+  }
+
+  /** Nobody sits in front of a headless page: a notice is read, a question refused. */
+  #answerDialog(type: string): void {
+    let accept = type === "alert";
+    if (type === "beforeunload") {
+      const event = createEvent();
+      this.emit("will-prevent-unload", event);
+      accept = event.defaultPrevented;
+      if (!accept) this.emit("-unload-refused");
+    }
+    this.#channel.post("Page.handleJavaScriptDialog", { accept });
   }
 
   #follow(page: PageTarget): void {

@@ -1,8 +1,6 @@
-import { statSync } from "node:fs";
-import { basename } from "node:path";
 import type { PlatformEvent } from "../../../../../apps/desktop/src/platform/events.ts";
 import type { KeyInput } from "../../../../../apps/desktop/src/platform/web-contents.ts";
-import type { DroppedFile } from "../bridge/isolated-world.ts";
+import type { WorldStore } from "../bridge/isolated-world.ts";
 import type { PageBridge } from "../bridge/page-bridge.ts";
 import type { EditCommand } from "../browser.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
@@ -60,7 +58,6 @@ export function createPageInput({ channel, bridge, emit, edit }: PageInputDeps):
     },
     press: (keys) => press(parseKeys(keys)),
     drop: async ({ x, y }, files) => {
-      await bridge.run(rememberFiles, files.map(describeFile));
       const data = { items: [], files, dragOperationsMask: 1 };
       for (const type of ["dragEnter", "dragOver", "drop"] as const) {
         await channel.send("Input.dispatchDragEvent", { type, x, y, data });
@@ -117,18 +114,8 @@ function describe({ key, code, keyCode, alt, control, meta, shift }: KeyPress) {
 }
 
 /** Runs in the page's isolated world, which keeps the last key event. */
-function wasKeyTaken(store: { lastKey?: KeyboardEvent }): boolean {
+function wasKeyTaken(store: WorldStore): boolean {
   const key = store.lastKey;
   store.lastKey = undefined;
   return key?.defaultPrevented ?? false;
-}
-
-function describeFile(path: string): DroppedFile {
-  const stats = statSync(path);
-  return { path, name: basename(path), size: stats.isDirectory() ? null : stats.size };
-}
-
-/** Page scripts see no paths; the bridge script may ask for those of dropped files. */
-function rememberFiles(store: { files?: DroppedFile[] }, files: DroppedFile[]): void {
-  store.files = files;
 }

@@ -1,0 +1,137 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { PlatformWindow, WindowOptions } from "../../../../apps/desktop/src/platform/windows.ts";
+import { startTestBrowser } from "./testing/start-test-browser.ts";
+
+const { browser, serve, writeFile } = startTestBrowser();
+
+const preload = writeFile(
+  "preload.js",
+  `const { contextBridge, ipcRenderer, webUtils } = require("electron");
+  const listeners = new Set();
+  ipcRenderer.on("note", (_event, note) => { for (const listener of listeners) listener(note); });
+  contextBridge.exposeInMainWorld("desktop", {
+    early: ipcRenderer.sendSync("who"),
+    invoke: (...args) => ipcRenderer.invoke(...args),
+    ask: (...args) => ipcRenderer.sendSync(...args),
+    send: (...args) => ipcRenderer.send(...args),
+    fail: () => { throw new TypeError("no way"); },
+    subscribe: (listener) => { listeners.add(listener); return () => listeners.delete(listener); },
+    later: async (tell) => { tell(await tell(1)); return { nested: { when: new Date(5) } }; },
+    describe: (value) => Object.prototype.toString.call(value) + (value.name ?? ""),
+    pathOf: (file) => webUtils.getPathForFile(file),
+  });`,
+);
+
+browser.ipcMain.on("who", (event) => {
+  event.returnValue = {
+    url: event.senderFrame?.url,
+    isMainFrame: event.senderFrame === event.sender.mainFrame,
+    window: browser.BrowserWindow.fromWebContents(event.sender)?.id,
+  };
+});
+browser.ipcMain.handle("echo", (_event, ...args) => args);
+browser.ipcMain.handle("reject", () => {
+  throw new RangeError("too far");
+});
+
+function open(options: WindowOptions = {}): PlatformWindow {
+  const window = new browser.BrowserWindow({ webPreferences: { preload }, ...options });
+  onTestFinished(() => window.destroy());
+  return window;
+}
+
+test("the bridge is there before the page's own scripts, in the main frame only, whatever the page's policy", async () => {
+  const policy = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">`;
+  const body = `${policy}<script>window.early = desktop.early</script>`;
+  const http = await serve("/early", `${body}<iframe src="/inner"></iframe>`);
+  const file = writeFile("early.html", body);
+  const window = open();
+
+  for (const load of [() => window.loadURL(http), () => window.loadFile(file, { query: { a: "b c" }, hash: "x" })]) {
+    await load();
+    const url = window.webContents.getURL();
+    expect(await window.webContents.executeJavaScript("early")).toEqual({ url, isMainFrame: true, window: window.id });
+  }
+  await window.loadURL(await serve("/frames", `<iframe src="/inner"></iframe>`));
+  expect(await window.webContents.executeJavaScript("typeof frames[0].desktop")).toBe("undefined");
+  expect(await window.webContents.executeJavaScript("Object.isFrozen(desktop) && typeof require")).toBe("undefined");
+});
+
+test("values, functions and failures cross between page, bridge and main process", async () => {
+  const window = open();
+  await window.loadURL(await serve("/values"));
+  const run = (code: string) => window.webContents.executeJavaScript(`(async () => { ${code} })()`);
+
+  expect(
+    await run(`const [, first, second] = await desktop.invoke("echo", 0, { a: [undefined, new Date(3)], b: 1n }, new Uint8Array([1, 2]));
+      return [first.a.length, first.a[1].getTime(), first.b === 1n, second instanceof Uint8Array, second[1]];`),
+  ).toEqual([2, 3, true, true, 2]);
+  expect(
+    await run(`const calls = []; const result = await desktop.later((value) => { calls.push(value); return value + 1; });
+      return [calls, result.nested.when.getTime(), desktop.describe(new File(["x"], "x.txt"))];`),
+  ).toEqual([[1, 2], 5, "[object File]x.txt"]);
+  // Longer than any question that Chromium passes on.
+  expect(await run(`return desktop.ask("who", "x".repeat(50000)).isMainFrame`)).toBe(true);
+
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  const caught = (call: string) => run(`try { await desktop.${call}; } catch (error) { return error.message; }`);
+  expect(await caught("fail()")).toBe("no way");
+  expect(await caught(`invoke("reject")`)).toBe("Error invoking remote method 'reject': RangeError: too far");
+  expect(await caught(`invoke("nobody")`)).toMatch(/'nobody': Error: No handler registered for 'nobody'$/);
+  expect(await caught(`invoke("echo", () => 1)`)).toBe("An object could not be cloned.");
+  expect(await caught(`describe(document.body)`)).toBe("An object could not be cloned.");
+  error.mockRestore();
+});
+
+test("messages reach the listening page until it unsubscribes, and the page's own handlers come first", async () => {
+  const window = open();
+  await window.loadURL(await serve("/notes"));
+  const { webContents } = window;
+  await webContents.executeJavaScript("notes = []; stop = desktop.subscribe((note) => notes.push(note)); 1");
+  webContents.send("note", { first: true });
+  await vi.waitFor(async () => expect(await webContents.executeJavaScript("notes")).toEqual([{ first: true }]));
+  await webContents.executeJavaScript("stop()");
+  webContents.send("note", "second");
+  webContents.ipc.handle("echo", () => "own");
+  expect(
+    await webContents.executeJavaScript(`desktop.invoke("echo").then((answer) => [answer, notes.length])`),
+  ).toEqual(["own", 1]);
+});
+
+test("a page without a bridge script, and one that has been replaced, have no say", async () => {
+  const asked = vi.fn();
+  const answer = Promise.withResolvers<void>();
+  browser.ipcMain.handle("slow", async (event) => {
+    asked(event.senderFrame?.url);
+    await answer.promise;
+    return event.senderFrame === event.sender.mainFrame;
+  });
+  const window = open();
+  const url = await serve("/slow");
+  await window.loadURL(url);
+  await window.webContents.executeJavaScript(`desktop.invoke("slow").then(() => { answered = true; }); 1`);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(url));
+  await window.loadURL(await serve("/next"));
+  answer.resolve();
+  expect(await window.webContents.executeJavaScript(`desktop.invoke("echo").then(() => typeof answered)`)).toBe(
+    "undefined",
+  );
+
+  const bare = open({ webPreferences: {} });
+  await bare.loadURL(url);
+  const globals = "Object.getOwnPropertyNames(window).filter((name) => /[0-9a-f]{32}|desktop|ipc/i.test(name))";
+  expect(await bare.webContents.executeJavaScript(globals)).toEqual([]);
+});
+
+test("ten thousand requests leave no memory behind", async () => {
+  const window = open();
+  await window.loadURL(await serve("/many"));
+  const measure = `(async () => {
+    for (let round = 0; round < 100; round++)
+      await Promise.all(Array.from({ length: 100 }, (_, i) => desktop.invoke("echo", i, "x".repeat(1000))));
+  })()`;
+  await window.webContents.executeJavaScript(measure);
+  const before = process.memoryUsage().heapUsed;
+  await window.webContents.executeJavaScript(measure);
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(30_000_000);
+}, 60_000);
