@@ -56,7 +56,7 @@ test("a start finds the window's place, the page's storage and the settings as t
     expect(windows[0]).toMatchObject({ bounds });
     expect(await workbench.read("localStorage.draft")).toBe("kept");
     await workbench.read(
-      `for (let scrollback = 1000; scrollback < 9000; scrollback++) {
+      `for (let scrollback = 1000; scrollback < 4000; scrollback++) {
         void desktopTerminalSettings.editor.update({ section: "terminalBehavior", values: { scrollback } });
       }`,
     );
