@@ -40,6 +40,8 @@ function buildSwitches({ profileDir, debuggingPort = 0, switches = [] }: LaunchO
     "--disable-site-isolation-trials",
     "--disable-features=IsolateOrigins,site-per-process,BackForwardCache,Prerender2,LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
     "--allow-file-access-from-files",
+    // Nobody could choose a screen; a granted camera or microphone isn't concerned.
+    "--auto-reject-capture",
     "--autoplay-policy=no-user-gesture-required",
     "--disable-background-networking",
     "--disable-client-side-phishing-detection",

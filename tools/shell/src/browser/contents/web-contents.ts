@@ -98,6 +98,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     });
     channel.on("Page.javascriptDialogOpening", (dialog) => this.#answerDialog(dialog.type));
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
+    // A click with the middle button, or with a key held down.
+    channel.on("Page.frameRequestedNavigation", ({ disposition, url }) => {
+      if (disposition === "newTab" || disposition === "newWindow") this.#windowOpenHandler({ url });
+    });
     this.editing = createEditing({ bridge: this.#bridge, channel, clipboard });
     this.input = createPageInput({
       bridge: this.#bridge,
