@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { openWorkbench } from "./support/open-workbench.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
@@ -28,18 +29,21 @@ test.each([{ packaged: false }, { packaged: true }])("a page stays within its li
   // The last one is the client's own page, which shows it in place.
   await see(`location.search === "?box=heron"`);
   expect(await openedUrls()).toEqual([`${OUTSIDE}window`]);
+  await read(`document.querySelector("#root").insertAdjacentHTML("afterend", "<a href='${OUTSIDE}tab'>Elsewhere</a>")`);
+  await (await openWorkbench(client)).getByText("Elsewhere").click({ modifiers: ["Control"] });
+  await client.waitFor(({ openedUrls }) => openedUrls.includes(`${OUTSIDE}tab`));
 
   await read(`location = "http://outside.example/"; 0`);
   await client.waitForLog("blocked main-window navigation");
   await read(`location = "${OUTSIDE}link"; 0`);
   // A reload of a page that still loads would start over.
-  await client.waitFor(({ openedUrls, pages }) => openedUrls.length === 2 && pages.every(({ loading }) => !loading));
+  await client.waitFor(({ openedUrls, pages }) => openedUrls.length === 3 && pages.every(({ loading }) => !loading));
   await web.fail({ kind: "redirect", to: `${OUTSIDE}redirect` });
   await client.controls.chooseMenuItem("View", "Reload");
   await client.waitForLog("blocked main-window redirect");
   await web.recover();
   expect(await read("location.href")).toBe(`${home}?box=heron`);
-  expect(await openedUrls()).toEqual([`${OUTSIDE}window`, `${OUTSIDE}link`]);
+  expect(await openedUrls()).toEqual(["window", "tab", "link"].map((page) => OUTSIDE + page));
   expect((await client.controls.state()).windows).toHaveLength(1);
 
   const ask = (request: string) => read(`${request}.then(() => "granted", ({ name }) => name)`);
