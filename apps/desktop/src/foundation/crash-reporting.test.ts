@@ -49,14 +49,14 @@ test("a report carries its own context, and no secret of a URL", async () => {
   controller.captureException(error, { tags: { desktop_sentry_source: "again" } });
   controller.captureException("plain text");
 
+  // They travel side by side.
   const reports = await collectReports();
-  expect(reports.map((report) => report.exception.values[0].value)).toEqual([
+  expect(reports.map((report) => report.exception.values[0].value).sort()).toEqual([
     "GET https://api.example/a failed",
     "GET https://api.example/a failed",
     "plain text",
   ]);
-  expect(reports[0]).toMatchObject({
-    event_id: id,
+  expect(reports.find(({ event_id }) => event_id === id)).toMatchObject({
     release: "orvane-desktop@1.2.3",
     environment: "development",
     tags: {
@@ -67,7 +67,7 @@ test("a report carries its own context, and no secret of a URL", async () => {
     },
     extra: { url: "https://a.example/" },
   });
-  expect(reports[1].extra).toBeUndefined();
+  expect(reports.find(({ tags }) => tags.desktop_sentry_source === "again").extra).toBeUndefined();
   expect(received.filter((line) => line === "kept as it is")).toHaveLength(1);
   const everything = received.join("\n");
   expect(everything).toContain("[tag] opened");
