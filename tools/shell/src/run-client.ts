@@ -7,12 +7,13 @@ import { createBrowser } from "./browser/create-browser.ts";
 import { createControls } from "./control/create-controls.ts";
 import { serveControls } from "./control/serve-controls.ts";
 import { createElectron } from "./electron.ts";
+import { endWithOwner } from "./end-with-owner.ts";
 import type { LaunchArguments } from "./launch-arguments.ts";
 import { provideElectron } from "./provide-electron.ts";
 
 /** Starts Chromium and, beside it, the client. */
 export function runClient(launch: LaunchArguments): void {
-  const { ORVANE_BROWSER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
+  const { ORVANE_BROWSER, ORVANE_SHELL_OWNER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
   const manifest = readAppManifest(launch.appDir);
   const { electron, outside, launchBrowser } = createElectron({
     launch,
@@ -36,6 +37,7 @@ export function runClient(launch: LaunchArguments): void {
   provideElectron(electron);
   Object.assign(process, { resourcesPath: dirname(launch.appDir) });
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
+  if (ORVANE_SHELL_OWNER) endWithOwner(Number(ORVANE_SHELL_OWNER), () => electron.app.exit(1));
   for (const signal of ["SIGHUP", "SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
   (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
   setImmediate(outside.app.becomeReady);
