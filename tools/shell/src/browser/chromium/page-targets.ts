@@ -38,7 +38,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
     attached.set(target.id, { target, end: ended.resolve });
     if (!waitingForDebugger) firstTab.resolve(target);
     // A page that another debugging client opened starts as well, once it's clear that it isn't one of ours.
-    else resume(session);
+    else void Promise.allSettled(opening).then(() => resume(session));
   });
   connection.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
     connection.forget(sessionId);

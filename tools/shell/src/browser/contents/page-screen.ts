@@ -13,6 +13,8 @@ export interface Presentation {
 
 export interface PageScreen {
   present(change: Partial<Presentation>): void;
+  /** The page has a document. */
+  begin(): void;
 }
 
 /** Makes the page see its size, zoom, visibility, focus and colours as they are. */
@@ -25,9 +27,16 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
     colorScheme: "light",
     transparent: false,
   };
+  // Chromium's page process crashes when it gets the focus before its first document.
+  let begun = false;
+  let hasFocus = false;
   resize();
 
   return {
+    begin: () => {
+      begun = true;
+      giveFocus();
+    },
     present: (change) => {
       const before = now;
       now = { ...now, ...change };
@@ -41,13 +50,17 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
         const color = now.transparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {};
         channel.post("Emulation.setDefaultBackgroundColorOverride", color);
       }
-      // Chromium takes a page with the focus for visible.
-      const focused = now.focused && now.visible;
-      if (focused !== (before.focused && before.visible)) {
-        channel.post("Emulation.setFocusEmulationEnabled", { enabled: focused });
-      }
+      giveFocus();
     },
   };
+
+  function giveFocus(): void {
+    // Chromium takes a page with the focus for visible.
+    const enabled = begun && now.focused && now.visible;
+    if (enabled === hasFocus) return;
+    hasFocus = enabled;
+    channel.post("Emulation.setFocusEmulationEnabled", { enabled });
+  }
 
   /** A zoomed page has fewer and larger pixels, as in a browser. */
   function resize(): void {

@@ -81,6 +81,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       emit: (event, ...args) => this.emit(event, ...args),
       onCommit: () => {
         this.#crashed = false;
+        this.#screen.begin();
       },
     });
     channel.post("Page.enable");
