@@ -20,6 +20,6 @@ if (values.json) {
   for (const [name, value] of Object.entries(environment)) console.info(`  ${name}='${value}'`);
 }
 
-for (const signal of ["SIGINT", "SIGTERM"] as const) {
+for (const signal of ["SIGHUP", "SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void service.close().then(() => process.exit(0)));
 }

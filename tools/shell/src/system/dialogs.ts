@@ -1,9 +1,11 @@
+import { inspect } from "node:util";
 import type {
   MessageBoxOptions,
   OpenDialogOptions,
   PlatformDialog,
 } from "../../../../apps/desktop/src/platform/dialog.ts";
 import type { PlatformBaseWindow } from "../../../../apps/desktop/src/platform/windows.ts";
+import { print } from "../print.ts";
 
 export type DialogState = { id: number; parentId?: number } & (
   | { kind: "message"; options: MessageBoxOptions }
@@ -73,7 +75,7 @@ export function createDialogs(): Dialogs {
       // Meant for another dialog: this one waits, as for a person.
       console.error(error);
     }
-    if (open.includes(dialog)) console.info("A dialog waits for an answer:", options);
+    if (open.includes(dialog)) print(`A dialog waits for an answer: ${inspect(options)}`);
     return promise;
   }
 }

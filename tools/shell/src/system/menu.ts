@@ -6,6 +6,7 @@ import type {
 } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformWindow } from "../../../../apps/desktop/src/platform/windows.ts";
 import { callClient } from "../call-client.ts";
+import { print } from "../print.ts";
 import { sameKeys } from "./accelerator.ts";
 import { MENU_ROLES } from "./menu-roles.ts";
 
@@ -58,7 +59,7 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
     popup(options: PopupOptions = {}): void {
       dismiss();
       open = { menu: this, options };
-      console.info(`A menu is open: ${this.items.map(({ label }) => label).join(", ")}`);
+      print(`A menu is open: ${this.items.map(({ label }) => label).join(", ")}`);
     }
   }
 
