@@ -1,8 +1,12 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { PlatformWindow, WindowOptions } from "../../../../apps/desktop/src/platform/windows.ts";
 import { startTestBrowser } from "./testing/start-test-browser.ts";
 
-const { browser, serve, writeFile } = startTestBrowser();
+const { browser, serve, writeFile } = startTestBrowser({
+  switches: ["--enable-precise-memory-info", "--js-flags=--expose-gc"],
+});
 
 const preload = writeFile(
   "preload.js",
@@ -123,15 +127,22 @@ test("a page without a bridge script, and one that has been replaced, have no sa
   expect(await bare.webContents.executeJavaScript(globals)).toEqual([]);
 });
 
-test("ten thousand requests leave no memory behind", async () => {
+test("ten thousand requests leave no memory behind", { timeout: 30_000 }, async () => {
   const window = open();
   await window.loadURL(await serve("/many"));
-  const measure = `(async () => {
-    for (let round = 0; round < 100; round++)
-      await Promise.all(Array.from({ length: 100 }, (_, i) => desktop.invoke("echo", i, "x".repeat(1000))));
-  })()`;
-  await window.webContents.executeJavaScript(measure);
-  const before = process.memoryUsage().heapUsed;
-  await window.webContents.executeJavaScript(measure);
-  expect(process.memoryUsage().heapUsed - before).toBeLessThan(30_000_000);
-}, 60_000);
+  const ask = (rounds: number): Promise<number> =>
+    window.webContents.executeJavaScript(`(async () => {
+      for (let round = 0; round < ${rounds}; round++)
+        await Promise.all(Array.from({ length: 100 }, (_, i) => desktop.invoke("echo", i, "x".repeat(3000))));
+      gc();
+      return performance.memory.usedJSHeapSize;
+    })()`);
+  const ownMemory = () => {
+    setFlagsFromString("--expose-gc");
+    runInNewContext("gc")();
+    return process.memoryUsage().heapUsed;
+  };
+  const before = [await ask(3), ownMemory()];
+  const after = [await ask(100), ownMemory()];
+  expect(Math.max(...after.map((bytes, side) => bytes - before[side]!))).toBeLessThan(10_000_000);
+});

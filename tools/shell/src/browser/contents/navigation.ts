@@ -130,7 +130,9 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     order(started, async () => {
       pageIsPrepared ??= channel.send("Page.getFrameTree");
       await pageIsPrepared;
-      const { errorText } = await channel.send("Page.navigate", { url });
+      const { errorText, loaderId } = await channel.send("Page.navigate", { url });
+      // Within the same document; the event about it follows.
+      if (!errorText && !loaderId) return "moves";
       if (!errorText || pending?.load !== started) return;
       // The error page that shows it comes later; an aborted load has none.
       pending.error = netError(errorText);
@@ -153,7 +155,9 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       load.fail(error);
     };
     send().then(
-      () => settle(ABORTED),
+      (outcome) => {
+        if (outcome !== "moves") settle(ABORTED);
+      },
       (error: Error) => settle(/invalid URL/i.test(error.message) ? netError("ERR_INVALID_URL") : FAILED),
     );
   }

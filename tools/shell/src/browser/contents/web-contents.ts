@@ -78,7 +78,9 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#navigation = createNavigation({
       target,
       channel,
-      emit: (event, ...args) => this.emit(event, ...args),
+      emit: (event, ...args) => {
+        if (!this.#destroyed) this.emit(event, ...args);
+      },
       onCommit: () => {
         this.#crashed = false;
         this.#screen.begin();
