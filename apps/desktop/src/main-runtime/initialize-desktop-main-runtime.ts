@@ -3,8 +3,6 @@ import type { CrashReporter } from "../foundation/crash-reporting.ts";
 import { resolveDefaultStartUrl } from "../foundation/default-start-url.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
-import { createApplicationMenu } from "../menus/application-menu.ts";
-import { createSelectedAlias } from "../menus/selected-alias.ts";
 import type { PlatformImage } from "../platform/images.ts";
 import type { Platform } from "../platform/platform.ts";
 import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
@@ -20,20 +18,17 @@ import { createAccounts } from "./accounts/create-accounts.ts";
 import { createAuthStorageProblemReport } from "./accounts/report-auth-storage-problem.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
 import { createSenderCheck } from "./bridge/sender.ts";
-import { createDebugOptions } from "./debug-options.ts";
+import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
 import { createExternalOpener } from "./external-opener.ts";
 import { followAppLifecycle } from "./follow-app-lifecycle.ts";
 import { createLaunchUrls } from "./launch-urls/launch-urls.ts";
 import { registerDesktopAppProtocolClient } from "./launch-urls/register-desktop-app-protocol-client.ts";
 import { resolveLocalPages } from "./local-pages.ts";
 import { createMainWindowServices } from "./main-window-services.ts";
-import { createNotificationRuntime } from "./notifications.ts";
 import { createQuitSequence } from "./quit/quit-sequence.ts";
 import { createAppRestart } from "./quit/request-app-restart.ts";
 import { createSettingsRuntime } from "./settings-runtime.ts";
 import { createSystemEvents } from "./system-events.ts";
-import { createUnreadBadge } from "./unread-badge.ts";
-import { createUserActivityRuntime } from "./user-activity.ts";
 import { createDesktopContextMenu } from "./windows/context-menu.ts";
 import { createTerminalContextMenu } from "./windows/terminal-context-menu.ts";
 import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
@@ -135,34 +130,15 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
 
   const externalOpener = createExternalOpener({ shell: platform.shell });
   const mainWindowServices = createMainWindowServices({ app, getWindowRuntime });
-  const sendMainWindowEvent = (channel: string, payload: unknown) =>
-    getWindowRuntime().sendMainWindowEvent(channel, payload);
-  const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
-  const unreadBadge = createUnreadBadge({
-    app,
-    isUnreadBadgeEnabled: () => notificationSettings().unreadBadge,
-    platform: process.platform,
-  });
-  const notifications = createNotificationRuntime({
-    isSoundEnabled: () => notificationSettings().playSound,
-    Notification: platform.Notification,
-    requestMainWindowEvent: (channel, payload) => getWindowRuntime().requestMainWindowEvent(channel, payload),
-  });
-  const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });
-  const refreshApplicationMenu = () => applicationMenu.refreshApplicationMenu();
-  const selectedAlias = createSelectedAlias({ onChange: refreshApplicationMenu });
-  const debugOptions = createDebugOptions({ refreshApplicationMenu, sendMainWindowEvent });
-  const applicationMenu = createApplicationMenu({
-    app,
-    debugOptions,
-    getSelectedAlias: selectedAlias.getSelectedAlias,
-    getWindowRuntime,
-    mainWindowServices,
-    Menu,
-    quit,
-    updater: desktopUpdater,
-    webContents: platform.webContents,
-  });
+  const { applicationMenu, debugOptions, notifications, selectedAlias, unreadBadge, userActivity } =
+    createDesktopSurfaces({
+      getWindowRuntime,
+      mainWindowServices,
+      platform,
+      quit,
+      settings,
+      updater: desktopUpdater,
+    });
   const systemEvents = createSystemEvents({
     getWindowRuntime,
     isQuitting: quit.isQuitting,
