@@ -28,9 +28,9 @@ test.each([
     "linux",
     {
       "fc-list":
-        'Noto Color Emoji\nmenlo\r\n.Zed Mono,Äther Code\nDejaVu Sans\n"Braille Mono"\nzed mono\nLastResort Mono\n',
+        'Noto Color Emoji\nmenlo\r\n.Zed Mono,Äther Code\nDejaVu Sans\n"Braille Mono"\nzed mono\nLastResort Mono\nType\\-Mono\n',
     },
-    ["Äther Code", "Zed Mono"],
+    ["Äther Code", "Type-Mono", "Zed Mono"],
   ],
   [
     "darwin",

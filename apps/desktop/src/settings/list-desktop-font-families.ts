@@ -63,7 +63,7 @@ function readSources(platform: NodeJS.Platform): Promise<string[]>[] {
   if (platform === "win32") {
     return [run("powershell.exe", ["-NoProfile", "-Command", WINDOWS_FONT_SCRIPT], readRegistryNames)];
   }
-  const fontconfig = run("fc-list", [":spacing=mono", "family"], (output) => output.split(/[\r\n,]/));
+  const fontconfig = run("fc-list", [":spacing=mono", "family"], readFontconfigFamilies);
   return platform === "darwin"
     ? [fontconfig, run("system_profiler", ["SPFontsDataType"], readProfilerFamilies)]
     : [fontconfig];
@@ -77,6 +77,11 @@ async function run(command: string, args: string[], parse: (output: string) => s
   } catch {
     return [];
   }
+}
+
+/** Commas part the names of one font; within a name, commas and hyphens have a backslash before them. */
+function readFontconfigFamilies(output: string): string[] {
+  return output.split(/[\r\n]|(?<!\\),/).map((name) => name.replace(/\\(.)/g, "$1"));
 }
 
 function readProfilerFamilies(output: string): string[] {

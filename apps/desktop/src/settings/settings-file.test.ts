@@ -44,6 +44,15 @@ test.each([
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ ...whole, more: 1 });
 });
 
+test("a damaged file that has been deleted since is simply written anew", async () => {
+  writeFileSync(path, "{");
+  const file = createSettingsFile(path);
+  file.readSync();
+  rmSync(path);
+  await file.write(whole);
+  expect(readdirSync(folder)).toEqual(["settings.json"]);
+});
+
 test("a file saved with a byte order mark is sound, and one behind a link is written where it lies", async () => {
   const real = join(folder, "dotfiles.json");
   writeFileSync(real, `\uFEFF${text}`);

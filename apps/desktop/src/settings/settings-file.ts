@@ -37,7 +37,13 @@ export function createSettingsFile(path: string) {
 
 async function setAside(path: string): Promise<void> {
   const keptAs = nameBeside(path, "corrupt");
-  await rename(path, keptAs);
+  try {
+    await rename(path, keptAs);
+  } catch (error) {
+    // Its owner may have thrown it away since it was read.
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
+    throw error;
+  }
   console.warn(LOG_TAG, "set a damaged settings file aside", { keptAs });
 }
 
