@@ -36,8 +36,8 @@ test.each<[string, NodeJS.ProcessEnv, string, string]>([
     "Control plane URL must use http or https.",
   ],
 ])("service addresses from %s", (_name, env, backend, controlPlane) => {
-  expect(attempt(() => resolveDesktopConvexUrl({ env }))).toBe(backend);
-  expect(attempt(() => resolveDesktopControlPlaneBaseUrl({ env }))).toBe(controlPlane);
+  expect(attempt(() => resolveDesktopConvexUrl({ env, isPackaged: false }))).toBe(backend);
+  expect(attempt(() => resolveDesktopControlPlaneBaseUrl({ env, isPackaged: false }))).toBe(controlPlane);
 });
 
 test("an installed client needs no configuration, but does not hide a broken one", () => {

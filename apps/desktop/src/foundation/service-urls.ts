@@ -14,11 +14,11 @@ export const CONTROL_PLANE_URL_VARIABLES = [
 
 interface Configuration {
   env?: NodeJS.ProcessEnv;
-  isPackaged?: boolean;
+  isPackaged: boolean;
 }
 
 /** Base URL of the backend, for its realtime client. */
-export function resolveDesktopConvexUrl({ env = process.env, isPackaged = false }: Configuration = {}): string {
+export function resolveDesktopConvexUrl({ env = process.env, isPackaged }: Configuration): string {
   const url =
     normalizeBaseUrl(readFirstVariable(env, CONVEX_URL_VARIABLES), "Convex URL") ||
     normalizeBaseUrl(buildDeploymentUrl(env.CONVEX_DEPLOYMENT, "client"), "Convex deployment");
@@ -28,10 +28,7 @@ export function resolveDesktopConvexUrl({ env = process.env, isPackaged = false 
 }
 
 /** Base URL of the service's HTTP API. */
-export function resolveDesktopControlPlaneBaseUrl({
-  env = process.env,
-  isPackaged = false,
-}: Configuration = {}): string {
+export function resolveDesktopControlPlaneBaseUrl({ env = process.env, isPackaged }: Configuration): string {
   const configured = normalizeBaseUrl(readFirstVariable(env, CONTROL_PLANE_URL_VARIABLES), "Control plane URL");
   if (configured) return configured;
   const convexUrl = readFirstVariable(env, CONVEX_URL_VARIABLES);

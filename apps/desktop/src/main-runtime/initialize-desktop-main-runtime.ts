@@ -212,7 +212,10 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
         components: {
           applicationMenu,
           authStorage,
-          browserSignIn: { resolveDesktopControlPlaneBaseUrl, signInWithDesktopBrowser },
+          browserSignIn: {
+            resolveDesktopControlPlaneBaseUrl: () => resolveDesktopControlPlaneBaseUrl({ isPackaged: app.isPackaged }),
+            signInWithDesktopBrowser,
+          },
           controlPlaneClient: serviceClient,
           crashReporting: crashReports,
           debugOptions,
