@@ -68,5 +68,5 @@ test("an AppImage refuses an update that was tampered with, installs the real on
   const updated = await client.presented();
   expect(await client.controls.evaluate(updated, "desktopRuntime.getCompatibility().appVersion")).toBe("2.0.0");
   expect(await client.controls.evaluate(updated, "location.search")).toBe("?box=a");
-  expect(await readdir(folder)).toEqual(["Orvane-2.0.0.AppImage", "mounted"]);
+  expect(await readdir(folder)).toEqual(["Orvane-1.0.0.AppImage", "mounted"]);
 });

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { createWriteStream, renameSync, rmSync } from "node:fs";
+import { createWriteStream, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
@@ -15,8 +15,8 @@ export interface AppImageSelfUpdater {
   findUpdate(): Promise<AppImageRelease | null>;
   /** Keeps the release beside the running AppImage; fails when it is not exactly what was published. */
   download(release: AppImageRelease): Promise<void>;
-  /** Puts the downloaded release in the place of the running AppImage and answers its path. Quitting can't wait: synchronous. */
-  install(): string;
+  /** Puts the downloaded release in the place of the running AppImage. Quitting can't wait: synchronous. */
+  install(): void;
 }
 
 export function createAppImageSelfUpdater({
@@ -30,7 +30,7 @@ export function createAppImageSelfUpdater({
 }): AppImageSelfUpdater {
   // On the same disk, so that the exchange is one rename and never leaves half a file.
   const downloadPath = join(dirname(appImagePath), `.${basename(appImagePath)}.update`);
-  let downloaded: AppImageRelease | null = null;
+  let isDownloaded = false;
   return { findUpdate, download, install };
 
   async function findUpdate(): Promise<AppImageRelease | null> {
@@ -61,17 +61,13 @@ export function createAppImageSelfUpdater({
       await rm(downloadPath, { force: true });
       throw error;
     }
-    downloaded = release;
+    isDownloaded = true;
   }
 
-  function install(): string {
-    if (!downloaded) throw new UpdateError("There is no downloaded update to install.", "not_downloaded");
-    // A file named after its version would otherwise go on naming the old one.
-    const name = basename(appImagePath).replace(currentVersion, downloaded.version);
-    const installedPath = join(dirname(appImagePath), name);
-    renameSync(downloadPath, installedPath);
-    if (installedPath !== appImagePath) rmSync(appImagePath, { force: true });
-    return installedPath;
+  function install(): void {
+    if (!isDownloaded) throw new UpdateError("There is no downloaded update to install.", "not_downloaded");
+    // Also where the name tells the old version: launchers, links and scripts know the file by it.
+    renameSync(downloadPath, appImagePath);
   }
 }
 

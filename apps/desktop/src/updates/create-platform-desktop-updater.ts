@@ -3,7 +3,7 @@ import { createUnavailableDesktopUpdater, type DesktopUpdater } from "./desktop-
 
 /** The one updater of the process. */
 export function createPlatformDesktopUpdater(
-  deps?: Pick<DesktopLinuxUpdaterDeps, "app" | "captureException">,
+  deps: Pick<DesktopLinuxUpdaterDeps, "app" | "captureException">,
 ): DesktopUpdater {
-  return deps && process.platform === "linux" ? createDesktopLinuxUpdater(deps) : createUnavailableDesktopUpdater();
+  return process.platform === "linux" ? createDesktopLinuxUpdater(deps) : createUnavailableDesktopUpdater();
 }

@@ -37,8 +37,8 @@ function publish(version: string, { content = buildRelease(version) } = {}) {
   files.set(`/Orvane-${version}.AppImage`, content);
 }
 
-function runAppImage(name = "Orvane-1.0.0.AppImage") {
-  const appImagePath = join(folder, name);
+function runAppImage() {
+  const appImagePath = join(folder, "Orvane-1.0.0.AppImage");
   writeFileSync(appImagePath, buildRelease("1.0.0"), { mode: 0o755 });
   const relaunch = vi.fn();
   const captureException = vi.fn();
@@ -72,20 +72,21 @@ test("a release is found, downloaded, and installed by any quit", async () => {
   expect(updater.requestQuitAndInstall()).toBe(false);
   expect(await ready).toMatchObject({ updateVersion: "1.10.0", message: null, checkedAtMs: expect.any(Number) });
   updater.prepareForQuit();
-  expect(readdirSync(folder)).toEqual(["Orvane-1.10.0.AppImage"]);
-  expect(execFileSync(join(folder, "Orvane-1.10.0.AppImage"), { encoding: "utf8" })).toBe("1.10.0\n");
+  // Launchers and links go on finding it.
+  expect(readdirSync(folder)).toEqual(["Orvane-1.0.0.AppImage"]);
+  expect(execFileSync(join(folder, "Orvane-1.0.0.AppImage"), { encoding: "utf8" })).toBe("1.10.0\n");
   expect(relaunch).not.toHaveBeenCalled();
 });
 
-test("a restart to update starts the new version with the same options, under the name that the user gave it", async () => {
+test("a restart to update starts the new version with the same options", async () => {
   publish("2.0.0");
-  const { relaunch, updater } = runAppImage("orvane");
+  const { relaunch, updater } = runAppImage();
   const ready = reach(updater, "ready");
   updater.checkNow();
   await ready;
   expect(updater.requestQuitAndInstall()).toBe(true);
   updater.prepareForQuit();
-  const appImagePath = join(folder, "orvane");
+  const appImagePath = join(folder, "Orvane-1.0.0.AppImage");
   expect(relaunch).toHaveBeenCalledExactlyOnceWith({ appImagePath, args: ["--no-sandbox"] });
   expect(execFileSync(appImagePath, { encoding: "utf8" })).toBe("2.0.0\n");
 });

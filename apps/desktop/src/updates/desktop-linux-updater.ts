@@ -37,16 +37,17 @@ export function createDesktopLinuxUpdater(deps: DesktopLinuxUpdaterDeps): Deskto
   }
   const appImagePath = env.APPIMAGE;
   const selfUpdater = createAppImageSelfUpdater({ appImagePath, currentVersion: app.getVersion(), feedUrl });
-  return createAppImageUpdater({ ...deps, selfUpdater });
+  return createAppImageUpdater({ ...deps, appImagePath, selfUpdater });
 }
 
 function createAppImageUpdater({
   app,
+  appImagePath,
   argv = process.argv,
   captureException,
   relaunch = relaunchAppImageAfterExit,
   selfUpdater,
-}: DesktopLinuxUpdaterDeps & { selfUpdater: AppImageSelfUpdater }): DesktopUpdater {
+}: DesktopLinuxUpdaterDeps & { appImagePath: string; selfUpdater: AppImageSelfUpdater }): DesktopUpdater {
   const listeners = new Set<DesktopUpdaterListener>();
   let state: DesktopUpdaterState = { ...UNAVAILABLE_UPDATER_STATE, isSupported: true, phase: "idle" };
   let timer: NodeJS.Timeout | null = null;
@@ -114,21 +115,22 @@ function createAppImageUpdater({
       console.info(LOG_TAG, "desktop updater prepareForQuit skipped");
       return;
     }
-    const installedPath = install();
+    const installed = install();
     console.info(LOG_TAG, "desktop updater install handoff", {
-      installed: installedPath !== null,
-      installedPath,
+      installed,
+      installedPath: appImagePath,
       relaunch: installOnQuitRequested,
     });
-    if (installedPath && installOnQuitRequested) relaunch({ appImagePath: installedPath, args: argv.slice(1) });
+    if (installed && installOnQuitRequested) relaunch({ appImagePath, args: argv.slice(1) });
   }
 
-  function install(): string | null {
+  function install(): boolean {
     try {
-      return selfUpdater.install();
+      selfUpdater.install();
+      return true;
     } catch (error) {
       fail(error);
-      return null;
+      return false;
     }
   }
 
