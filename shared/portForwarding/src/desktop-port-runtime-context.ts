@@ -1,3 +1,4 @@
+import { readText } from "@orvane/forgebay-core/read-text";
 import {
   createDefaultProjectPortForwardingSettings,
   normalizeProjectPortForwardingSettings,
@@ -56,8 +57,4 @@ export function desktopPortPoliciesEqual(
   right: ProjectPortForwardingSettings | null,
 ): boolean {
   return JSON.stringify(left) === JSON.stringify(right);
-}
-
-function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }
