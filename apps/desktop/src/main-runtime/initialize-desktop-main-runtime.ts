@@ -40,6 +40,8 @@ export interface MainRuntimeInputs {
   crashReports: CrashReporter;
   desktopUpdater: DesktopUpdater;
   dockIconPath: string | null;
+  /** Ends the process when its first windows can't be made. */
+  endFailedStart(error: unknown): Promise<void>;
   platform: Platform;
   protocolUrls: ProtocolUrlQueue;
   runtimeProfile: DesktopRuntimeProfile;
@@ -64,6 +66,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     return windowRuntime;
   };
   const getMainWindow = () => windowRuntime?.getMainWindow() ?? null;
+  const isAllowedAppUrl = (url: string) => isAllowedDesktopAppUrl(url, { runtimeProfile });
 
   const mainWindowStateStore = createMainWindowStateStore({
     screen: platform.screen,
@@ -157,6 +160,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
     BrowserWindow,
     buildDesktopSettingsState: settings.buildDesktopSettingsState,
     getDesktopUpdaterState: getRendererDesktopUpdaterState,
+    isAllowedAppUrl,
     isQuitting: quit.isQuitting,
     mainWindowIconPath: appIcon && appIconPath,
     mainWindowProbeRequest: (options) => platform.net.request(options),
@@ -196,7 +200,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
 
   const senders = createSenderCheck({
     getMainWindow,
-    isAllowedAppUrl: (url) => isAllowedDesktopAppUrl(url, { runtimeProfile }),
+    isAllowedAppUrl,
     settingsPagePath: pages.settingsWindowHtmlPath,
   });
   const showDesktopTerminalContextMenu = createTerminalContextMenu({ ...senders, clipboard, getMainWindow, Menu });
@@ -246,6 +250,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
       getWindowRuntime().createMainWindow();
       getWindowRuntime().broadcastDesktopUpdaterState();
     },
+    endFailedStart: inputs.endFailedStart,
     getWindowRuntime,
     powerMonitor,
     quit,

@@ -59,3 +59,15 @@ test("the web application is asked for its own paths only, and only while it is 
   page.reload();
   expect(request("/desktop")).toBe(false);
 });
+
+test("another site in the window hears nothing of the user's work, and answers for no path", async () => {
+  const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
+  const { page } = await client.openPresentedWindow();
+  page.follow("https://login.example/");
+  await settle();
+  page.sent.length = 0;
+  client.runtime.broadcastDesktopSettingsState();
+  client.runtime.requestMainWindowEvent("desktop-shell:request-project-settings");
+  expect(client.runtime.requestMainWindowNavigation("/desktop?box=one")).toBe(false);
+  expect(new Set(page.sent.map(([channel]) => channel))).toEqual(new Set(["desktop-shell:window-activity-changed"]));
+});

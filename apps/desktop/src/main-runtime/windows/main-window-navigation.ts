@@ -11,6 +11,7 @@ import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
 export type NavigationPathResolver = (url: string, context: { source: string }) => string | null;
 
 export interface MainWindowNavigationDeps {
+  isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
   load: Pick<MainWindowLoad, "loadStartUrl" | "refuseStartUrlLoad">;
   /** Throws when the address may not leave the client. */
@@ -124,8 +125,8 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
 
   function tellWebApplication(path: string): boolean {
     const window = getUsableMainWindow(state);
-    // Neither the boot page nor an empty window has a router.
-    if (!window || !isDesktopNavigationPath(path) || !/^https?:/.test(getWindowUrl(window))) return false;
+    // Neither the boot page nor another site has the router.
+    if (!window || !isDesktopNavigationPath(path) || !deps.isAllowedAppUrl(getWindowUrl(window))) return false;
     sendWindowEvent(window, "desktop-shell:navigate", { path });
     return true;
   }

@@ -55,6 +55,7 @@ export function createMainWindowRuntime(
   });
   const load = createMainWindowLoad({ buildBootPageUrl, healthCheck, probeUrl, resolveStartUrl, state });
   const navigation = createMainWindowNavigation({
+    isAllowedAppUrl: deps.isAllowedAppUrl,
     isBootPageUrl,
     load,
     openExternalUrl: deps.openValidatedExternalUrl,

@@ -12,17 +12,33 @@ export function sendWindowEvent(window: PlatformWindow | null, channel: string, 
   }
 }
 
-/** Delivers events that the user is waiting for: reveals the main window and holds them until its document has loaded. */
-export function createMainWindowRequests({
+export interface MainWindowEvents {
+  /** Now or never: for state, which a fresh page is told anyway. */
+  sendMainWindowEvent(channel: string, ...payload: unknown[]): void;
+  /** For what the user waits for: reveals the main window and holds the event until its document has loaded. */
+  requestMainWindowEvent(channel: string, ...payload: unknown[]): void;
+}
+
+export function createMainWindowEvents({
+  isAllowedAppUrl,
   isBootPageUrl,
   showMainWindow,
   state,
 }: {
+  isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
   showMainWindow(): void;
   state: MainWindowState;
-}): { requestMainWindowEvent(channel: string, ...payload: unknown[]): void } {
-  return { requestMainWindowEvent };
+}): MainWindowEvents {
+  return {
+    sendMainWindowEvent: (channel, ...payload) => tellWebApplication(state.window, channel, ...payload),
+    requestMainWindowEvent,
+  };
+
+  /** A company's sign-in page in the main window has the same bridge in it, but hears nothing of the user's work. */
+  function tellWebApplication(window: PlatformWindow | null, channel: string, ...payload: unknown[]): void {
+    if (isAllowedAppUrl(getWindowUrl(window))) sendWindowEvent(window, channel, ...payload);
+  }
 
   function requestMainWindowEvent(channel: string, ...payload: unknown[]): void {
     showMainWindow();
@@ -32,7 +48,7 @@ export function createMainWindowRequests({
     const deliver = () => {
       if (!isWindowUsable(target)) return;
       if (isBootPageUrl(getWindowUrl(target))) deliverOnceLoaded();
-      else sendWindowEvent(target, channel, ...payload);
+      else tellWebApplication(target, channel, ...payload);
     };
     // The page keeps the waits in order and ends them with itself, so there is no queue to look after.
     const deliverOnceLoaded = () => target.webContents.once("did-finish-load", deliver);

@@ -10,7 +10,7 @@ import { resolveMainWindowBackgroundColor } from "./main-window-theme.ts";
 import type { ReloadOptions } from "./reload-main-window.ts";
 import { createSettingsWindow } from "./settings-window.ts";
 import type { NavigationDiagnostic } from "./tracked-navigation.ts";
-import { createMainWindowRequests, sendWindowEvent } from "./window-events.ts";
+import { createMainWindowEvents } from "./window-events.ts";
 import { isWindowUsable } from "./window-queries.ts";
 import { revealWindowOrCreate, shouldRevealWindowOnActivate } from "./window-reveal.ts";
 import type { MainWindowStateStore } from "./window-state-store.ts";
@@ -44,6 +44,8 @@ export interface WindowRuntimeDeps {
   mainWindowProbeRequest: PlatformNet["request"];
   mainWindowProbeTimeoutMs: number;
 
+  /** Whether an address is the web application's, and not that of another site in its window. */
+  isAllowedAppUrl(url: string): boolean;
   openValidatedExternalUrl(url: string, source: string): void;
   resolveMainWindowHandoffNavigationPath: NavigationPathResolver;
   resolveMainWindowInternalNavigationPath: NavigationPathResolver;
@@ -83,7 +85,12 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     resolveStartUrl: deps.resolveStartUrl,
     state,
   });
-  const { requestMainWindowEvent } = createMainWindowRequests({ isBootPageUrl, showMainWindow, state });
+  const { requestMainWindowEvent, sendMainWindowEvent } = createMainWindowEvents({
+    isAllowedAppUrl: deps.isAllowedAppUrl,
+    isBootPageUrl,
+    showMainWindow,
+    state,
+  });
 
   return {
     beginMainWindowLoad: load.begin,
@@ -134,10 +141,6 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     if (!isWindowUsable(window)) return false;
     window.hide();
     return true;
-  }
-
-  function sendMainWindowEvent(channel: string, ...payload: unknown[]): void {
-    sendWindowEvent(state.window, channel, ...payload);
   }
 
   function broadcastDesktopSettingsState(): void {

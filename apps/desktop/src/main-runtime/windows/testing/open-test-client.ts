@@ -42,6 +42,7 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
     getDesktopUpdaterState: () => ({ phase: "idle", localSetupWorkActive: false }),
     mainWindowProbeRequest: () => requestService(() => service.isUp),
     mainWindowProbeTimeoutMs: 1_500,
+    isAllowedAppUrl: (url) => url.startsWith("http://localhost:4000/"),
     openValidatedExternalUrl: (url) => {
       if (url.startsWith("file:")) throw new Error("Blocked external URL.");
       opened.push(url);
