@@ -10,6 +10,7 @@ import type { WindowRuntime } from "./windows/window-runtime.ts";
 export interface AppLifecycleDeps {
   app: PlatformApp;
   createFirstWindows(): void;
+  endFailedStart(error: unknown): Promise<void>;
   getWindowRuntime(): WindowRuntime;
   powerMonitor: PlatformPowerMonitor;
   quit: QuitSequence;
@@ -49,13 +50,6 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
   whenReady(createFirstWindows);
 
   function whenReady(step: () => void): void {
-    app
-      .whenReady()
-      .then(step)
-      .catch((error: unknown) => {
-        console.error(LOG_TAG, "start failed", error);
-        // Without its window the client would only hold the single-instance lock.
-        app.exit(1);
-      });
+    app.whenReady().then(step).catch(deps.endFailedStart);
   }
 }

@@ -12,6 +12,8 @@ import { recoverDesktopStartupFailure } from "./recover-desktop-startup-failure.
 export interface BootstrapDeps {
   appDir: string;
   desktopUpdater: DesktopUpdater;
+  /** For a failure that comes once the runtime is built. */
+  endFailedStart(error: unknown): Promise<void>;
   onCrashReporting(controller: DesktopMainSentryController): void;
   platform: Platform;
   protocolUrls: ProtocolUrlQueue;
@@ -36,7 +38,7 @@ export async function bootstrapDesktopMain(deps: BootstrapDeps): Promise<void> {
 }
 
 async function buildRuntime(
-  { desktopUpdater, platform, protocolUrls, srcDir }: BootstrapDeps,
+  { desktopUpdater, endFailedStart, platform, protocolUrls, srcDir }: BootstrapDeps,
   crashReports: DesktopMainSentryController,
 ): Promise<void> {
   const { app } = platform;
@@ -50,6 +52,7 @@ async function buildRuntime(
     crashReports,
     desktopUpdater,
     dockIconPath: resolveDesktopDockIconPath({ srcDir, isPackaged, platform: process.platform }),
+    endFailedStart,
     platform,
     protocolUrls,
     runtimeProfile: resolveDesktopRuntimeProfile({ isPackaged }),

@@ -31,6 +31,11 @@ export function startDesktop(platform: Platform): void {
   const stallMonitor = startDesktopMainThreadStallMonitor({ getContext: () => ({ isPackaged, pid: process.pid }) });
   console.info(LOG_TAG, "main log capture ready", { isPackaged, logPath: log.logPath, pid: process.pid });
 
+  // Where crash reports are on, nothing else would tell of it: they take the place of the shell's own error box.
+  process.on("uncaughtExceptionMonitor", (error) => {
+    console.error(LOG_TAG, "uncaught error", { error: describeError(error) });
+  });
+
   let crashReports: DesktopMainSentryController | null = null;
   const flushCrashReports = () => crashReports?.flush() ?? Promise.resolve(true);
   // One that starts at the quit event usually loses the race with the process's end.
@@ -40,27 +45,34 @@ export function startDesktop(platform: Platform): void {
     void flushCrashReports();
   });
 
-  const desktopUpdater = createPlatformDesktopUpdater({
-    app,
-    captureException: (...report) => crashReports?.captureException(...report) ?? null,
-  });
-  bootstrapDesktopMain({
-    appDir,
-    desktopUpdater,
-    onCrashReporting(controller) {
-      crashReports = controller;
-    },
-    platform,
-    protocolUrls,
-    srcDir: join(appDir, "src"),
-  }).catch(async (error: unknown) => {
+  buildDesktop().catch(endFailedStart);
+
+  async function buildDesktop(): Promise<void> {
+    const desktopUpdater = createPlatformDesktopUpdater({
+      app,
+      captureException: (...report) => crashReports?.captureException(...report) ?? null,
+    });
+    await bootstrapDesktopMain({
+      appDir,
+      desktopUpdater,
+      endFailedStart,
+      onCrashReporting(controller) {
+        crashReports = controller;
+      },
+      platform,
+      protocolUrls,
+      srcDir: join(appDir, "src"),
+    });
+  }
+
+  /** A living process without a window would hold the single-instance lock and silence every later start. */
+  async function endFailedStart(error: unknown): Promise<void> {
     stallMonitor.stop();
     crashReports?.captureException(error, { tags: { desktop_sentry_source: "desktop_main_uncaught_bootstrap" } });
     console.error(LOG_TAG, "start failed", { error: describeError(error) });
     await Promise.all([flushCrashReports(), log.drain()]);
-    // A living process without a window would hold the single-instance lock and silence every later start.
     app.exit(1);
-  });
+  }
 }
 
 /** Looks at the client's own command line: a shell may drive its pages that way for itself. */

@@ -1,0 +1,35 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { startDesktop } from "./start-desktop.ts";
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+test("a start that fails before anything is built ends the process and says why in the log", async () => {
+  const home = mkdtempSync(join(tmpdir(), "orvane-start-"));
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("APPIMAGE", undefined);
+  for (const level of ["info", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  writeFileSync(join(home, "package-type"), "unheard-of");
+  Object.assign(process, { resourcesPath: home });
+
+  const ended = Promise.withResolvers<number>();
+  const app = {
+    commandLine: { hasSwitch: () => false },
+    exit: ended.resolve,
+    getAppPath: () => home,
+    isPackaged: true,
+    on() {},
+    once() {},
+    requestSingleInstanceLock: () => true,
+  };
+  startDesktop({ app } as never);
+  expect(await ended.promise).toBe(1);
+  const log = readFileSync(join(home, ".forgebay/logs/desktop-main.log"), "utf8");
+  expect(log).toMatch(/start failed .*unheard-of/);
+  rmSync(home, { recursive: true });
+});
