@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cancellable } from "./testing/fake-page.ts";
 import { openTestClient, settle } from "./testing/open-test-client.ts";
 import { useFakeTime } from "./testing/use-fake-time.ts";
 
@@ -22,6 +23,9 @@ test("the checkout stays on its page, in a session of its own, over the main win
   expect(partition).not.toBe(first?.options.webPreferences?.partition);
 
   const { page } = second!;
+  const veto = cancellable({});
+  page.emit("will-prevent-unload", veto);
+  expect(veto.defaultPrevented).toBe(true);
   await settle();
   expect(page.follow(`${CHECKOUT}?stripe_return=1`)).toBe(true);
   await settle();

@@ -4,6 +4,7 @@ import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { CancellableNavigation } from "../../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../../security/desktop-security.ts";
+import { allowPreventedUnload } from "./allow-prevented-unload.ts";
 import {
   isAllowedDesktopBillingCheckoutWindowUrl,
   normalizeDesktopBillingCheckoutWindowRequest,
@@ -40,6 +41,8 @@ export function createCheckoutWindow({
         if (current === window) current = null;
       });
       guard(window);
+      // Nobody would ask the user, and a window that stays blocks the one below it.
+      allowPreventedUnload(window, { source: "billing-checkout" });
       window.loadURL(url).catch((error: unknown) => {
         // The message repeats the address, whose fragment holds the purchase.
         const reason = errorMessage(error).replaceAll(url, describeBlockedDesktopUrl(url));
