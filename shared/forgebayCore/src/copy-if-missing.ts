@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { chmod, constants, copyFile, cp, lstat, mkdir, rename, rm, stat } from "node:fs/promises";
+import { chmod, constants, copyFile, cp, lstat, mkdir, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 /**
@@ -22,8 +22,9 @@ export async function copyDirectoryIfMissing({
   const copy = join(stagingDir, `.tmp-${basename(destination)}-${randomBytes(6).toString("hex")}`);
   try {
     await mkdir(dirname(destination), { recursive: true, mode: 0o700 });
-    // Links as they are: resolved ones would lead back into the old folder.
-    await cp(source, copy, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: isCopyable });
+    // Links within as they are: resolved ones would lead back into the old folder, as a link to it would.
+    const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: isCopyable };
+    await cp(await realpath(source), copy, options);
     await complete(copy);
     await rename(copy, destination);
     return true;

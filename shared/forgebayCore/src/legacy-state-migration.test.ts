@@ -96,3 +96,12 @@ test("a left-over socket does not stop a copy", async () => {
   expect(await migrate()).toMatchObject({ sshMigrated: true });
   server.close();
 });
+
+test("a folder that is a link is copied, so that old and new state stay apart", async () => {
+  write("elsewhere/box.json");
+  const stateDir = resolveForgebayDir(homeDir);
+  mkdirSync(join(stateDir, "projects"));
+  symlinkSync("../elsewhere", join(stateDir, "projects/p1"));
+  expect((await migrate({ projectIds: ["p1"] })).projects).toMatchObject([{ migrated: true }]);
+  expect(readdirSync(join(stateDir, "elsewhere"))).toEqual(["box.json"]);
+});

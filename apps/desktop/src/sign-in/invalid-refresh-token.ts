@@ -1,4 +1,5 @@
 import { readText } from "@orvane/forgebay-core/read-text";
+
 export const INVALID_REFRESH_TOKEN_ERROR_CODE = "invalid_refresh_token";
 
 interface ReplyContext {
