@@ -36,6 +36,7 @@ async function recover(states: Phase[], { isPackaged = true } = {}) {
     },
   };
   const onQuit: (() => void)[] = [];
+  let isReady = false;
   const app = {
     getVersion: () => "1.2.3",
     isPackaged,
@@ -43,8 +44,11 @@ async function recover(states: Phase[], { isPackaged = true } = {}) {
     quit: () => {
       for (const listener of onQuit) listener();
     },
+    whenReady: async () => {
+      isReady = true;
+    },
   };
-  const showErrorBox = vi.fn();
+  const showErrorBox = vi.fn((_title: string, _content: string) => expect(isReady).toBe(true));
   const recovery = recoverDesktopStartupFailure({
     app: app as never,
     desktopUpdater: updater,
@@ -56,7 +60,7 @@ async function recover(states: Phase[], { isPackaged = true } = {}) {
     for (const listener of listeners) listener(state);
   }
   await vi.advanceTimersByTimeAsync(60_000);
-  return { handled: await recovery, message: showErrorBox.mock.calls[0]?.[1] as string | undefined, updater };
+  return { handled: await recovery, message: showErrorBox.mock.calls[0]?.[1], updater };
 }
 
 test("an update that becomes ready is installed instead of an error box", async () => {

@@ -7,7 +7,7 @@ import type { DesktopUpdater, DesktopUpdaterState } from "../updates/desktop-upd
 const DEFAULT_RECOVERY_TIMEOUT_MS = 60_000;
 
 export interface StartupFailure {
-  app: Pick<PlatformApp, "getVersion" | "isPackaged" | "once" | "quit">;
+  app: Pick<PlatformApp, "getVersion" | "isPackaged" | "once" | "quit" | "whenReady">;
   desktopUpdater: DesktopUpdater;
   dialog: Pick<PlatformDialog, "showErrorBox">;
   error: unknown;
@@ -37,6 +37,8 @@ export async function recoverDesktopStartupFailure({
     return true;
   }
   desktopUpdater.stop();
+  // Before that, Linux shows no box and only writes to a terminal that nobody sees.
+  await app.whenReady();
   dialog.showErrorBox("Orvane couldn't start", buildFailureMessage(app.getVersion(), error, outcome));
   app.quit();
   return true;
