@@ -1,16 +1,14 @@
 import { errorMessage } from "../foundation/describe-error.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
-import type { PlatformDialog } from "../platform/dialog.ts";
 import type { DesktopUpdater, DesktopUpdaterState } from "../updates/desktop-updater.ts";
+import { type StartFailureDeps, showStartFailure } from "./show-start-failure.ts";
 
 const DEFAULT_RECOVERY_TIMEOUT_MS = 60_000;
 
-export interface StartupFailure {
-  app: Pick<PlatformApp, "getVersion" | "isPackaged" | "once" | "quit" | "whenReady">;
+export interface StartupFailure extends Pick<StartFailureDeps, "dialog" | "error"> {
+  app: StartFailureDeps["app"] & Pick<PlatformApp, "isPackaged" | "once" | "quit">;
   desktopUpdater: DesktopUpdater;
-  dialog: Pick<PlatformDialog, "showErrorBox">;
-  error: unknown;
   timeoutMs?: number;
 }
 
@@ -37,9 +35,7 @@ export async function recoverDesktopStartupFailure({
     return true;
   }
   desktopUpdater.stop();
-  // Before that, Linux shows no box and only writes to a terminal that nobody sees.
-  await app.whenReady();
-  dialog.showErrorBox("Orvane couldn't start", buildFailureMessage(app.getVersion(), error, outcome));
+  await showStartFailure({ app, dialog, error, updaterOutcome: outcome });
   app.quit();
   return true;
 }
@@ -63,23 +59,4 @@ function waitForOutcome(updater: DesktopUpdater, timeoutMs: number): Promise<str
     const timer = setTimeout(settle, timeoutMs, "timeout").unref();
     judge(updater.getState());
   });
-}
-
-function buildFailureMessage(version: string, error: unknown, outcome: string): string {
-  const outcomeText =
-    outcome === "no-update"
-      ? "No newer desktop update was available to recover automatically."
-      : outcome === "timeout"
-        ? "Orvane timed out while checking for a recovery update."
-        : `Orvane could not recover automatically: ${outcome}`;
-  return [
-    "Orvane couldn't finish starting.",
-    "",
-    `Version: ${version || "unknown"}`,
-    `Startup error: ${errorMessage(error)}`,
-    "",
-    outcomeText,
-    "",
-    "Reinstall the latest desktop build and try again.",
-  ].join("\n");
 }

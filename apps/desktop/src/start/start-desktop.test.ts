@@ -9,7 +9,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("a start that fails before anything is built ends the process and says why in the log", async () => {
+test("a start that fails before anything is built ends the process and says why", async () => {
   const home = mkdtempSync(join(tmpdir(), "orvane-start-"));
   vi.stubEnv("HOME", home);
   vi.stubEnv("APPIMAGE", undefined);
@@ -22,13 +22,17 @@ test("a start that fails before anything is built ends the process and says why 
     commandLine: { hasSwitch: () => false },
     exit: ended.resolve,
     getAppPath: () => home,
+    getVersion: () => "1.2.3",
     isPackaged: true,
     on() {},
     once() {},
     requestSingleInstanceLock: () => true,
+    whenReady: async () => {},
   };
-  startDesktop({ app } as never);
+  const showErrorBox = vi.fn();
+  startDesktop({ app, dialog: { showErrorBox } } as never);
   expect(await ended.promise).toBe(1);
+  expect(showErrorBox).toHaveBeenCalledWith("Orvane couldn't start", expect.stringContaining("unheard-of"));
   const log = readFileSync(join(home, ".forgebay/logs/desktop-main.log"), "utf8");
   expect(log).toMatch(/start failed .*unheard-of/);
   rmSync(home, { recursive: true });

@@ -8,6 +8,7 @@ import type { Platform } from "../platform/platform.ts";
 import { createPlatformDesktopUpdater } from "../updates/create-platform-desktop-updater.ts";
 import { bootstrapDesktopMain } from "./bootstrap-desktop-main.ts";
 import { createProtocolUrlQueue } from "./protocol-url-queue.ts";
+import { showStartFailure } from "./show-start-failure.ts";
 
 /** The first code of the process: refuses what must not run, then builds the rest under guard. */
 export function startDesktop(platform: Platform): void {
@@ -71,6 +72,7 @@ export function startDesktop(platform: Platform): void {
     crashReports?.captureException(error, { tags: { desktop_sentry_source: "desktop_main_uncaught_bootstrap" } });
     console.error(LOG_TAG, "start failed", { error: describeError(error) });
     await Promise.all([flushCrashReports(), log.drain()]);
+    if (isPackaged) await showStartFailure({ app, dialog: platform.dialog, error });
     app.exit(1);
   }
 }
