@@ -116,9 +116,9 @@ export const shellExchanges = {
   ),
 };
 
-/** The status page that covers the main window during a load has this one button. */
+/** `desktopNavigationOverlay`: the status page that covers the main window during a load has this one button. */
 export const navigationOverlayChannels = {
-  retry: request<() => boolean>("desktop-shell:retry-main-window-load"),
+  retryNow: request<() => boolean>("desktop-shell:retry-main-window-load"),
 };
 
 /** Where the page's focus is, so that a native key press can paste an image into the terminal. */

@@ -105,8 +105,8 @@ export function serveShell({ components, platform, senders, serve, systemPlatfor
 
   serve(
     navigationOverlayChannels,
-    { retry: ({ sender }) => windows.retryMainWindowLoadFromNavigationOverlay(sender) },
-    { alsoFor: { retry: anyone } },
+    { retryNow: ({ sender }) => windows.retryMainWindowLoadFromNavigationOverlay(sender) },
+    { alsoFor: { retryNow: anyone } },
   );
 
   async function requestMediaAccess(event: IpcInvokeEvent, mediaType: "camera" | "microphone"): Promise<boolean> {
