@@ -11,7 +11,7 @@ import {
 } from "./navigation-overlay.ts";
 import { createNavigationOverlayView } from "./navigation-overlay-view.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
-import { isWebApplicationUrl, OBSERVE_PRESENTATION } from "./renderer-presentation.ts";
+import { isAllowedMainWindowRendererUrl, OBSERVE_PRESENTATION } from "./renderer-presentation.ts";
 import type { ProbeResult } from "./start-url-probe.ts";
 import { sendWindowEvent } from "./window-events.ts";
 import { getWindowUrl } from "./window-queries.ts";
@@ -21,6 +21,7 @@ export interface MainWindowPresentationDeps {
   buildStatusUrl(phase: BootPagePhase): string;
   delayMs: { first: number; final: number };
   healthCheck: RendererHealthCheck;
+  isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
   load: MainWindowLoad;
   onUrlChange(url: string): void;
@@ -41,13 +42,12 @@ export interface MainWindowPresentation {
 /** Knows when the web application has come up in the main window, and what follows from it. */
 export function createMainWindowPresentation(deps: MainWindowPresentationDeps): MainWindowPresentation {
   const { healthCheck, load, state } = deps;
-  const isWebApplication = (url: unknown): url is string => isWebApplicationUrl(url, deps.resolveStartUrl());
 
   return {
     cover: (window, backgroundColor) =>
       createMainWindowNavigationOverlay({
+        isAllowedAppUrl: deps.isAllowedAppUrl,
         isBootPageUrl: deps.isBootPageUrl,
-        isWebApplicationUrl: isWebApplication,
         mainWindow: window,
         onNavigationFinished,
         onPresentationUnavailable: load.recover,
@@ -66,7 +66,8 @@ export function createMainWindowPresentation(deps: MainWindowPresentationDeps): 
 
     report(rendererUrl) {
       const window = getUsableMainWindow(state);
-      if (!window || !isWebApplication(rendererUrl) || rendererUrl !== getWindowUrl(window)) return false;
+      if (!window || rendererUrl !== getWindowUrl(window)) return false;
+      if (!isAllowedMainWindowRendererUrl(rendererUrl, deps.resolveStartUrl())) return false;
       return state.overlay?.reportRendererPresentationReady(rendererUrl) ?? false;
     },
   };

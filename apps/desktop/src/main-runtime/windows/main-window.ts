@@ -76,6 +76,7 @@ export function createMainWindowRuntime(
       final: STARTUP_GRACE_MS,
     },
     healthCheck,
+    isAllowedAppUrl: deps.isAllowedAppUrl,
     isBootPageUrl,
     load,
     onUrlChange: onMainWindowUrlChange,

@@ -100,6 +100,13 @@ test("a company's sign-in page stays in sight for as long as it takes", async ()
   expect(window.page.getURL()).toBe("https://login.example/authorize");
 });
 
+test("the web application is covered at any address of its own, also where the client would not start it now", async () => {
+  const client = openTestClient({ isAllowedAppUrl: () => true, shouldAllowMainWindowNavigation: () => true });
+  const window = await client.openPresentedWindow();
+  window.page.follow("http://127.0.0.1:4000/desktop");
+  expect(client.overlay().isShown).toBe(true);
+});
+
 test("a navigation that replaces another keeps the overlay up, one that ends in nothing takes it down", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();

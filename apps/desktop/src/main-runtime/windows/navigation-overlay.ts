@@ -35,9 +35,9 @@ export interface FinishedNavigation {
 }
 
 export interface NavigationOverlayDeps {
-  isBootPageUrl(url: string): boolean;
   /** Other sites, such as a company's sign-in page, stay uncovered: nothing tells when they are ready. */
-  isWebApplicationUrl(url: string): boolean;
+  isAllowedAppUrl(url: string): boolean;
+  isBootPageUrl(url: string): boolean;
   mainWindow: PlatformWindow;
   onNavigationFinished(navigation: FinishedNavigation): void;
   onPresentationUnavailable(reason: string): void;
@@ -49,7 +49,7 @@ export interface NavigationOverlayDeps {
 }
 
 export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): MainWindowNavigationOverlay {
-  const { isBootPageUrl, isWebApplicationUrl, mainWindow, presentationDelayMs, view } = deps;
+  const { isAllowedAppUrl, isBootPageUrl, mainWindow, presentationDelayMs, view } = deps;
   const page = mainWindow.webContents;
   let nextId = 1;
   let active: TrackedNavigation | null = null;
@@ -75,12 +75,12 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
     if (getWindowUrl(mainWindow) === "about:blank" || isBootPageUrl(url)) return;
-    if (isWebApplicationUrl(url)) begin(url);
+    if (isAllowedAppUrl(url)) begin(url);
     else cancelReplaced();
   });
   // A sign-in starts on the web application's address and is redirected to another company's.
   page.on("did-navigate", (_event, url) => {
-    if (!isBootPageUrl(url) && !isWebApplicationUrl(url)) cancelReplaced();
+    if (!isBootPageUrl(url) && !isAllowedAppUrl(url)) cancelReplaced();
   });
   page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
     if (isMainFrame) observeFailure(code, "did-fail-load");

@@ -28,8 +28,8 @@ export function parsePresentationObservation(value: unknown): PresentationObserv
   return { bootstrapContractSupported, bootstrapStarted, presentationReady };
 }
 
-/** Whether a document in the main window is the web application's, and not, say, a sign-in page of another company. */
-export function isWebApplicationUrl(value: unknown, startUrl: string): boolean {
+/** Whether a page comes from where the client would load the web application now. */
+export function isAllowedMainWindowRendererUrl(value: unknown, startUrl: string): boolean {
   if (typeof value !== "string") return false;
   const url = URL.parse(value);
   return url !== null && ["http:", "https:"].includes(url.protocol) && url.origin === URL.parse(startUrl)?.origin;
