@@ -14,6 +14,25 @@ export interface Chromium {
   close(): Promise<void>;
 }
 
+const DISABLED_FEATURES = [
+  // Every frame of a page answers in the page's own session.
+  "IsolateOrigins",
+  "site-per-process",
+  // A page that comes back starts anew, as in Electron.
+  "BackForwardCache",
+  "Prerender2",
+  "LocalNetworkAccessChecks",
+  "MediaRouter",
+  "OptimizationHints",
+  "Translate",
+  // Pages of the browser's own toolbar: nobody sees it, and they take longer to start than the client's.
+  "InitialWebUI",
+  "PreloadTopChromeWebUI",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxFullPopup",
+  "WebUIOmniboxPopup",
+  "WebUIReloadButton",
+];
 const DEV_SHM_ENOUGH = 512 * 1024 * 1024;
 const CLOSE_TIMEOUT_MS = 3_000;
 
@@ -36,9 +55,8 @@ function buildSwitches({ profileDir, debuggingPort = 0, switches = [] }: LaunchO
     `--user-data-dir=${profileDir}`,
     "--remote-debugging-pipe",
     `--remote-debugging-port=${debuggingPort}`,
-    // Without isolation every frame of a page answers in the page's own session.
     "--disable-site-isolation-trials",
-    "--disable-features=IsolateOrigins,site-per-process,BackForwardCache,Prerender2,LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
+    `--disable-features=${DISABLED_FEATURES.join()}`,
     "--allow-file-access-from-files",
     // Nobody could choose a screen; a granted camera or microphone isn't concerned.
     "--auto-reject-capture",

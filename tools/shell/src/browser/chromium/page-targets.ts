@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ProtocolConnection, ProtocolSession } from "./connection.ts";
 import type { Payload } from "./protocol.ts";
 
@@ -16,12 +17,16 @@ export interface PageTargets {
   open(options?: { browserContextId?: string; hidden?: boolean }): Promise<PageTarget>;
 }
 
+const FIRST_DOCUMENT_PATIENCE_MS = 300;
+
 /** Hands out pages; a window that a page opens by itself is closed before it can send a request. */
 export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   const attached = new Map<string, { target: PageTarget; end: () => void }>();
   const opening = new Set<Promise<unknown>>();
   const firstTab = Promise.withResolvers<PageTarget>();
   let firstTabTaken = false;
+  /** The first window's document comes sooner when Chromium makes no other window meanwhile. */
+  let firstDocument: Promise<unknown> = Promise.resolve();
 
   connection.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
     const session = connection.session(sessionId);
@@ -64,6 +69,10 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   function open({ browserContextId, hidden = false }: Parameters<PageTargets["open"]>[0] = {}): Promise<PageTarget> {
     if (!browserContextId && !hidden && !firstTabTaken) {
       firstTabTaken = true;
+      const shown = firstTab.promise.then(
+        ({ session }) => new Promise<void>((resolve) => session.on("Page.frameNavigated", () => resolve())),
+      );
+      firstDocument = Promise.race([shown, sleep(FIRST_DOCUMENT_PATIENCE_MS, undefined, { ref: false })]);
       return firstTab.promise;
     }
     const created = create();
@@ -72,6 +81,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
     return created;
 
     async function create(): Promise<PageTarget> {
+      await firstDocument;
       // A background window leaves the focus where it is.
       const place = hidden ? { hidden } : { newWindow: true, background: true };
       const { targetId } = await connection.send("Target.createTarget", {

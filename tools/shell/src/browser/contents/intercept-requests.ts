@@ -26,7 +26,7 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
   async function decide(paused: Payload<"Fetch.requestPaused">): Promise<void> {
     const { requestId, request, resourceType, responseStatusCode, responseErrorReason } = paused;
     if (responseStatusCode !== undefined || responseErrorReason) {
-      navigation.noteResponse(paused);
+      await navigation.noteResponse(paused);
       return channel.post("Fetch.continueRequest", { requestId });
     }
     // Chromium shows an error page for every other reason.

@@ -17,7 +17,8 @@ export interface Navigation {
   frame(frameId: string): Frame | null;
   /** Asks the listeners whether a document may be requested; false when one refused. */
   mayRequest(request: Payload<"Fetch.requestPaused">): boolean;
-  noteResponse(response: Payload<"Fetch.requestPaused">): void;
+  /** Resolves when the document may come. */
+  noteResponse(response: Payload<"Fetch.requestPaused">): Promise<void>;
   /** The page's process has gone and its loads with it. */
   lose(): void;
 }
@@ -49,8 +50,8 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   const wishes = new Set<string>();
   /** Loads that the client asked for and that Chromium has not started yet. */
   const ordered: Load[] = [];
-  /** Chromium would load a new page before the page's process has heard of its scripts and of who listens. */
-  let pageIsPrepared: Promise<unknown> | null = null;
+  /** The page's process has heard of its scripts and of who listens; without that Chromium would load without them. */
+  let prepared: Promise<unknown> | null = null;
   let pending: Pending | null = null;
   /** The load whose document is there but not finished. */
   let finishing: Load | null = null;
@@ -109,10 +110,11 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     mainFrame: frames.main,
     frame: frames.get,
     mayRequest,
-    noteResponse: ({ frameId, responseErrorReason }) => {
+    noteResponse: async ({ frameId, responseErrorReason }) => {
       if (pending && responseErrorReason && frameId === frames.main().id) {
         pending.error = netErrorOfReason(responseErrorReason);
       }
+      await prepared;
     },
     lose: () => {
       const wasLoading = loadingFrames.size > 0 || mainFrameLoads;
@@ -128,8 +130,9 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   function load(url: string): Promise<void> {
     const started = createLoad(url, true);
     order(started, async () => {
-      pageIsPrepared ??= channel.send("Page.getFrameTree");
-      await pageIsPrepared;
+      prepared ??= channel.send("Page.getFrameTree").catch(() => {});
+      // What is requested meanwhile waits for it before its document comes.
+      if (!REQUESTED_SCHEMES.has(URL.parse(url)?.protocol ?? "")) await prepared;
       const { errorText, loaderId } = await channel.send("Page.navigate", { url });
       // Within the same document; the event about it follows.
       if (!errorText && !loaderId) return "moves";

@@ -17,6 +17,9 @@ export interface PageScreen {
   begin(): void;
 }
 
+/** A view that flashes up and goes costs Chromium no work with its windows. */
+const HIDE_DELAY_MS = 500;
+
 /** Makes the page see its size, zoom, visibility, focus and colours as they are. */
 export function createPageScreen(channel: PageChannel, size: Presentation["size"]): PageScreen {
   let now: Presentation = {
@@ -30,6 +33,8 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
   // Chromium's page process crashes when it gets the focus before its first document.
   let begun = false;
   let hasFocus = false;
+  let isHidden = false;
+  let hiding: NodeJS.Timeout | undefined;
   resize();
 
   return {
@@ -41,7 +46,11 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
       const before = now;
       now = { ...now, ...change };
       if (!sameSize(now, before)) resize();
-      if (now.visible !== before.visible) void showOrHide();
+      if (now.visible !== before.visible) {
+        clearTimeout(hiding);
+        if (!now.visible) hiding = setTimeout(showOrHide, HIDE_DELAY_MS, true).unref();
+        else if (isHidden) void showOrHide(false);
+      }
       if (now.colorScheme !== before.colorScheme) {
         const features = [{ name: "prefers-color-scheme", value: now.colorScheme }];
         channel.post("Emulation.setEmulatedMedia", { features });
@@ -74,10 +83,11 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
   }
 
   /** Only a minimised window of Chromium makes a page hidden. */
-  async function showOrHide(): Promise<void> {
+  async function showOrHide(hide: boolean): Promise<void> {
+    isHidden = hide;
     try {
       const { windowId } = await channel.send("Browser.getWindowForTarget");
-      const windowState = now.visible ? "normal" : "minimized";
+      const windowState = hide ? "minimized" : "normal";
       await channel.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
     } catch {
       // The page has gone meanwhile.

@@ -12,20 +12,21 @@ export interface Permissions {
 }
 
 /** Electron's names of what a page can ask for, with Chromium's. */
-const PERMISSIONS: [permission: string, descriptor: Protocol.Browser.PermissionDescriptor, mediaType?: string][] = [
-  ["media", { name: "microphone" }, "audio"],
-  ["media", { name: "camera" }, "video"],
-  ["clipboard-read", { name: "clipboard-read" }],
-  ["clipboard-sanitized-write", { name: "clipboard-write" }],
-  ["display-capture", { name: "display-capture" }],
-  ["geolocation", { name: "geolocation" }],
-  ["idle-detection", { name: "idle-detection" }],
-  ["midi", { name: "midi" }],
-  ["midiSysex", { name: "midi", sysex: true }],
-  ["notifications", { name: "notifications" }],
-  ["screen-wake-lock", { name: "screen-wake-lock" }],
-  ["storage-access", { name: "storage-access" }],
-  ["window-management", { name: "window-management" }],
+const PERMISSIONS: [permission: string, type: Protocol.Browser.PermissionType, mediaType?: string][] = [
+  ["media", "audioCapture", "audio"],
+  ["media", "videoCapture", "video"],
+  ["clipboard-read", "clipboardReadWrite"],
+  ["clipboard-sanitized-write", "clipboardSanitizedWrite"],
+  ["display-capture", "displayCapture"],
+  ["geolocation", "geolocation"],
+  ["idle-detection", "idleDetection"],
+  ["midi", "midi"],
+  ["midiSysex", "midiSysex"],
+  ["notifications", "notifications"],
+  ["pointerLock", "pointerLock"],
+  ["screen-wake-lock", "wakeLockScreen"],
+  ["storage-access", "storageAccess"],
+  ["window-management", "windowManagement"],
 ];
 
 /**
@@ -44,18 +45,22 @@ export function createPermissions(
     settle(contents, url) {
       const { origin, protocol } = new URL(url);
       if (!mayUse || !protocol.startsWith("http")) return;
-      for (const [permission, descriptor, mediaType] of PERMISSIONS) {
+      const granted = PERMISSIONS.filter(([permission, , mediaType]) => {
         const details = { isMainFrame: true, requestingUrl: url, ...(mediaType && { mediaType }) };
-        const isGranted = mayUse(contents, permission, `${origin}/`, details);
-        void set({ origin, permission: descriptor, setting: isGranted ? "granted" : "denied" });
-      }
+        return mayUse?.(contents, permission, `${origin}/`, details);
+      });
+      void grant(
+        origin,
+        granted.map(([, type]) => type),
+      );
     },
   };
 
-  async function set(answer: Protocol.Browser.setPermissionParameters): Promise<void> {
+  /** Chromium refuses all others from then on. */
+  async function grant(origin: string, permissions: Protocol.Browser.PermissionType[]): Promise<void> {
     const contextId = await browserContextId;
     const context = contextId ? { browserContextId: contextId } : {};
     // Chromium may have ended.
-    await (await connection).send("Browser.setPermission", { ...answer, ...context }).catch(() => {});
+    await (await connection).send("Browser.grantPermissions", { origin, permissions, ...context }).catch(() => {});
   }
 }
