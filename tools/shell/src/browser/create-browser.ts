@@ -1,6 +1,5 @@
 import { createIpcScope } from "./bridge/ipc-main.ts";
 import type { Browser, BrowserHost, LaunchOptions } from "./browser.ts";
-import { forwardPort } from "./chromium/forward-port.ts";
 import { type Chromium, launchChromium } from "./chromium/launch-chromium.ts";
 import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
 import { WebContents } from "./contents/web-contents.ts";
@@ -24,6 +23,7 @@ export function createBrowser(host: BrowserHost): Browser {
   });
   const desk = createDesk(host, makeContents);
   const probePages = createProbePages(launched.promise.then(({ targets }) => targets));
+  let debuggingPort: Promise<number> | null = null;
   let lastContentsId = 0;
   let colorScheme: "dark" | "light" = "light";
 
@@ -55,7 +55,9 @@ export function createBrowser(host: BrowserHost): Browser {
       for (const window of desk.windows()) if (!window.isDestroyed() && !(await window.requestClose())) return false;
       return true;
     },
-    openDebuggingPort: async (port) => forwardPort(port, await (await launched.promise).chromium.debuggingPort),
+    openDebuggingPort: async (port) => {
+      await serveDebugging(port);
+    },
     setColorScheme: (scheme) => {
       colorScheme = scheme;
       for (const contents of allContents.values()) contents.present({ colorScheme });
@@ -63,7 +65,8 @@ export function createBrowser(host: BrowserHost): Browser {
     inspectorUrl: async (id) => {
       const contents = allContents.get(id);
       if (!contents) return null;
-      const address = `127.0.0.1:${await (await launched.promise).chromium.debuggingPort}`;
+      debuggingPort ??= serveDebugging(0);
+      const address = `127.0.0.1:${await debuggingPort}`;
       return `http://${address}/devtools/inspector.html?ws=${address}${await contents.inspectorPath()}`;
     },
     picture: async (id) => {
@@ -93,7 +96,24 @@ export function createBrowser(host: BrowserHost): Browser {
   async function launch(options: LaunchOptions): Promise<void> {
     const chromium = launchChromium(options);
     launched.resolve({ chromium, targets: trackPageTargets(chromium.connection) });
-    await chromium.debuggingPort;
+    if (options.debuggingPort) debuggingPort = serveDebugging(options.debuggingPort);
+    await Promise.all([chromium.debuggingPort, debuggingPort]);
+  }
+
+  async function serveDebugging(port: number): Promise<number> {
+    // Loaded late: the first window doesn't need it.
+    const [{ chromium, targets }, { createDebuggingServer }] = await Promise.all([
+      launched.promise,
+      import("./chromium/debugging-server.ts"),
+    ]);
+    const server = createDebuggingServer({
+      chromiumPort: chromium.debuggingPort,
+      onWatch: (targetId, watches) => {
+        const target = targets.get(targetId);
+        if (target) target.watchers += watches ? 1 : -1;
+      },
+    });
+    return server.listen(port);
   }
 
   function makeContents(preferences: Parameters<MakeContents>[0] = {}, size: Parameters<MakeContents>[1]): WebContents {

@@ -5,6 +5,9 @@ import { linkWorlds } from "./link-worlds.ts";
 import { startPageWorld } from "./page-world.ts";
 import { decodeValue, encodeValue } from "./wire-values.ts";
 
+/** The function that stops a page for its question. */
+export const ASKING_FUNCTION = "askMainProcess";
+
 /** The scripts of every document, in the order in which they run. */
 export function buildBridgeScripts(config: IsolatedWorldConfig, preload: string | null) {
   const page = `(${startPageWorld})(${JSON.stringify(config.hello)}, { linkWorlds: ${linkWorlds} });`;

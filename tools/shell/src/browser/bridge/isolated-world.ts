@@ -78,7 +78,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
   let isAsking = false;
   let lastId = 0;
 
-  const ask = (question: Question) => {
+  const askMainProcess = (question: Question) => {
     tell(question);
     isAsking = true;
     // The main process sees the page stop here, leaves its answer in the store and lets the page go on.
@@ -106,7 +106,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
       }),
     send: (channel: string, ...args: unknown[]) => tell({ kind: "send", channel, args: encodeValue(args, bytes) }),
     sendSync: (channel: string, ...args: unknown[]) => {
-      const answer = ask({ kind: "ask", channel, args: encodeValue(args, bytes) });
+      const answer = askMainProcess({ kind: "ask", channel, args: encodeValue(args, bytes) });
       return answer === undefined ? undefined : decodeValue(answer, bytes);
     },
     on: (channel: string, listener: (...args: unknown[]) => void) => {
@@ -145,7 +145,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     webUtils: {
       getPathForFile: (file: File) => {
         store.file = file;
-        return ask({ kind: "ask-path" }) ?? "";
+        return askMainProcess({ kind: "ask-path" }) ?? "";
       },
     },
     contextBridge: {

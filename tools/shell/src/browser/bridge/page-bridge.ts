@@ -23,6 +23,8 @@ interface PageBridgeDeps {
   /** Text of the bridge script, or null for a page without one. */
   preload: string | null;
   argv: string[];
+  /** Whether a person's inspector is open on the page. */
+  isWatched(): Promise<boolean>;
   onOpenWindow(url: string): void;
   onContextMenu(params: ContextMenuParams): void;
 }
@@ -53,6 +55,7 @@ export function createPageBridge({
   scopes,
   preload,
   argv,
+  isWatched,
   onOpenWindow,
   onContextMenu,
 }: PageBridgeDeps): PageBridge {
@@ -156,11 +159,12 @@ export function createPageBridge({
     }
   }
 
-  /** The page stands still: for its question, or at a `debugger` statement of its own. */
+  /** The page stands still: for its question, or at a breakpoint, which only a person at an inspector wants. */
   async function answerQuestion(): Promise<void> {
     const asked = question;
     question = null;
     if (asked) await answerAndStore(asked.world, asked.message).catch(() => {});
+    else if (await isWatched()) return;
     channel.post("Debugger.resume");
   }
 

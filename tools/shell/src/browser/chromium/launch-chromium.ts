@@ -49,12 +49,12 @@ export function launchChromium(options: LaunchOptions): Chromium {
   return { connection, debuggingPort, close: () => closeChromium(child, connection) };
 }
 
-function buildSwitches({ profileDir, debuggingPort = 0, switches = [] }: LaunchOptions): string[] {
+function buildSwitches({ profileDir, switches = [] }: LaunchOptions): string[] {
   return [
     "--headless",
     `--user-data-dir=${profileDir}`,
     "--remote-debugging-pipe",
-    `--remote-debugging-port=${debuggingPort}`,
+    "--remote-debugging-port=0",
     "--disable-site-isolation-trials",
     `--disable-features=${DISABLED_FEATURES.join()}`,
     "--allow-file-access-from-files",

@@ -10,10 +10,13 @@ export interface PageTarget {
   ended: Promise<void>;
   onCrash: (crash: Payload<"Target.targetCrashed">) => void;
   onTitle: (title: string) => void;
+  /** How many inspectors are open on it. */
+  watchers: number;
   close(): void;
 }
 
 export interface PageTargets {
+  get(targetId: string): PageTarget | undefined;
   open(options?: { browserContextId?: string; hidden?: boolean }): Promise<PageTarget>;
 }
 
@@ -38,6 +41,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       ended: ended.promise,
       onCrash: () => {},
       onTitle: () => {},
+      watchers: 0,
       close: () => void connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {}),
     };
     attached.set(target.id, { target, end: ended.resolve });
@@ -63,7 +67,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   // Without a page that needs it, a failed start is the launcher's to report.
   firstTab.promise.catch(() => {});
 
-  return { open };
+  return { open, get: (targetId) => attached.get(targetId)?.target };
 
   /** Chromium's own first tab saves the first window the making of another. */
   function open({ browserContextId, hidden = false }: Parameters<PageTargets["open"]>[0] = {}): Promise<PageTarget> {

@@ -96,6 +96,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       scopes: [this.ipc, ipcMain],
       preload: preferences.preload ? readFileSync(preferences.preload, "utf8") : null,
       argv: preferences.additionalArguments ?? [],
+      isWatched: async () => (await target).watchers > 0,
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
       onContextMenu: (params) => this.emit("context-menu", createEvent(), params),
     });
