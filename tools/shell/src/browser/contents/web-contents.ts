@@ -61,8 +61,9 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   #destroyed = false;
   #crashed = false;
   #lastFindRequest = 0;
+  /** What ends its interest in the session. */
+  readonly #interests: (() => void)[] = [];
   #windowOpenHandler: (details: { url: string }) => unknown = () => {};
-  #zoomFactor = 1;
 
   constructor(options: WebContentsOptions) {
     super();
@@ -84,11 +85,15 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       onCommit: () => {
         this.#crashed = false;
         this.#screen.begin();
+        this.#zoom();
       },
     });
     channel.post("Page.enable");
     channel.post("Runtime.enable");
-    interceptRequests(channel, this.#navigation, session.webRequest);
+    this.#interests.push(
+      interceptRequests(channel, this.#navigation, session.webRequest),
+      session.zoom.onChange(() => this.#zoom()),
+    );
     this.#bridge = createPageBridge({
       channel,
       sender: this,
@@ -100,7 +105,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
       onContextMenu: (params) => this.emit("context-menu", createEvent(), params),
     });
-    channel.on("Page.javascriptDialogOpening", (dialog) => this.#answerDialog(dialog.type));
+    channel.on("Page.javascriptDialogOpening", (dialog) => this.#attempt(this.#answerDialog(dialog.type)));
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
     // A click with the middle button, or with a key held down.
     channel.on("Page.frameRequestedNavigation", ({ disposition, url }) => {
@@ -125,12 +130,11 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   get zoomFactor(): number {
-    return this.#zoomFactor;
+    return this.session.zoom.of(this.mainFrame.url);
   }
 
-  set zoomFactor(zoomFactor: number) {
-    this.#zoomFactor = zoomFactor;
-    this.#screen.present({ zoomFactor });
+  set zoomFactor(factor: number) {
+    this.session.zoom.set(this.mainFrame.url, factor);
   }
 
   loadURL(url: string): Promise<void> {
@@ -216,6 +220,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       (target) => target.close(),
       () => {},
     );
+    for (const end of this.#interests) end();
     bury(this);
     this.emit("destroyed");
     this.onEnd();
@@ -294,15 +299,20 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   /** Nobody sits in front of a headless page: a notice is read, a question refused. */
-  #answerDialog(type: string): void {
+  async #answerDialog(type: string): Promise<void> {
     let accept = type === "alert";
     if (type === "beforeunload") {
       const event = createEvent();
       this.emit("will-prevent-unload", event);
       accept = event.defaultPrevented;
-      if (!accept) this.emit("-unload-refused");
     }
-    this.#channel.post("Page.handleJavaScriptDialog", { accept });
+    await this.#channel.send("Page.handleJavaScriptDialog", { accept });
+    // Until then Chromium would overlook the next attempt to close.
+    if (type === "beforeunload" && !accept) this.emit("-unload-refused");
+  }
+
+  #zoom(): void {
+    this.#screen.present({ zoomFactor: this.zoomFactor });
   }
 
   #follow(page: PageTarget): void {

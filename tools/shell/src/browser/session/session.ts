@@ -2,9 +2,11 @@ import type { PlatformSession } from "../../../../../apps/desktop/src/platform/s
 import type { ProtocolConnection } from "../chromium/connection.ts";
 import { createPermissions, type Permissions } from "./permissions.ts";
 import { createRequestHooks, type RequestHooks } from "./web-request.ts";
+import { createZoom, type Zoom } from "./zoom.ts";
 
 export interface Session extends PlatformSession {
   readonly webRequest: RequestHooks;
+  readonly zoom: Zoom;
   readonly permissions: Pick<Permissions, "settle">;
   /** Chromium's name for an in-memory session; none for the default one. */
   readonly browserContextId: Promise<string | undefined>;
@@ -18,6 +20,7 @@ export function createSession(
   return {
     browserContextId,
     webRequest: createRequestHooks(),
+    zoom: createZoom(),
     permissions,
     addWordToSpellCheckerDictionary: () => false,
     clearStorageData: async () => {},

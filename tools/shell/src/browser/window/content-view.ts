@@ -4,10 +4,11 @@ import { WebContentsView } from "./web-contents-view.ts";
 /** The views that lie over a window's page, the last one on top. */
 export class ContentView implements PlatformContentView {
   readonly children: WebContentsView[] = [];
-  readonly #present: () => void;
+  /** Shows the window anew, with its views as they are now. */
+  readonly present: () => void;
 
   constructor(present: () => void) {
-    this.#present = present;
+    this.present = present;
   }
 
   addChildView(view: PlatformBaseView, index = this.children.length): void {
@@ -15,7 +16,7 @@ export class ContentView implements PlatformContentView {
     view.parent?.removeChildView(view);
     this.children.splice(index, 0, view);
     view.parent = this;
-    this.#present();
+    this.present();
   }
 
   removeChildView(view: PlatformBaseView): void {
@@ -26,7 +27,7 @@ export class ContentView implements PlatformContentView {
     removed!.present(false);
   }
 
-  present(windowVisible: boolean): void {
+  presentViews(windowVisible: boolean): void {
     for (const view of this.children) view.present(windowVisible);
   }
 }

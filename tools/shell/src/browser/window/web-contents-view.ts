@@ -36,6 +36,7 @@ export class WebContentsView implements PlatformView {
   setVisible(visible: boolean): void {
     this.#visible = visible;
     this.present();
+    this.parent?.present();
   }
 
   present(windowVisible = this.#windowVisible): void {

@@ -45,7 +45,10 @@ export class Window extends EventEmitter implements PlatformWindow {
     for (const event of ["unresponsive", "responsive"]) this.webContents.on(event, () => this.emit(event));
     this.webContents.onEnd = () => this.#end();
     options.parent?.once("closed", () => this.#destroyed || this.destroy());
-    if (options.show !== false) this.show();
+    if (options.show === false) return;
+    // Nobody could have listened yet for it to be told.
+    this.#visible = true;
+    desk.focus(this);
   }
 
   loadURL(url: string): Promise<void> {
@@ -232,14 +235,14 @@ export class Window extends EventEmitter implements PlatformWindow {
     const { width, height } = this.#placement.bounds();
     const visible = !this.#hidden && !this.#placement.minimized;
     this.webContents.present({ size: { width, height }, visible });
-    this.contentView.present(visible);
+    this.contentView.presentViews(visible);
     this.#desk.refreshFocus();
   }
 
   #end(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.contentView.present(false);
+    this.contentView.presentViews(false);
     bury(this);
     this.emit("closed");
     this.#desk.remove(this);
