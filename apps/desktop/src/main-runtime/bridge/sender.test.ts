@@ -19,7 +19,7 @@ const strangers: [string, (bridge: ReturnType<typeof openGuardedBridge>) => [Fak
   ["a frame inside the web application", ({ page }) => [page, { url: APP_URL, parent: page.mainFrame }]],
   [
     "a page of others in the main window",
-    ({ page }) => [Object.assign(page, { mainFrame: { url: "https://id.example/" } })],
+    ({ page }) => [Object.assign(page, { mainFrame: { url: "https://id.example/", parent: null } })],
   ],
   ["an app page in another window", () => [new FakePage(2, APP_URL)]],
   ["the settings page", () => [new FakePage(2, `file://${SETTINGS_PAGE}`)]],

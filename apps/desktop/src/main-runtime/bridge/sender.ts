@@ -29,8 +29,9 @@ export function createSenderCheck({ getMainWindow, isAllowedAppUrl, settingsPage
     return Boolean(window && !window.isDestroyed() && !sender.isDestroyed() && window.webContents === sender);
   }
 
-  function isMainFrame({ sender, senderFrame }: IpcInvokeEvent): boolean {
-    return senderFrame !== null && senderFrame === sender.mainFrame;
+  /** A frame is known by its place: the shell may give the same frame as another object each time. */
+  function isMainFrame({ senderFrame }: IpcInvokeEvent): boolean {
+    return senderFrame?.parent === null;
   }
 
   function isSettingsPage(event: IpcInvokeEvent): boolean {

@@ -78,7 +78,7 @@ test("the keys are the page's own while no terminal of the web application has t
   const { focus, page, press, window } = terminal;
   window.blur();
   expect(await press("Control+v")).toBe(false);
-  await focus(true, { url: PAGE });
+  await focus(true, { url: PAGE, parent: page.mainFrame });
   expect(await press("Control+v")).toBe(false);
   await focus("yes");
   expect(await press("Control+v")).toBe(false);

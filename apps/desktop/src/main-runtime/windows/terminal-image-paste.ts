@@ -24,7 +24,7 @@ export function installTerminalImagePasteShortcut({
   let holdsImage = false;
 
   page.ipc.on("desktop-shell:terminal-image-paste-focus", ({ senderFrame }, isFocused) => {
-    if (senderFrame !== page.mainFrame || !isAppUrl(senderFrame.url)) return;
+    if (senderFrame?.parent !== null || !isAppUrl(senderFrame.url)) return;
     isTerminalFocused = isFocused === true;
     if (isTerminalFocused) lookAtClipboard();
   });

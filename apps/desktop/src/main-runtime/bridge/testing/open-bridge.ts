@@ -92,7 +92,7 @@ export function openBridge({
   };
 
   /** The bridge as a page has it. Only the main frame gets a bridge script, so another frame speaks for itself. */
-  function ipcOf(sender: FakePage, senderFrame: object | null = sender.mainFrame): PageIpc {
+  function ipcOf(sender: FakePage, senderFrame: object | null = { ...sender.mainFrame }): PageIpc {
     const event = () => ({ sender: sender as unknown as PlatformWebContents, senderFrame }) as IpcInvokeEvent;
     return {
       async invoke(channel, ...args) {
