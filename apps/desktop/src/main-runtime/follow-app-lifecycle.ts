@@ -2,6 +2,7 @@ import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformPowerMonitor } from "../platform/system.ts";
 import type { SessionSecurity } from "../security/session-security.ts";
+import { fieldOf, isText } from "./bridge/contract/event-readers.ts";
 import type { QuitSequence } from "./quit/quit-sequence.ts";
 import type { SystemEvents } from "./system-events.ts";
 import type { UserActivityRuntime } from "./user-activity.ts";
@@ -44,7 +45,10 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
   app.on("quit", (_event, exitCode) => quit.handleQuit(exitCode));
   app.on("activate", systemEvents.handleActivate);
   app.on("browser-window-focus", () => getWindowRuntime().clearDesktopTerminalBellAttention());
-  app.on("second-instance", (_event, argv) => systemEvents.handleSecondInstance(argv));
+  // The shell reorders the command line that it passes on, which can part an option from its value.
+  app.on("second-instance", (_event, argv, _folder, newcomer) =>
+    systemEvents.handleSecondInstance(readArguments(newcomer) ?? argv),
+  );
   app.on("session-created", sessionSecurity.configureDesktopSessionSecurity);
   app.on("web-contents-created", (_event, contents) => sessionSecurity.guardNewDesktopPage(contents));
   whenReady(createFirstWindows);
@@ -52,4 +56,10 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
   function whenReady(step: () => void): void {
     app.whenReady().then(step).catch(deps.endFailedStart);
   }
+}
+
+/** The newcomer's own word on how it was started; null from a build that gives none. */
+function readArguments(newcomer: unknown): string[] | null {
+  const argv = fieldOf(newcomer, "argv");
+  return Array.isArray(argv) && argv.every(isText) ? argv : null;
 }

@@ -12,7 +12,7 @@ export interface AppEvents {
   "browser-window-focus": [event: PlatformEvent, window: PlatformWindow];
   "open-url": [event: PlatformEvent, url: string];
   quit: [event: PlatformEvent, exitCode: number];
-  "second-instance": [event: PlatformEvent, argv: string[], workingDirectory: string];
+  "second-instance": [event: PlatformEvent, argv: string[], workingDirectory: string, newcomer: unknown];
   "session-created": [session: PlatformSession];
   "web-contents-created": [event: PlatformEvent, contents: PlatformWebContents];
   "will-quit": [event: PlatformEvent];
@@ -36,7 +36,8 @@ export interface PlatformApp {
   quit(): void;
   exit(exitCode?: number): void;
   relaunch(options?: { args?: string[]; execPath?: string }): void;
-  requestSingleInstanceLock(): boolean;
+  /** When another instance holds the lock, it gets the newcomer's data. */
+  requestSingleInstanceLock(newcomer?: Record<string, unknown>): boolean;
   releaseSingleInstanceLock(): void;
 
   setAsDefaultProtocolClient(protocol: string, path?: string, args?: string[]): boolean;

@@ -21,7 +21,7 @@ export function startDesktop(platform: Platform): void {
     app.exit(1);
     return;
   }
-  if (!app.requestSingleInstanceLock()) {
+  if (!app.requestSingleInstanceLock({ argv: process.argv })) {
     app.quit();
     app.exit(0);
     return;

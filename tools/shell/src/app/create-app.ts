@@ -35,8 +35,8 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
   const lock = createInstanceLock(
     () => getPath("userData"),
     // Electron holds it back until the app is ready.
-    ({ argv, workingDirectory }) =>
-      void ready.promise.then(() => events.emit("second-instance", {}, argv, workingDirectory)),
+    ({ argv, workingDirectory, data }) =>
+      void ready.promise.then(() => events.emit("second-instance", {}, argv, workingDirectory, data)),
   );
   const lifecycle = createLifecycle({
     events,
@@ -65,8 +65,8 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     quit: lifecycle.quit,
     exit: lifecycle.exit,
     relaunch: (options: Relaunch = {}) => void relaunches.push(options),
-    requestSingleInstanceLock() {
-      const isGranted = lock.request();
+    requestSingleInstanceLock(newcomer?: Record<string, unknown>) {
+      const isGranted = lock.request(newcomer);
       if (!isGranted) print(`${name} runs already. It shows its window.`);
       return isGranted;
     },

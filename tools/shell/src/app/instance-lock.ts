@@ -4,27 +4,28 @@ import { join } from "node:path";
 import { lockFile } from "./lock-file.ts";
 
 export interface InstanceLock {
-  /** Takes the lock; false when another process holds it, which then gets this one's command line. */
-  request(): boolean;
+  /** Takes the lock; false when another process holds it, which then gets this one's command line and data. */
+  request(data?: unknown): boolean;
   release(): void;
 }
 
 export interface Newcomer {
   argv: string[];
   workingDirectory: string;
+  data?: unknown;
 }
 
 /** One instance for each data folder. All of it is synchronous: a newcomer usually ends in the same turn. */
 export function createInstanceLock(dataDir: () => string, onNewcomer: (newcomer: Newcomer) => void): InstanceLock {
   let release: (() => void) | null = null;
   return {
-    request() {
+    request(data) {
       if (release) return true;
       const inbox = join(dataDir(), "newcomers");
       mkdirSync(inbox, { recursive: true, mode: 0o700 });
       const lock = lockFile(join(dataDir(), "instance-lock"));
       if (!lock) {
-        announce(inbox);
+        announce(inbox, data);
         return false;
       }
       // What lies here was meant for an owner that has gone.
@@ -43,11 +44,18 @@ export function createInstanceLock(dataDir: () => string, onNewcomer: (newcomer:
   };
 }
 
-function announce(inbox: string): void {
-  const newcomer: Newcomer = { argv: process.argv, workingDirectory: process.cwd() };
+function announce(inbox: string, data: unknown): void {
+  const newcomer: Newcomer = { argv: sortArguments(process.argv), workingDirectory: process.cwd(), data };
   const draft = join(inbox, `${Date.now()}-${randomUUID()}`);
   writeFileSync(draft, JSON.stringify(newcomer), { mode: 0o600 });
   renameSync(draft, `${draft}.json`);
+}
+
+/** As Chromium passes a command line on: switches first, its own among them. Only `data` arrives as it was. */
+function sortArguments([program = "", ...args]: readonly string[]): string[] {
+  const isSwitch = (arg: string) => arg.startsWith("--");
+  const others = args.filter((arg) => !isSwitch(arg));
+  return [program, ...args.filter(isSwitch), "--original-process-start-time=0", ...others];
 }
 
 function takeAnnouncements(inbox: string): Newcomer[] {
