@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { cancellable } from "./testing/fake-page.ts";
 import { openTestClient, settle } from "./testing/open-test-client.ts";
 import { useFakeTime } from "./testing/use-fake-time.ts";
@@ -34,6 +34,15 @@ test("the checkout stays on its page, in a session of its own, over the main win
   expect(page.openWindow("https://help.example/")).toEqual({ action: "deny" });
   expect(page.openWindow("file:///etc/hosts")).toEqual({ action: "deny" });
   expect(client.opened).toEqual(["https://pay.example/", "http://localhost:4000/desktop", "https://help.example/"]);
+});
+
+test("a checkout that can't load leaves nothing of the purchase in the log", async () => {
+  const client = openTestClient();
+  client.service.isUp = false;
+  client.runtime.openBillingCheckoutWindow({ url: `${CHECKOUT}#payload=it's${"a".repeat(3_000)}` });
+  await settle();
+  const error = "ERR_CONNECTION_REFUSED (-102)";
+  expect(vi.mocked(console.warn).mock.lastCall?.slice(1)).toEqual(["billing checkout failed to load", { error }]);
 });
 
 test.each([

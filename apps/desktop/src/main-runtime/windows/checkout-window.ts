@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { CancellableNavigation } from "../../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
@@ -9,6 +8,7 @@ import {
   isAllowedDesktopBillingCheckoutWindowUrl,
   normalizeDesktopBillingCheckoutWindowRequest,
 } from "./checkout-request.ts";
+import { describeLoadFailure } from "./describe-load-failure.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
 
@@ -44,9 +44,7 @@ export function createCheckoutWindow({
       // Nobody would ask the user, and a window that stays blocks the one below it.
       allowPreventedUnload(window, { source: "billing-checkout" });
       window.loadURL(url).catch((error: unknown) => {
-        // The message repeats the address, whose fragment holds the purchase.
-        const reason = errorMessage(error).replaceAll(url, describeBlockedDesktopUrl(url));
-        console.warn(LOG_TAG, "billing checkout failed to load", { error: reason });
+        console.warn(LOG_TAG, "billing checkout failed to load", { error: describeLoadFailure(error) });
       });
       return window;
     },

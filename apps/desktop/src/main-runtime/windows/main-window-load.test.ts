@@ -19,17 +19,20 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
   const window = client.mainWindow();
   expect(client.windows).toHaveLength(1);
 
+  // First nobody answers, then the document breaks off.
+  client.service.answer = () => ({ errorCode: -101 });
   for (const delayMs of [500, 1_000, 2_000, 4_000]) {
     await settle();
     expect(phase(window)).toBe("retrying");
     expect(channels(window)).not.toContain("event");
     await vi.advanceTimersByTimeAsync(delayMs - 1);
     expect(window.page.isLoadingMainFrame()).toBe(false);
+    client.service.isUp = delayMs >= 2_000;
     await vi.advanceTimersByTimeAsync(1);
   }
   expect(window.page.getURL()).toContain("Still+opening+desktop+app");
 
-  client.service.isUp = true;
+  client.service.answer = () => "document";
   await vi.advanceTimersByTimeAsync(8_000);
   expect(window.page.getURL()).toBe(START_URL);
   expect(window.page.sent.filter(([channel]) => channel === "event").map(([, name]) => name)).toEqual([

@@ -1,7 +1,7 @@
 import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../../boot-window/boot-page.ts";
-import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
+import { describeLoadFailure } from "./describe-load-failure.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
 import type { ProbeResult } from "./start-url-probe.ts";
@@ -90,7 +90,7 @@ export function createMainWindowLoad({
       console.info(LOG_TAG, "main window document loaded", { url: describeBlockedDesktopUrl(url), status: "ok" });
     } catch (error) {
       // An aborted load has been replaced by another navigation, unless the client itself stopped it.
-      const reason = load.refusal ?? (isAbortedLoad(error) ? null : errorMessage(error) || "unknown load error");
+      const reason = load.refusal ?? (isAbortedLoad(error) ? null : describeLoadFailure(error) || "unknown load error");
       // The failure of an older load may come only now.
       if (reason && startUrlLoad === load && window === getUsableMainWindow(state)) scheduleRetry(reason);
     } finally {
@@ -142,11 +142,12 @@ export function createMainWindowLoad({
     try {
       await window.loadURL(buildBootPageUrl({ phase, failureCount, nextRetryDelayMs }));
     } catch (error) {
-      if (!isAbortedLoad(error)) console.warn(LOG_TAG, "failed to load boot page", { error: errorMessage(error) });
+      if (!isAbortedLoad(error))
+        console.warn(LOG_TAG, "failed to load boot page", { error: describeLoadFailure(error) });
     }
   }
 }
 
 function isAbortedLoad(error: unknown): boolean {
-  return /ERR_ABORTED/i.test(errorMessage(error));
+  return /ERR_ABORTED/i.test(describeLoadFailure(error));
 }

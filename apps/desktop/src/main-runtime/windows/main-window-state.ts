@@ -11,12 +11,21 @@ export interface MainWindowState {
   overlay: MainWindowNavigationOverlay | null;
   /** The web application has shown itself in this window at least once. */
   hasPresented: boolean;
+  /** The page in place of a document that failed: it finishes loading too, and bears the document's address. */
+  showsErrorPage: boolean;
   /** How the last reload went, until the page takes it. */
   reloadDiagnostic: NavigationDiagnostic | null;
 }
 
 export function createMainWindowState(): MainWindowState {
-  return { window: null, findBar: null, overlay: null, hasPresented: false, reloadDiagnostic: null };
+  return {
+    window: null,
+    findBar: null,
+    overlay: null,
+    hasPresented: false,
+    showsErrorPage: false,
+    reloadDiagnostic: null,
+  };
 }
 
 export function getUsableMainWindow({ window }: MainWindowState): PlatformWindow | null {

@@ -122,8 +122,14 @@ export function createMainWindowRuntime(
     navigation.guard(window);
     watchMainWindow(window, {
       isBootPageUrl,
+      onDocumentFailed() {
+        state.showsErrorPage = true;
+      },
       onFocus: attention.clear,
-      onNavigated: syncZoom,
+      onNavigated() {
+        state.showsErrorPage = false;
+        syncZoom();
+      },
       onNavigationStarted: load.noteNavigation,
       onPageCrashed: load.recover,
       onUrlChange: onMainWindowUrlChange,

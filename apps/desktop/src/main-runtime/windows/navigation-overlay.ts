@@ -14,9 +14,7 @@ import {
   startNavigation,
   type TrackedNavigation,
 } from "./tracked-navigation.ts";
-import { getWindowUrl } from "./window-queries.ts";
-
-const ERR_ABORTED = -3;
+import { ERR_ABORTED, getWindowUrl } from "./window-queries.ts";
 
 /** Covers the main window from the start of a navigation until the web application's new document has shown itself. */
 export interface MainWindowNavigationOverlay {

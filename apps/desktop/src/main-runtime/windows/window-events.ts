@@ -47,7 +47,7 @@ export function createMainWindowEvents({
 
     const deliver = () => {
       if (!isWindowUsable(target)) return;
-      if (isBootPageUrl(getWindowUrl(target))) deliverOnceLoaded();
+      if (state.showsErrorPage || isBootPageUrl(getWindowUrl(target))) deliverOnceLoaded();
       else tellWebApplication(target, channel, ...payload);
     };
     // The page keeps the waits in order and ends them with itself, so there is no queue to look after.

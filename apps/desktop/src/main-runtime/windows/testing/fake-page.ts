@@ -150,6 +150,8 @@ export class FakePage extends EventEmitter {
   }
 
   #finish(navigation: Navigation): void {
+    // Zoom belongs to an address.
+    if (navigation.url !== this.#url) this.zoomFactor = 1;
     this.#url = navigation.url;
     this.mainFrame.url = navigation.url;
     this.emit("did-navigate", {}, navigation.url);
@@ -173,9 +175,14 @@ export class FakePage extends EventEmitter {
 
   #reportFailure({ reject, url }: Navigation, errorCode: number): void {
     const description = errorCode === -3 ? "ERR_ABORTED" : "ERR_CONNECTION_REFUSED";
+    if (errorCode !== -3) this.#url = url;
     this.emit("did-fail-provisional-load", {}, errorCode, description, url, true);
-    if (errorCode !== -3) this.emit("did-fail-load", {}, errorCode, description, url, true);
-    reject?.(new Error(`${description} (${errorCode}) loading '${url}'`));
+    if (errorCode !== -3) {
+      this.emit("did-fail-load", {}, errorCode, description, url, true);
+      // An error page takes the document's place, and finishes like any other.
+      this.emit("did-finish-load");
+    }
+    reject?.(new Error(`${description} (${errorCode}) loading '${url.slice(0, 2048)}'`));
   }
 }
 

@@ -1,0 +1,6 @@
+import { errorMessage } from "../../foundation/describe-error.ts";
+
+/** What the log may say of it: the shell's message goes on with the address and all it carries, cut off when it is long. */
+export function describeLoadFailure(error: unknown): string {
+  return errorMessage(error).replace(/ loading '.*/s, "");
+}
