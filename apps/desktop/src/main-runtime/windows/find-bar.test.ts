@@ -80,6 +80,7 @@ test.each([
   "at zoom %d in a content area %d wide the bar stands in the top right corner",
   async (zoom, contentWidth, bounds) => {
     const { bar, view } = await openFindBar({ zoom, contentWidth });
+    await settle();
     expect([view.bounds, bar.zoomFactor]).toEqual([bounds, zoom]);
   },
 );

@@ -45,7 +45,6 @@ export function createFindBar({
   mainWindow.on("resize", syncBounds);
   mainWindow.on("closed", () => {
     isOpen = false;
-    if (view && !view.webContents.isDestroyed()) view.webContents.close();
   });
 
   return { open, close, syncBounds };
@@ -94,6 +93,9 @@ export function createFindBar({
     const page = created.webContents;
     created.setBackgroundColor("#00000000");
     created.setVisible(false);
+    mainWindow.on("closed", () => {
+      if (!page.isDestroyed()) page.close();
+    });
     page.ipc.on("find-bar:query", (_event, query) => {
       if (typeof query === "string") search(query, { findNext: true });
     });
@@ -102,6 +104,8 @@ export function createFindBar({
       if (typeof query === "string" && typeof forward === "boolean") search(query, { findNext: false, forward });
     });
     page.ipc.on("find-bar:close", close);
+    // Zoom belongs to a page's address, which it has only now.
+    page.once("did-navigate", syncBounds);
     page.once("did-finish-load", () => {
       isPageLoaded = true;
     });
