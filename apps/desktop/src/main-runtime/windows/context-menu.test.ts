@@ -8,7 +8,7 @@ const editing = ["(undo)", "(redo)", "-", "cut", "copy", "paste", "selectAll"];
 const link = "https://docs.example/";
 
 /** Shows the menu of a click and names its items; disabled ones stand in brackets. */
-function click(params: Partial<ContextMenuParams>, platform: NodeJS.Platform = "linux") {
+function click(params: Partial<ContextMenuParams>, window: object | null = null) {
   const popup = vi.fn();
   let template: MenuItemTemplate[] = [];
   const page = {
@@ -19,7 +19,7 @@ function click(params: Partial<ContextMenuParams>, platform: NodeJS.Platform = "
   const copied: string[] = [];
   const opened: unknown[] = [];
   const show = createDesktopContextMenu({
-    BrowserWindow: { fromWebContents: () => null },
+    BrowserWindow: { fromWebContents: () => window as never },
     clipboard: { writeText: async (text) => void copied.push(text) },
     Menu: {
       buildFromTemplate(items) {
@@ -28,7 +28,7 @@ function click(params: Partial<ContextMenuParams>, platform: NodeJS.Platform = "
       },
     },
     openValidatedExternalUrl: (...call) => opened.push(call),
-    platform,
+    platform: "linux",
   });
   show(page as never, params as ContextMenuParams);
   const names = template.map(({ enabled, label, role, type }) => {
@@ -78,4 +78,7 @@ test("the items act on the word, the link and the image under the pointer", () =
   expect([image.copied, image.opened]).toEqual([[link], [[link, "desktop-context-menu"]]]);
   expect(image.page.copyImageAt).toHaveBeenCalledWith(120, 340);
   expect(image.popup).toHaveBeenCalledWith({ x: 120, y: 340, sourceType: "touch" });
+
+  const window = { webContents: "the page below" };
+  expect(click({ linkURL: link, x: 1, y: 2 }, window).popup).toHaveBeenCalledWith({ window });
 });

@@ -38,11 +38,13 @@ export function createDesktopContextMenu({
     const template = buildDesktopContextMenuTemplate(page, params, actions);
     if (template.length === 0) return;
     const window = BrowserWindow.fromWebContents(page);
+    // Places count from the window's corner; a view that lies over its page has its menu at the pointer.
+    const fillsWindow = !window || window.webContents === page;
     const { frame, menuSourceType, x, y } = params;
     Menu.buildFromTemplate(template).popup({
       ...(window && { window }),
       ...(frame && { frame }),
-      ...(hasPosition(params) && { x, y }),
+      ...(fillsWindow && hasPosition(params) && { x, y }),
       ...(platform !== "darwin" && menuSourceType && { sourceType: menuSourceType }),
     });
   };
