@@ -7,6 +7,8 @@ export interface WebPreferences {
   additionalArguments?: string[];
   contextIsolation?: boolean;
   devTools?: boolean;
+  /** Whether the page takes the keyboard with every document that it loads; it does by default. */
+  focusOnNavigation?: boolean;
   nodeIntegration?: boolean;
   partition?: string;
   preload?: string;

@@ -28,7 +28,14 @@ export function createNavigationOverlayView({
   WebContentsView: PlatformViewClass;
 }): NavigationOverlayView {
   const view = new WebContentsView({
-    webPreferences: { contextIsolation: true, nodeIntegration: false, preload: bridgeScriptPath, sandbox: true },
+    webPreferences: {
+      contextIsolation: true,
+      // It loads anew with every change of the theme, while the user types in the page below.
+      focusOnNavigation: false,
+      nodeIntegration: false,
+      preload: bridgeScriptPath,
+      sandbox: true,
+    },
   });
   const page = view.webContents;
   let phase: BootPagePhase = "reloading";
