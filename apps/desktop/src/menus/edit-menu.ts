@@ -19,8 +19,8 @@ export function buildEditMenuTemplate(platform: NodeJS.Platform): MenuItemTempla
         SEPARATOR,
         { role: "cut", label: "Cut" },
         // With Shift, since a terminal needs Control+C and the like for itself.
-        { role: "copy", label: "Copy", accelerator: "Ctrl+Shift+C" },
-        { role: "paste", label: "Paste", accelerator: "Ctrl+Shift+V" },
+        { role: "copy", label: "Copy", accelerator: "Ctrl+Shift+C", registerAccelerator: true },
+        { role: "paste", label: "Paste", accelerator: "Ctrl+Shift+V", registerAccelerator: true },
         { role: "selectAll", label: "Select All", accelerator: "Ctrl+Shift+A" },
       ];
 }

@@ -42,6 +42,8 @@ export interface MenuItemTemplate {
   enabled?: boolean;
   id?: string;
   label?: string;
+  /** False only shows the accelerator, which is the default for copy, cut and paste. */
+  registerAccelerator?: boolean;
   role?: MenuRole;
   sublabel?: string;
   submenu?: MenuItemTemplate[];

@@ -1,11 +1,16 @@
 import type { MenuItemTemplate, MenuRole } from "../../../../apps/desktop/src/platform/menus.ts";
 
+type RoleDefaults = Pick<MenuItemTemplate, "accelerator" | "label" | "registerAccelerator" | "submenu">;
+
+// Pages know these keys by themselves.
+const registerAccelerator = false;
+
 /** What an item with only a role shows. */
-export const MENU_ROLES: Record<MenuRole, Pick<MenuItemTemplate, "accelerator" | "label" | "submenu">> = {
+export const MENU_ROLES: Record<MenuRole, RoleDefaults> = {
   about: { label: "About" },
   close: { label: "Close Window", accelerator: "CommandOrControl+W" },
-  copy: { label: "Copy", accelerator: "CommandOrControl+C" },
-  cut: { label: "Cut", accelerator: "CommandOrControl+X" },
+  copy: { label: "Copy", accelerator: "CommandOrControl+C", registerAccelerator },
+  cut: { label: "Cut", accelerator: "CommandOrControl+X", registerAccelerator },
   delete: { label: "Delete" },
   editMenu: {
     label: "Edit",
@@ -26,8 +31,12 @@ export const MENU_ROLES: Record<MenuRole, Pick<MenuItemTemplate, "accelerator" |
   hide: { label: "Hide" },
   hideOthers: { label: "Hide Others" },
   minimize: { label: "Minimize", accelerator: "CommandOrControl+M" },
-  paste: { label: "Paste", accelerator: "CommandOrControl+V" },
-  pasteAndMatchStyle: { label: "Paste and Match Style", accelerator: "Shift+CommandOrControl+V" },
+  paste: { label: "Paste", accelerator: "CommandOrControl+V", registerAccelerator },
+  pasteAndMatchStyle: {
+    label: "Paste and Match Style",
+    accelerator: "Shift+CommandOrControl+V",
+    registerAccelerator,
+  },
   quit: { label: "Quit", accelerator: "CommandOrControl+Q" },
   redo: { label: "Redo", accelerator: "Shift+CommandOrControl+Z" },
   reload: { label: "Reload", accelerator: "CommandOrControl+R" },

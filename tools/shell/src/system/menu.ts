@@ -10,7 +10,7 @@ import { print } from "../print.ts";
 import { sameKeys } from "./accelerator.ts";
 import { MENU_ROLES } from "./menu-roles.ts";
 
-type Filled = "enabled" | "label" | "type" | "visible";
+type Filled = "enabled" | "label" | "registerAccelerator" | "type" | "visible";
 
 export type MenuItem = Omit<MenuItemTemplate, Filled | "submenu"> &
   Required<Pick<MenuItemTemplate, Filled>> & { submenu?: MenuItem[] };
@@ -89,7 +89,8 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
   }
 
   function pressKeys(keys: string): boolean {
-    const matches = (item: MenuItem) => item.enabled && !!item.accelerator && sameKeys(item.accelerator, keys);
+    const matches = ({ accelerator, enabled, registerAccelerator }: MenuItem) =>
+      enabled && registerAccelerator && !!accelerator && sameKeys(accelerator, keys);
     const item = flatten(application?.items ?? []).find(matches);
     if (item) activate(item, focusedWindow());
     return !!item;
@@ -110,6 +111,7 @@ function buildItem(template: MenuItemTemplate): MenuItem {
     label: template.label ?? role?.label ?? "",
     ...(accelerator && { accelerator }),
     enabled: template.enabled ?? true,
+    registerAccelerator: template.registerAccelerator ?? role?.registerAccelerator ?? true,
     visible: template.visible ?? true,
     type: template.type ?? (submenu ? "submenu" : "normal"),
     ...(submenu && { submenu: submenu.map(buildItem) }),
