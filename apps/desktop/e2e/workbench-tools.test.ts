@@ -125,6 +125,8 @@ test("a menu offers what the place under the pointer allows", async () => {
   await workbench.click("h1", "", { count: 2 });
   expect(await openMenu("h1")).toEqual(["Copy"]);
   await client.controls.dismissMenu();
+  await workbench.press("Control+Shift+C");
+  await client.waitFor(({ clipboard }) => clipboard.text);
 
   await workbench.click("button", "Terminal");
   await workbench.see(`document.activeElement.matches(".terminal-pane textarea")`);
