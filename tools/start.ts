@@ -1,19 +1,18 @@
 import { type SpawnOptions, spawn } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
-import { createRequire } from "node:module";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
+import { build } from "esbuild";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
 import { buildDesktop } from "./build.ts";
+import { findElectron } from "./find-electron.ts";
 import { type Service, startService } from "./service/src/service.ts";
 import { findMarkedProcesses, type MarkedProcess } from "./shell/src/driver/marked-processes.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
-// Lets the client find the service's machines, whose host names end on this computer.
-const ROUTES = ["--import", join(root, "tools/service/src/route-hosts.ts")];
 const SERVICE_VARIABLES = [
   "CONTROL_PLANE_BASE_URL",
   "CONVEX_DEPLOYMENT",
@@ -53,10 +52,11 @@ async function runClient(service: Service | null): Promise<number> {
   console.log(
     `Shell: ${electron ? "Electron" : "Chromium without a screen; any browser shows the windows at their addresses"}`,
   );
+  const routes = await compileRoutes();
   const switches = service?.browserArguments ?? [];
   const child = electron
-    ? spawn(electron, [...switches, appDir, ...clientArguments], options())
-    : spawn(process.execPath, [...ROUTES, SHELL, appDir, ...switches, ...clientArguments], options());
+    ? spawn(electron.program, [...electron.switches, ...switches, appDir, ...clientArguments], options())
+    : spawn(process.execPath, [SHELL, appDir, ...switches, ...clientArguments], options());
   let hasEnded = false;
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, passOn);
   // A terminal gives Ctrl+C to the client as well, which then quits in its order, but not to one that restarted itself.
@@ -75,11 +75,25 @@ async function runClient(service: Service | null): Promise<number> {
 
   function options(): SpawnOptions {
     return {
-      env: { ...process.env, ...service?.environment, [RUN]: String(process.pid) },
+      env: {
+        ...process.env,
+        ...service?.environment,
+        // Comes from editors that are Electron programs themselves, and would make a plain Node of the client.
+        ELECTRON_RUN_AS_NODE: undefined,
+        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --require=${JSON.stringify(routes)}`,
+        [RUN]: String(process.pid),
+      },
       // The log has all of it; warnings and errors come here too.
       stdio: ["inherit", "ignore", "inherit"],
     };
   }
+}
+
+/** Lets the client find the service's machines, whose host names end on this computer. Electron loads no TypeScript. */
+async function compileRoutes(): Promise<string> {
+  const outfile = join(root, "node_modules/.cache/route-hosts.cjs");
+  await build({ entryPoints: [join(root, "tools/service/src/route-hosts.ts")], outfile, format: "cjs" });
+  return outfile;
 }
 
 /** A client that restarts itself goes on as a process of its own, and with this service. */
@@ -87,16 +101,4 @@ function findRestartedClients(): MarkedProcess[] {
   const marked = findMarkedProcesses(`${RUN}=${process.pid}\0`);
   // Not the user's browser, which a client may have started.
   return marked.filter(({ command }) => command.includes(resolve(appDir)));
-}
-
-/** Electron's program where there is a screen for its windows; it is fetched at its first use. */
-function findElectron(): string | null {
-  const { CI, DISPLAY, WAYLAND_DISPLAY } = process.env;
-  if (CI || (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)) return null;
-  try {
-    return createRequire(import.meta.url)("electron");
-  } catch (error) {
-    console.warn(`Electron is not available: ${error instanceof Error ? error.message : error}`);
-    return null;
-  }
 }
