@@ -10,6 +10,7 @@ import { buildDesktopSecurityState } from "../security/desktop-security.ts";
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
 import { resolveSettingsPreviewAssets } from "../settings/preview-assets.ts";
 import { buildDesktopSettingsPayload } from "../settings/settings-state.ts";
+import { PAGE_SCRIPT_EXPORTS } from "./load-page-script.ts";
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -24,12 +25,13 @@ beforeAll(async () => {
     build({
       bundle: true,
       entryPoints: scripts.map((out) => ({ in: join(import.meta.dirname, `${out}.ts`), out })),
-      format: "esm",
+      format: "iife",
+      globalName: PAGE_SCRIPT_EXPORTS,
       logLevel: "warning",
       outdir: join(appDir, "build"),
     }),
   ]);
-  const args = ["--allow-file-access-from-files", ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])];
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args });
 }, 30_000);
 

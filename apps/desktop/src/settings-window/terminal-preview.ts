@@ -4,6 +4,7 @@ import type { TerminalColorScheme } from "../settings/color-schemes.ts";
 import type { DesktopTerminalSettings } from "../settings/desktop-settings.ts";
 import type { DesktopSettingsBridge } from "./bridge.ts";
 import { findElement } from "./find-element.ts";
+import { loadPageScript } from "./load-page-script.ts";
 import { buildPreviewOptions, withBackgroundOverride } from "./preview-options.ts";
 
 export interface TerminalWidget {
@@ -40,10 +41,8 @@ export async function loadTerminalWidget(
       Object.assign(document.createElement("link"), { id: STYLESHEET_ID, rel: "stylesheet", href: assets.xtermCssUrl }),
     );
   }
-  const [{ FitAddon }, { Terminal }] = await Promise.all([
-    import(assets.addonFitModuleUrl),
-    import(assets.xtermModuleUrl),
-  ]);
+  const { FitAddon } = await loadPageScript<TerminalWidget>(assets.addonFitModuleUrl);
+  const { Terminal } = await loadPageScript<TerminalWidget>(assets.xtermModuleUrl);
   return { FitAddon, Terminal };
 }
 

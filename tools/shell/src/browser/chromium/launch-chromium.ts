@@ -57,7 +57,6 @@ function buildSwitches({ profileDir, switches = [] }: LaunchOptions): string[] {
     "--remote-debugging-port=0",
     "--disable-site-isolation-trials",
     `--disable-features=${DISABLED_FEATURES.join()}`,
-    "--allow-file-access-from-files",
     // Nobody could choose a screen; a granted camera or microphone isn't concerned.
     "--auto-reject-capture",
     "--autoplay-policy=no-user-gesture-required",
