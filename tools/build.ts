@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BuildOptions, build } from "esbuild";
 import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
+import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
 
@@ -28,8 +29,15 @@ export async function buildPackagedDesktop(): Promise<DesktopBuild> {
     await cp(join(desktopDir, page), join(appDir, page));
   }
   const { name, version, main } = JSON.parse(await readFile(join(desktopDir, "package.json"), "utf8"));
-  // Names the data folder from the first moment on, so that a development run keeps nobody from starting.
-  const manifest = { name, productName: DESKTOP_PROD_APP_NAME, version, main };
+  const manifest = {
+    name,
+    // Names the data folder from the first moment on, so that a development run keeps nobody from starting.
+    productName: DESKTOP_PROD_APP_NAME,
+    // Names the windows for Linux desktops, which look for the launcher entry of that name to find their icon.
+    desktopName: `${DESKTOP_PROD_APP_NAME}.desktop`,
+    version,
+    main,
+  };
   await writeFile(join(appDir, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
   return { appDir };
 }
@@ -62,7 +70,14 @@ async function compile(outdir: string, settings: Record<string, string>): Promis
     }),
     // A sandboxed page can load a bridge script only from a single file.
     build({ ...shared, entryPoints: named(scripts.preload), format: "cjs", platform: "browser" }),
-    build({ ...shared, entryPoints: named(scripts.page), format: "esm", platform: "browser" }),
+    // Not as modules, which a local page may load only where the shell lets it read every file.
+    build({
+      ...shared,
+      entryPoints: named(scripts.page),
+      format: "iife",
+      globalName: PAGE_SCRIPT_EXPORTS,
+      platform: "browser",
+    }),
   ]);
 }
 
