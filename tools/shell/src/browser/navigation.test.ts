@@ -120,6 +120,7 @@ test("a failed load has Chromium's code, and one that another load replaces is a
     "did-start-navigation /",
     "did-fail-provisional-load -102 ERR_CONNECTION_REFUSED /",
     "did-fail-load -102 ERR_CONNECTION_REFUSED /",
+    "did-finish-load",
     "did-stop-loading",
   ]);
   expect(webContents.getURL()).toBe(refused);

@@ -92,7 +92,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     if (!showsErrorPage) emit("dom-ready");
   });
   channel.on("Page.loadEventFired", () => {
-    if (showsErrorPage) return;
+    // An error page finishes like any other.
     emit("did-finish-load");
     finishing?.finish();
     finishing = null;
