@@ -1,7 +1,8 @@
 import { EventEmitter } from "node:events";
 
-/** Electron's objects refuse every call once they have been destroyed, except whether they were. */
-export function bury(object: EventEmitter): void {
+/** Electron's objects refuse every call once they have been destroyed, except whether they were. So do some properties. */
+export function bury(object: EventEmitter, ...properties: string[]): void {
+  for (const name of properties) Object.defineProperty(object, name, { get: refuse });
   for (let kind = Object.getPrototypeOf(object); kind !== EventEmitter.prototype; kind = Object.getPrototypeOf(kind)) {
     for (const [name, { value }] of Object.entries(Object.getOwnPropertyDescriptors(kind))) {
       if (typeof value !== "function" || name === "constructor" || name === "isDestroyed") continue;

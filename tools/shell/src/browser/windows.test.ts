@@ -70,6 +70,7 @@ test("the focus moves between windows, and a child goes with its parent", async 
   expect([child.isDestroyed(), browser.BrowserWindow.getAllWindows()]).toEqual([true, []]);
   expect(appEvents.at(-1)?.event).toBe("window-all-closed");
   expect(() => child.show()).toThrow("Object has been destroyed");
+  expect(() => child.webContents).toThrow("Object has been destroyed");
 });
 
 test("a window closes only when neither the client nor the page objects", async () => {
@@ -99,7 +100,7 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   window.contentView.addChildView(view);
   await view.webContents.loadFile(writeFile("above.html", "<body style='background: #00f'>"));
   expect(await page(view.webContents, "[innerWidth, innerHeight]")).toEqual([100, 60]);
-  expect(browser.BrowserWindow.fromWebContents(view.webContents)).toBeNull();
+  expect(browser.BrowserWindow.fromWebContents(view.webContents)).toBe(window);
 
   const colors = async () => {
     const { data, width } = PNG.sync.read(await browser.picture(window.id));

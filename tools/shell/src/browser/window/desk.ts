@@ -8,7 +8,7 @@ export interface Desk {
   readonly displayAt: BrowserHost["displayAt"];
   windows(): Window[];
   focused(): Window | null;
-  /** The window whose own page this is. */
+  /** The window that shows this page, as its own or in a view. */
   windowOf(contents: unknown): Window | null;
   add(window: Window): void;
   remove(window: Window): void;
@@ -32,15 +32,17 @@ export function createDesk(host: BrowserHost, makeContents: MakeContents): Desk 
   return {
     displayAt: host.displayAt,
     makeContents,
-    windows: () => [...windows],
+    windows: listWindows,
     focused: () => focused,
-    windowOf: (contents) => [...windows].find((window) => window.webContents === contents) ?? null,
+    windowOf: (contents) => listWindows().find((window) => window.holds(contents as WebContents)) ?? null,
     add: (window) => void windows.add(window),
     remove: (window) => {
       windows.delete(window);
       if (focused === window) {
         focused = null;
-        [...windows].findLast((other) => !other.isDestroyed() && other.isVisible() && !other.isMinimized())?.focus();
+        listWindows()
+          .findLast((other) => other.isVisible() && !other.isMinimized())
+          ?.focus();
       }
       refreshFocus();
       if (windows.size === 0) host.emitApp("window-all-closed");
@@ -60,11 +62,18 @@ export function createDesk(host: BrowserHost, makeContents: MakeContents): Desk 
     },
     focusedContents: () => keyboard,
     focusContents: (contents) => {
-      [...windows].find((window) => window.holds(contents))?.giveKeysTo(contents);
+      listWindows()
+        .find((window) => window.holds(contents))
+        ?.giveKeysTo(contents);
       refreshFocus();
     },
     refreshFocus,
   };
+
+  /** A window that tells of its end is no longer among them. */
+  function listWindows(): Window[] {
+    return [...windows].filter((window) => !window.isDestroyed());
+  }
 
   function refreshFocus(): void {
     const next = focused?.keyContents() ?? null;

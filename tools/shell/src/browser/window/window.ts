@@ -243,7 +243,7 @@ export class Window extends EventEmitter implements PlatformWindow {
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.contentView.presentViews(false);
-    bury(this);
+    bury(this, "contentView", "id", "webContents");
     this.emit("closed");
     this.#desk.remove(this);
   }
