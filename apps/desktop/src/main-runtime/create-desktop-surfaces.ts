@@ -2,6 +2,7 @@ import { createApplicationMenu } from "../menus/application-menu.ts";
 import { createSelectedAlias } from "../menus/selected-alias.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
 import { createDebugOptions } from "./debug-options.ts";
 import type { MainWindowServices } from "./main-window-services.ts";
 import { createNotificationRuntime } from "./notifications.ts";
@@ -24,8 +25,7 @@ export interface DesktopSurfacesDeps {
 export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
   const { getWindowRuntime, mainWindowServices, platform, quit, settings, updater } = deps;
   const { app, Menu, powerMonitor, webContents } = platform;
-  const sendMainWindowEvent = (channel: string, payload: unknown) =>
-    getWindowRuntime().sendMainWindowEvent(channel, payload);
+  const sendMainWindowEvent: SendMainWindowEvent = (...event) => getWindowRuntime().sendMainWindowEvent(...event);
   const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
 
   const unreadBadge = createUnreadBadge({
@@ -36,7 +36,7 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
   const notifications = createNotificationRuntime({
     isSoundEnabled: () => notificationSettings().playSound,
     Notification: platform.Notification,
-    requestMainWindowEvent: (channel, payload) => getWindowRuntime().requestMainWindowEvent(channel, payload),
+    requestMainWindowEvent: (...event) => getWindowRuntime().requestMainWindowEvent(...event),
   });
   const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });
   const refreshApplicationMenu = () => applicationMenu.refreshApplicationMenu();

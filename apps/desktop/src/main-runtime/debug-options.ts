@@ -1,3 +1,5 @@
+import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
+
 export const DESKTOP_DEBUG_LOG_CATEGORIES = ["workbench", "composer", "daemon", "disconnects", "user-actions"] as const;
 
 export type DesktopDebugLogCategory = (typeof DESKTOP_DEBUG_LOG_CATEGORIES)[number];
@@ -14,7 +16,7 @@ export interface DesktopDebugMenuItem {
 
 export interface DebugOptionsDeps {
   refreshApplicationMenu(): void;
-  sendMainWindowEvent(channel: string, payload: unknown): void;
+  sendMainWindowEvent: SendMainWindowEvent;
 }
 
 export type DebugOptions = ReturnType<typeof createDebugOptions>;

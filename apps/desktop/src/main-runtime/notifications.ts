@@ -1,12 +1,13 @@
 import type { PlatformNotification, PlatformNotificationClass } from "../platform/menus.ts";
 import { text } from "./bridge/checks.ts";
+import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
 import type { ThreadReadyNotification } from "./bridge/contract/shell.ts";
 
 export interface NotificationDeps {
   Notification: PlatformNotificationClass;
   /** Asked anew for each notification. */
   isSoundEnabled(): boolean;
-  requestMainWindowEvent(channel: string, payload: unknown): void;
+  requestMainWindowEvent: SendMainWindowEvent;
 }
 
 /** Shows which threads wait for the user: one notification for each. The page decides when. */

@@ -8,10 +8,10 @@ test("the page hears every 15 seconds and at each lock whether someone is there,
   vi.useFakeTimers();
   const idle = { state: "active" as "active" | "idle" | "locked" | "unknown" };
   const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleState: () => idle.state });
-  const sent: boolean[] = [];
+  const sent: unknown[] = [];
   const activity = createUserActivityRuntime({
     powerMonitor: powerMonitor as never,
-    sendMainWindowEvent: (_channel, { active }) => sent.push(active),
+    sendMainWindowEvent: (...[, payload]) => void sent.push(payload),
   });
 
   activity.start();
@@ -22,7 +22,7 @@ test("the page hears every 15 seconds and at each lock whether someone is there,
   powerMonitor.emit("unlock-screen");
   idle.state = "idle";
   vi.advanceTimersByTime(15_000);
-  expect(sent).toEqual([true, false, true, false]);
+  expect(sent).toEqual([true, false, true, false].map((active) => ({ active })));
 
   activity.stop();
   powerMonitor.emit("lock-screen");

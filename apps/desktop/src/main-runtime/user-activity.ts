@@ -1,4 +1,5 @@
 import type { PlatformPowerMonitor } from "../platform/system.ts";
+import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
 import type { UserActivityState } from "./bridge/contract/shell.ts";
 
 const USER_ACTIVITY_IDLE_SECONDS = 5 * 60;
@@ -6,7 +7,7 @@ const USER_ACTIVITY_TICK_MS = 15_000;
 
 export interface UserActivityDeps {
   powerMonitor: Pick<PlatformPowerMonitor, "getSystemIdleState" | "on" | "removeListener">;
-  sendMainWindowEvent(channel: string, payload: UserActivityState): void;
+  sendMainWindowEvent: SendMainWindowEvent;
 }
 
 export type UserActivityRuntime = ReturnType<typeof createUserActivityRuntime>;

@@ -1,5 +1,6 @@
 import { errorMessage } from "../foundation/describe-error.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { SendMainWindowEvent } from "../main-runtime/bridge/contract/main-window-events.ts";
 import type { DebugOptions } from "../main-runtime/debug-options.ts";
 import type { MainWindowServices } from "../main-runtime/main-window-services.ts";
 import type { QuitSequence } from "../main-runtime/quit/quit-sequence.ts";
@@ -36,28 +37,25 @@ const ZOOM_STEP = Math.sqrt(1.2);
 /** Binds the menu's items to the client. Most only bring the page forward and ask it to act. */
 export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): ApplicationMenuActions {
   const { debugOptions, embeddedIde, getWindowRuntime, mainWindowServices, quit, updater, webContents } = deps;
-  const request =
-    <Payload extends unknown[]>(channel: string) =>
-    (...payload: Payload) =>
-      getWindowRuntime().requestMainWindowEvent(channel, ...payload);
+  const request: SendMainWindowEvent = (...event) => getWindowRuntime().requestMainWindowEvent(...event);
 
   return {
     onCheckForUpdates: () => void updater.checkNow(),
-    onConfigureAgents: request("desktop-shell:request-configure-agents"),
+    onConfigureAgents: () => request("desktop-shell:request-configure-agents"),
     onDeleteSelectedProject: mainWindowServices.requestDeleteSelectedDesktopProject,
     onForceReloadWindow: (window) => reload(window, { ignoreCache: true }),
     onNewProject: mainWindowServices.requestNewDesktopProject,
-    onOpenProjectSettings: request("desktop-shell:request-project-settings"),
+    onOpenProjectSettings: () => request("desktop-shell:request-project-settings"),
     onOpenSettings: () => mainWindowServices.ensureSettingsWindow(),
-    onOpenSupportImpersonation: request("desktop-shell:request-support-impersonation"),
+    onOpenSupportImpersonation: () => request("desktop-shell:request-support-impersonation"),
     onQuit: () => quit.requestAppQuit({ source: "application-menu" }),
     onQuitAndInstallUpdate() {
       if (!updater.requestQuitAndInstall()) return;
       quit.requestAppQuit({ allowRelaunch: true, source: "application-menu-update" });
     },
-    onRebootSelectedForgebay: request("desktop-forgebay:request-reboot-selected"),
+    onRebootSelectedForgebay: (target) => request("desktop-forgebay:request-reboot-selected", target),
     onReloadWindow: (window) => reload(window, { ignoreCache: false }),
-    onResetSelectedForgebay: request("desktop-forgebay:request-reset-selected"),
+    onResetSelectedForgebay: (target) => request("desktop-forgebay:request-reset-selected", target),
     onSetDesktopDebugLogCategoryEnabled(category, enabled) {
       const others = debugOptions.getDesktopDebugLogCategories()?.filter((other) => other !== category) ?? [];
       debugOptions.applyDesktopDebugLogCategories(enabled ? [...others, category] : others);
@@ -75,7 +73,7 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
     } catch (error) {
       console.warn(LOG_TAG, "closing terminals before sign-out failed", { error: errorMessage(error) });
     }
-    getWindowRuntime().requestMainWindowEvent("desktop-auth:request-sign-out");
+    request("desktop-auth:request-sign-out");
   }
 
   function reload(window: PlatformWindow | null, { ignoreCache }: { ignoreCache: boolean }): void {

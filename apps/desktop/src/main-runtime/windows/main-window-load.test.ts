@@ -9,13 +9,14 @@ beforeEach(() => {
   vi.spyOn(Math, "random").mockReturnValue(0);
 });
 
+const NAVIGATE = "desktop-shell:navigate";
 const phase = (window: FakeWindow) => phaseOf(window.page.getURL());
 const channels = (window: FakeWindow) => window.page.sent.map(([channel]) => channel);
 
 test("a service that is down is tried again, ever more slowly, and the waiting events reach the page in order", async () => {
   const client = openTestClient();
   client.service.isUp = false;
-  for (const name of ["first", "second", "third"]) client.runtime.requestMainWindowEvent("event", name);
+  for (const path of ["/first", "/second", "/third"]) client.runtime.requestMainWindowEvent(NAVIGATE, { path });
   const window = client.mainWindow();
   expect(client.windows).toHaveLength(1);
 
@@ -24,7 +25,7 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
   for (const delayMs of [500, 1_000, 2_000, 4_000]) {
     await settle();
     expect(phase(window)).toBe("retrying");
-    expect(channels(window)).not.toContain("event");
+    expect(channels(window)).not.toContain(NAVIGATE);
     await vi.advanceTimersByTimeAsync(delayMs - 1);
     expect(window.page.isLoadingMainFrame()).toBe(false);
     client.service.isUp = delayMs >= 2_000;
@@ -35,10 +36,10 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
   client.service.answer = () => "document";
   await vi.advanceTimersByTimeAsync(8_000);
   expect(window.page.getURL()).toBe(START_URL);
-  expect(window.page.sent.filter(([channel]) => channel === "event").map(([, name]) => name)).toEqual([
-    "first",
-    "second",
-    "third",
+  expect(window.page.sent.filter(([channel]) => channel === NAVIGATE)).toEqual([
+    [NAVIGATE, { path: "/first" }],
+    [NAVIGATE, { path: "/second" }],
+    [NAVIGATE, { path: "/third" }],
   ]);
 
   // The page has presented itself by now: the next failure starts counting anew.
@@ -82,10 +83,10 @@ test("a presented page gets the state that it missed, and after a reload how tha
 
   client.runtime.reloadWindow(window.platform, { source: "test" });
   // The old document is on its way out.
-  client.runtime.requestMainWindowEvent("event");
-  expect(channels(window)).not.toContain("event");
+  client.runtime.requestMainWindowEvent(NAVIGATE, { path: "/first" });
+  expect(channels(window)).not.toContain(NAVIGATE);
   await settle();
-  expect(channels(window)).toContain("event");
+  expect(channels(window)).toContain(NAVIGATE);
   expect(client.runtime.reportMainWindowRendererPresentationReady("http://localhost:4000/desktop?other")).toBe(false);
   expect(client.runtime.reportMainWindowRendererPresentationReady(START_URL)).toBe(true);
   expect(channels(window).slice(-3)).toEqual([
@@ -221,7 +222,7 @@ test("a probe without an answer gives up in time, and a closed window leaves not
   const client = openTestClient({
     mainWindowProbeRequest: () => ({ on: () => {}, end: () => {}, abort: () => {} }) as never,
   });
-  client.runtime.requestMainWindowEvent("event");
+  client.runtime.requestMainWindowEvent(NAVIGATE, { path: "/first" });
   const window = client.mainWindow();
   await vi.advanceTimersByTimeAsync(1_499);
   expect(phase(window)).toBe("connecting");

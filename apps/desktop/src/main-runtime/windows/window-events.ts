@@ -1,4 +1,5 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
+import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
 
@@ -14,9 +15,9 @@ export function sendWindowEvent(window: PlatformWindow | null, channel: string, 
 
 export interface MainWindowEvents {
   /** Now or never: for state, which a fresh page is told anyway. */
-  sendMainWindowEvent(channel: string, ...payload: unknown[]): void;
+  sendMainWindowEvent: SendMainWindowEvent;
   /** For what the user waits for: reveals the main window and holds the event until its document has loaded. */
-  requestMainWindowEvent(channel: string, ...payload: unknown[]): void;
+  requestMainWindowEvent: SendMainWindowEvent;
 }
 
 export function createMainWindowEvents({

@@ -2,6 +2,8 @@ import type { PlatformApp } from "../../platform/app.ts";
 import type { PlatformNet } from "../../platform/net.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
+import type { DesktopSettingsState } from "../../settings/settings-state.ts";
+import type { PageUpdaterState } from "../bridge/contract/updater.ts";
 import { createCheckoutWindow } from "./checkout-window.ts";
 import { createMainWindowRuntime } from "./main-window.ts";
 import type { NavigationPathResolver } from "./main-window-navigation.ts";
@@ -35,10 +37,10 @@ export interface WindowRuntimeDeps {
 
   /** Read afresh at each use. */
   resolveStartUrl(): string;
-  buildDesktopSettingsState(): { effectiveThemeMode: string };
+  buildDesktopSettingsState(): DesktopSettingsState;
   /** Resolves when every change of the settings that was asked for is on disk. */
   whenSettingsSaved(): Promise<unknown>;
-  getDesktopUpdaterState(): unknown;
+  getDesktopUpdaterState(): PageUpdaterState;
 
   /** A request on the pages' own network stack. */
   mainWindowProbeRequest: PlatformNet["request"];

@@ -16,8 +16,8 @@ type EventsOf<Channels> = {
     : never]: Channels[Name] extends PageEvent<string, unknown[], infer Payload> ? Payload : never;
 };
 
-/** Every event that components send to the web application, with its payload. */
-export type MainWindowEvents = EventsOf<typeof authChannels> &
+/** The payload of every event that components send to the web application, by its channel. */
+type MainWindowEvents = EventsOf<typeof authChannels> &
   EventsOf<typeof codexTerminalChannels> &
   EventsOf<typeof computerAccessChannels> &
   EventsOf<typeof embeddedIdeChannels> &
@@ -29,10 +29,11 @@ export type MainWindowEvents = EventsOf<typeof authChannels> &
   EventsOf<typeof terminalSettingsChannels> &
   EventsOf<typeof updaterChannels>;
 
-type Payload<Name extends keyof MainWindowEvents> = MainWindowEvents[Name];
+/** One of them as it is sent: its channel and, where it has one, its payload. */
+export type MainWindowEvent = {
+  [Channel in keyof MainWindowEvents]: [MainWindowEvents[Channel]] extends [undefined]
+    ? [channel: Channel]
+    : [channel: Channel, payload: MainWindowEvents[Channel]];
+}[keyof MainWindowEvents];
 
-/** How a component sends one of them. */
-export type SendMainWindowEvent = <Name extends keyof MainWindowEvents>(
-  channel: Name,
-  ...payload: Payload<Name> extends undefined ? [] : [payload: Payload<Name>]
-) => void;
+export type SendMainWindowEvent = (...event: MainWindowEvent) => void;

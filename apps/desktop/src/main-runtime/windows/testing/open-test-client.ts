@@ -1,6 +1,8 @@
 import { EventEmitter } from "node:events";
 import { vi } from "vitest";
 import type { PlatformClientRequest } from "../../../platform/net.ts";
+import type { DesktopSettingsState } from "../../../settings/settings-state.ts";
+import type { PageUpdaterState } from "../../bridge/contract/updater.ts";
 import { createWindowRuntime, type WindowRuntimeDeps } from "../window-runtime.ts";
 import type { PageAnswer } from "./fake-page.ts";
 import { createFakeWindowSystem, type FakeWindow } from "./fake-windows.ts";
@@ -16,7 +18,7 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
   };
   const system = createFakeWindowSystem((url) => (service.isUp ? service.answer(url) : { errorCode: -102 }));
   const opened: string[] = [];
-  const settings = { effectiveThemeMode: "light" };
+  const settings = { effectiveThemeMode: "light" } as DesktopSettingsState;
   const deps: WindowRuntimeDeps = {
     app: { isPackaged: true },
     BrowserWindow: system.BrowserWindow,
@@ -39,7 +41,7 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
     resolveStartUrl: () => START_URL,
     buildDesktopSettingsState: () => settings,
     whenSettingsSaved: async () => {},
-    getDesktopUpdaterState: () => ({ phase: "idle", localSetupWorkActive: false }),
+    getDesktopUpdaterState: () => ({ phase: "idle", localSetupWorkActive: false }) as PageUpdaterState,
     mainWindowProbeRequest: () => requestService(() => service.isUp),
     mainWindowProbeTimeoutMs: 1_500,
     isAllowedAppUrl: (url) => url.startsWith("http://localhost:4000/"),
