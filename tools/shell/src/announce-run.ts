@@ -15,7 +15,8 @@ export function announceRun({ app, browser }: Outside, controlSocket: string): v
   async function announce(contents: PlatformWebContents): Promise<void> {
     const url = await browser.inspectorUrl(contents.id);
     const window = browser.BrowserWindow.fromWebContents(contents);
-    if (!url || !window) return;
+    // Views within a window have none of their own.
+    if (!url || window?.webContents.id !== contents.id) return;
     print(`Window ${window.id}: ${url}`);
     if (isFirst) print(`Menus, dialogs and the like: ${control}`);
     isFirst = false;
