@@ -3,8 +3,10 @@ import { measureBridge } from "./bench/measure-bridge.ts";
 import { measureStart } from "./bench/measure-start.ts";
 import { printComparison } from "./bench/print-comparison.ts";
 import { buildDesktop } from "./build.ts";
+import { installChromium } from "./install-chromium.ts";
 import { startService } from "./service/src/service.ts";
 
+installChromium();
 await buildDesktop();
 const service = await startService();
 try {

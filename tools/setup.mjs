@@ -1,20 +1,18 @@
 // Runs on whatever Node the computer has, before anything is installed: no dependencies, no TypeScript.
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const modules = join(root, "node_modules");
 const stamp = join(modules, ".orvane-installed");
-const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
 
 /** Installs what is missing, then runs a script of `tools/` on the project's own Node and takes over its exit code. */
 export function runOnProjectNode(script, args) {
   installPackages();
-  installBrowser();
   const node = join(modules, ".bin", process.platform === "win32" ? "node.cmd" : "node");
   // Every run would announce that Node strips types; the packages pin the Node that does.
   const nodeArgs = ["--disable-warning=ExperimentalWarning", join(root, "tools", script)];
@@ -79,36 +77,12 @@ function isOwnerAlive(claim) {
   }
 }
 
-function installBrowser() {
-  if (process.env.ORVANE_CHROMIUM || browsers.some(isOnPath)) return;
-  if (process.platform !== "linux" || !isOnPath("apt-get") || process.getuid() !== 0) {
-    console.error(
-      "Orvane needs Chromium. Install it (on Debian: sudo apt-get install chromium) or name it in ORVANE_CHROMIUM.",
-    );
-    process.exit(1);
-  }
-  console.log("Installing Chromium …");
-  must("apt-get", ["update", "-qq"]);
-  must("apt-get", ["install", "-qq", "-y", "chromium"]);
-}
-
 function must(command, args) {
-  const { status, error } = run(command, args);
+  const { status, error } = spawnSync(command, args, {
+    cwd: root,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
   if (error) throw error;
   if (status !== 0) process.exit(status ?? 1);
-}
-
-function run(command, args) {
-  return spawnSync(command, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
-}
-
-function isOnPath(command) {
-  return (process.env.PATH ?? "").split(delimiter).some((folder) => {
-    try {
-      accessSync(join(folder, command), constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
 }

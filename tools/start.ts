@@ -8,6 +8,7 @@ import { build } from "esbuild";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
 import { buildDesktop } from "./build.ts";
 import { findElectron } from "./find-electron.ts";
+import { installChromium } from "./install-chromium.ts";
 import { type Service, startService } from "./service/src/service.ts";
 import { findMarkedProcesses, type MarkedProcess } from "./shell/src/driver/marked-processes.ts";
 
@@ -26,6 +27,8 @@ const SERVICE_VARIABLES = [
 const RUN = "ORVANE_RUN";
 const SERVICE_FILES = [".convex-target.env", ".env.local", ".env"];
 
+const electron = findElectron();
+if (!electron) installChromium();
 const { appDir } = await buildDesktop();
 const settingsPlace = findServiceSettings();
 const service = settingsPlace
@@ -48,7 +51,6 @@ function findServiceSettings(): string | undefined {
 
 async function runClient(service: Service | null): Promise<number> {
   const clientArguments = process.argv.slice(2);
-  const electron = findElectron();
   console.log(
     `Shell: ${electron ? "Electron" : "Chromium without a screen; any browser shows the windows at their addresses"}`,
   );
