@@ -14,9 +14,7 @@ const stamp = join(modules, ".orvane-installed");
 export function runOnProjectNode(script, args) {
   installPackages();
   const node = join(modules, ".bin", process.platform === "win32" ? "node.cmd" : "node");
-  // Every run would announce that Node strips types; the packages pin the Node that does.
-  const nodeArgs = ["--disable-warning=ExperimentalWarning", join(root, "tools", script)];
-  const child = spawn(node, [...nodeArgs, ...args], { cwd: root, stdio: "inherit" });
+  const child = spawn(node, [join(root, "tools", script), ...args], { cwd: root, stdio: "inherit" });
   // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
   process.on("SIGINT", () => {});
   for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));

@@ -5,12 +5,6 @@ const { values } = parseArgs({
   options: { port: { type: "string", default: "0" }, packaged: { type: "boolean" }, json: { type: "boolean" } },
 });
 
-// Type stripping is announced as experimental at every start; it is pinned with the Node version.
-process.removeAllListeners("warning");
-process.on("warning", (warning) => {
-  if (warning.name !== "ExperimentalWarning") console.warn(warning.stack);
-});
-
 const service = await startService({ port: Number(values.port), packaged: values.packaged });
 const { addresses, environment, browserArguments } = service;
 if (values.json) {
