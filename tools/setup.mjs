@@ -12,12 +12,18 @@ const stamp = join(modules, ".orvane-installed");
 
 /** Installs what is missing, then runs a script of `tools/` on the project's own Node and takes over its exit code. */
 export function runOnProjectNode(script, args) {
-  installPackages();
-  const node = join(modules, ".bin", process.platform === "win32" ? "node.cmd" : "node");
-  const child = spawn(node, [join(root, "tools", script), ...args], { cwd: root, stdio: "inherit" });
+  process.exitCode = installPackages();
+  if (process.exitCode !== 0) return;
+  const child = spawn(join(modules, ".bin/node"), [join(root, "tools", script), ...args], {
+    cwd: root,
+    stdio: "inherit",
+  });
   // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
   process.on("SIGINT", () => {});
   for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  // Nobody passes on that npm itself was killed.
+  const parent = process.ppid;
+  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && child.kill(), 500).unref();
   child.on("error", (error) => {
     throw error;
   });
@@ -26,15 +32,19 @@ export function runOnProjectNode(script, args) {
   });
 }
 
+/** Answers the exit code. */
 function installPackages() {
-  if (arePackagesInstalled()) return;
+  if (arePackagesInstalled()) return 0;
   const release = claimInstallation();
   try {
-    if (arePackagesInstalled()) return;
+    if (arePackagesInstalled()) return 0;
     console.log("Installing npm packages …");
     // An older Node of the computer's own starts npm; the packages then bring the right one.
-    must("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
-    writeFileSync(stamp, hashLockFile());
+    const options = ["--no-audit", "--no-fund", "--loglevel=error"];
+    const { status, error } = spawnSync("npm", ["ci", ...options], { cwd: root, stdio: "inherit" });
+    if (error) throw error;
+    if (status === 0) writeFileSync(stamp, hashLockFile());
+    return status ?? 1;
   } finally {
     release();
   }
@@ -73,14 +83,4 @@ function isOwnerAlive(claim) {
   } catch (error) {
     return error.code !== "ESRCH";
   }
-}
-
-function must(command, args) {
-  const { status, error } = spawnSync(command, args, {
-    cwd: root,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
-  if (error) throw error;
-  if (status !== 0) process.exit(status ?? 1);
 }

@@ -84,6 +84,7 @@ async function runClient(service: Service | null): Promise<number> {
         ELECTRON_RUN_AS_NODE: undefined,
         NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --require=${JSON.stringify(routes)}`,
         [RUN]: String(process.pid),
+        ORVANE_SHELL_OWNER: String(process.pid),
       },
       // The log has all of it; warnings and errors come here too.
       stdio: ["inherit", "ignore", "inherit"],
