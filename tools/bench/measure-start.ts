@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import type { Service } from "../service/src/service.ts";
@@ -44,6 +44,8 @@ async function startChromium(url: string, profile: string): Promise<number> {
   const quiet = ["--no-first-run", "--disable-background-networking", "--disable-component-update", "--disable-sync"];
   const options = ["--headless", "--disable-quic", ...quiet, ...root, "--remote-debugging-port=0"];
   const child = spawn(findChromium(), [...options, `--user-data-dir=${profile}`, url], {
+    // What it leaves there goes with the folder.
+    env: { ...process.env, TMPDIR: dirname(profile) },
     stdio: ["ignore", "ignore", "pipe"],
   });
   try {

@@ -10,7 +10,7 @@ export function printComparison(what: string, unit: string, { ours, theirs }: Co
   console.log(`${what}: ${format(client)} ${unit}; ${other}: ${format(beside)}; ratio ${(client / beside).toFixed(2)}`);
 }
 
-export function median(values: readonly number[]): number {
+function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
 

@@ -14,7 +14,8 @@ await client.connect(AbortSignal.timeout(2_000)).catch(() => {
 const run = client.controls[call as keyof RemoteControls] as (...args: unknown[]) => Promise<unknown>;
 try {
   const result = await run(...args.map(parse));
-  if (result !== undefined) console.dir(result, { depth: null });
+  if (typeof result === "string") console.log(result);
+  else if (result !== undefined) console.dir(result, { depth: null });
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;

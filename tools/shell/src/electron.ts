@@ -7,6 +7,7 @@ import { createApp } from "./app/create-app.ts";
 import type { AppManifest } from "./app-manifest.ts";
 import type { Browser, BrowserHost } from "./browser/browser.ts";
 import type { LaunchArguments } from "./launch-arguments.ts";
+import { print } from "./print.ts";
 import { createClipboard } from "./system/clipboard.ts";
 import { createDialogs } from "./system/dialogs.ts";
 import { createMenus } from "./system/menu.ts";
@@ -66,8 +67,9 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       focusedPage: browser.webContents.getFocusedWebContents,
       edit: (page, command) => browser.input.edit(page, command).catch(report),
     }),
+    tell: print,
   });
-  const dialogs = createDialogs();
+  const dialogs = createDialogs(print);
   const notifications = createNotifications();
   const power = createPower();
   const safeStorage = createSafeStorage(join(app.api.getPath("userData"), "storage-key"));

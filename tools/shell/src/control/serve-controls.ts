@@ -28,7 +28,9 @@ export function serveControls(controls: Controls, path: string): Server {
 
 async function answer(controls: Controls, { id, call, args }: ControlRequest): Promise<ControlReply> {
   try {
-    if (!Object.hasOwn(controls, call)) throw new Error(`There is no control "${call}".`);
+    if (!Object.hasOwn(controls, call)) {
+      throw new Error(`There is no control "${call}" among: ${Object.keys(controls).join(", ")}.`);
+    }
     const run = controls[call as keyof Controls] as (...args: unknown[]) => unknown;
     return { id, result: await run(...args) };
   } catch (error) {

@@ -5,7 +5,6 @@ import type {
   PlatformDialog,
 } from "../../../../apps/desktop/src/platform/dialog.ts";
 import type { PlatformBaseWindow } from "../../../../apps/desktop/src/platform/windows.ts";
-import { print } from "../print.ts";
 
 export type DialogState = { id: number; parentId?: number } & (
   | { kind: "message"; options: MessageBoxOptions }
@@ -28,7 +27,8 @@ interface OpenDialog {
   settle(answer: DialogAnswer): void;
 }
 
-export function createDialogs(): Dialogs {
+/** Tells the person at the terminal of dialogs that wait, which nothing else shows. */
+export function createDialogs(tell: (text: string) => void): Dialogs {
   const open: OpenDialog[] = [];
   const prepared: DialogAnswer[] = [];
   const errorBoxes: { title: string; content: string }[] = [];
@@ -75,7 +75,7 @@ export function createDialogs(): Dialogs {
       // Meant for another dialog: this one waits, as for a person.
       console.error(error);
     }
-    if (open.includes(dialog)) print(`A dialog waits for an answer: ${inspect(options)}`);
+    if (open.includes(dialog)) tell(`A dialog waits for an answer: ${inspect(options)}`);
     return promise;
   }
 }

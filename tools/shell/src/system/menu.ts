@@ -6,7 +6,6 @@ import type {
 } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformWindow } from "../../../../apps/desktop/src/platform/windows.ts";
 import { callClient } from "../call-client.ts";
-import { print } from "../print.ts";
 import { sameKeys } from "./accelerator.ts";
 import { MENU_ROLES } from "./menu-roles.ts";
 
@@ -18,6 +17,8 @@ export type MenuItem = Omit<MenuItemTemplate, Filled | "submenu"> &
 export interface MenusDeps {
   focusedWindow(): PlatformWindow | null;
   actAs(role: MenuRole, window: PlatformWindow | null): void;
+  /** Tells the person at the terminal, who sees no menu. */
+  tell(text: string): void;
 }
 
 export interface Menus {
@@ -37,7 +38,7 @@ export interface Menus {
 type PopupOptions = NonNullable<Parameters<PlatformMenu["popup"]>[0]>;
 
 /** Menus without a screen: templates are kept, items are chosen by name. */
-export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
+export function createMenus({ focusedWindow, actAs, tell }: MenusDeps): Menus {
   let application: ShellMenu | null = null;
   let open: { menu: ShellMenu; options: PopupOptions } | null = null;
 
@@ -59,7 +60,7 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
     popup(options: PopupOptions = {}): void {
       dismiss();
       open = { menu: this, options };
-      print(`A menu is open: ${this.items.map(({ label }) => label).join(", ")}`);
+      tell(`A menu is open: ${this.items.map(({ label }) => label).join(", ")}`);
     }
   }
 
