@@ -3,10 +3,10 @@ import { measureBridge } from "./bench/measure-bridge.ts";
 import { measureStart } from "./bench/measure-start.ts";
 import { printComparison } from "./bench/print-comparison.ts";
 import { buildDesktop } from "./build.ts";
-import { installChromium } from "./install-chromium.ts";
+import { installPrograms } from "./install-programs.ts";
 import { startService } from "./service/src/service.ts";
 
-installChromium();
+installPrograms(["chromium", "openssl"]);
 await buildDesktop();
 const service = await startService();
 try {

@@ -5,30 +5,21 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
 import { build } from "esbuild";
+import { BACKEND_VARIABLES, ENV_FILES } from "../apps/desktop/src/foundation/development-environment.ts";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
+import { readFirstVariable } from "../apps/desktop/src/foundation/service-urls.ts";
 import { buildDesktop } from "./build.ts";
 import { findElectron } from "./find-electron.ts";
-import { installChromium } from "./install-chromium.ts";
+import { installPrograms } from "./install-programs.ts";
 import { type Service, startService } from "./service/src/service.ts";
 import { findMarkedProcesses, type MarkedProcess } from "./shell/src/driver/marked-processes.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
-const SERVICE_VARIABLES = [
-  "CONTROL_PLANE_BASE_URL",
-  "CONVEX_DEPLOYMENT",
-  "CONVEX_SITE_URL",
-  "CONVEX_URL",
-  "DESKTOP_START_URL",
-  "EXPO_PUBLIC_CONVEX_URL",
-  "FORGEBAY_CONTROL_PLANE_URL",
-  "VITE_CONVEX_URL",
-];
 const RUN = "ORVANE_RUN";
-const SERVICE_FILES = [".convex-target.env", ".env.local", ".env"];
 
 const electron = findElectron();
-if (!electron) installChromium();
+installPrograms(electron ? ["openssl"] : ["chromium", "openssl"]);
 const { appDir } = await buildDesktop();
 const settingsPlace = findServiceSettings();
 const service = settingsPlace
@@ -41,12 +32,13 @@ await service?.close();
 
 /** Where a service address stands that the client will use, if one does. */
 function findServiceSettings(): string | undefined {
-  const files = SERVICE_FILES.filter((file) => existsSync(join(root, file)));
+  const names = ["DESKTOP_START_URL", ...BACKEND_VARIABLES];
+  const files = ENV_FILES.filter((file) => existsSync(join(root, file)));
   const places: [string, NodeJS.Dict<string>][] = [
     ["the environment", process.env],
     ...files.map((file): [string, NodeJS.Dict<string>] => [file, parseEnv(readFileSync(join(root, file), "utf8"))]),
   ];
-  return places.find(([, values]) => SERVICE_VARIABLES.some((name) => values[name]?.trim()))?.[0];
+  return places.find(([, values]) => readFirstVariable(values, names))?.[0];
 }
 
 async function runClient(service: Service | null): Promise<number> {

@@ -2,12 +2,12 @@ import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildDesktop, buildPackagedDesktop } from "./build.ts";
-import { installChromium } from "./install-chromium.ts";
+import { installPrograms } from "./install-programs.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const filters = process.argv.slice(2);
 
-installChromium();
+installPrograms(["chromium", "openssl"]);
 
 if (filters.length === 0) {
   step("Types", "tsc", ["-p", "."]);

@@ -57,6 +57,9 @@ export async function createCertificates(hosts: string[]): Promise<Certificates>
       publicKeyHash: createHash("sha256").update(publicKey).digest("base64"),
       remove: () => rm(folder, { recursive: true, force: true }),
     };
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
   } finally {
     await Promise.all(["authority.key", "server.key"].map((name) => rm(file(name), { force: true })));
   }

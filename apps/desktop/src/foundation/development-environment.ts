@@ -10,6 +10,10 @@ import {
 } from "./service-urls.ts";
 
 export const CONVEX_TARGET_ENV_BASENAME = ".convex-target.env";
+/** Files of the repository that set an unpackaged run's environment; earlier ones win. */
+export const ENV_FILES = [CONVEX_TARGET_ENV_BASENAME, ".env.local", ".env"];
+/** Any of them set in the environment keeps the files from being read. */
+export const BACKEND_VARIABLES = [...CONTROL_PLANE_URL_VARIABLES, ...CONVEX_URL_VARIABLES, "CONVEX_DEPLOYMENT"];
 
 /** Fills the environment of an unpackaged run from the repository's own files, unless a service URL is already set. */
 export function loadDesktopControlPlaneEnv({
@@ -21,11 +25,10 @@ export function loadDesktopControlPlaneEnv({
   env?: NodeJS.ProcessEnv;
   isPackaged: boolean;
 }): void {
-  const urlVariables = [...CONTROL_PLANE_URL_VARIABLES, ...CONVEX_URL_VARIABLES, "CONVEX_DEPLOYMENT"];
-  if (isPackaged || !appDir?.trim() || readFirstVariable(env, urlVariables)) return;
+  if (isPackaged || !appDir?.trim() || readFirstVariable(env, BACKEND_VARIABLES)) return;
 
   const repoRoot = resolveDesktopDevRepoRoot({ appDir, env });
-  for (const file of [CONVEX_TARGET_ENV_BASENAME, ".env.local", ".env"]) {
+  for (const file of ENV_FILES) {
     for (const [name, value] of Object.entries(readEnvFile(join(repoRoot, file)))) env[name] ??= value;
   }
 

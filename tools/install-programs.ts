@@ -1,0 +1,28 @@
+import { spawnSync } from "node:child_process";
+import { isAbsolute } from "node:path";
+import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
+
+/** What runs need of the system, by the name of its Debian package, and whether it is there. */
+const programs = {
+  // When there is none, only a name is left.
+  chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
+  openssl: () => !spawnSync("openssl", ["version"]).error,
+};
+
+/** Installs what is missing where that takes no password, else says what to do and ends the process. */
+export function installPrograms(names: (keyof typeof programs)[]): void {
+  const missing = names.filter((name) => !programs[name]());
+  if (missing.length === 0) return;
+  const list = missing.join(" and ");
+  if (process.getuid?.() === 0) {
+    console.log(`Installing ${list} …`);
+    if (runAptGet("update") && runAptGet("install", "-y", ...missing)) return;
+  }
+  console.error(`Orvane needs ${list}. On Debian: sudo apt-get install ${missing.join(" ")}`);
+  if (missing.includes("chromium")) console.error("ORVANE_CHROMIUM can also name a Chromium or Chrome.");
+  process.exit(1);
+}
+
+function runAptGet(...args: string[]): boolean {
+  return spawnSync("apt-get", ["-qq", ...args], { stdio: "inherit" }).status === 0;
+}
