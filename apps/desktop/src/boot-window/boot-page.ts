@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { WINDOW_TITLE } from "../start/startup-constants.ts";
+import { WINDOW_TITLE } from "../foundation/app-identity.ts";
 
 const BOOT_PAGE_MARKER = "desktop-main-window-boot";
 const LONG_WAIT_FAILURES = 4;

@@ -1,6 +1,6 @@
 import { resolveForgebayProfile } from "@orvane/forgebay-core/state-directory";
+import { WINDOW_TITLE } from "../foundation/app-identity.ts";
 import type { CrashReporter } from "../foundation/crash-reporting.ts";
-import { resolveDefaultStartUrl } from "../foundation/default-start-url.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
 import type { PlatformImage } from "../platform/images.ts";
@@ -9,8 +9,6 @@ import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../secu
 import { createSessionSecurity } from "../security/session-security.ts";
 import { listDesktopFontFamilies } from "../settings/list-desktop-font-families.ts";
 import { signInWithDesktopBrowser } from "../sign-in/browser-sign-in.ts";
-import type { ProtocolUrlQueue } from "../start/protocol-url-queue.ts";
-import { MAIN_WINDOW_PROBE_TIMEOUT_MS, WINDOW_TITLE } from "../start/startup-constants.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-exit.ts";
 import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
@@ -21,7 +19,9 @@ import { createSenderCheck } from "./bridge/sender.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
 import { createExternalOpener } from "./external-opener.ts";
 import { followAppLifecycle } from "./follow-app-lifecycle.ts";
+import { resolveDefaultStartUrl } from "./launch-urls/default-start-url.ts";
 import { createLaunchUrls } from "./launch-urls/launch-urls.ts";
+import type { ProtocolUrlQueue } from "./launch-urls/protocol-url-queue.ts";
 import { registerDesktopAppProtocolClient } from "./launch-urls/register-desktop-app-protocol-client.ts";
 import { resolveLocalPages } from "./local-pages.ts";
 import { createMainWindowServices } from "./main-window-services.ts";
@@ -34,6 +34,8 @@ import { createTerminalContextMenu } from "./windows/terminal-context-menu.ts";
 import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
 import { createWindowRuntime, type WindowRuntime } from "./windows/window-runtime.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "./windows/window-state-store.ts";
+
+const MAIN_WINDOW_PROBE_TIMEOUT_MS = 1_500;
 
 export interface MainRuntimeInputs {
   appIconPath: string;

@@ -4,10 +4,10 @@ import { describeError } from "../foundation/describe-error.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import { installDesktopMainLogCapture, resolveDesktopMainLogPath } from "../foundation/main-log.ts";
 import { startDesktopMainThreadStallMonitor } from "../foundation/stall-monitor.ts";
+import { createProtocolUrlQueue } from "../main-runtime/launch-urls/protocol-url-queue.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createPlatformDesktopUpdater } from "../updates/create-platform-desktop-updater.ts";
 import { bootstrapDesktopMain } from "./bootstrap-desktop-main.ts";
-import { createProtocolUrlQueue } from "./protocol-url-queue.ts";
 import { showStartFailure } from "./show-start-failure.ts";
 
 /** The first code of the process: refuses what must not run, then builds the rest under guard. */

@@ -1,4 +1,5 @@
 import { readText } from "@orvane/forgebay-core/read-text";
+import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../foundation/app-identity.ts";
 import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
@@ -7,14 +8,13 @@ import {
   enforceDesktopServerBaseUrlPolicy,
   isTrustedProdDesktopOrigin,
 } from "../../security/desktop-security.ts";
-import { isProtocolUrl } from "../../start/protocol-url-queue.ts";
-import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../start/startup-constants.ts";
 import {
   buildDesktopHandoffStartUrl,
   DESKTOP_HANDOFF_PATH,
   DESKTOP_LINK_PARAMS,
   DESKTOP_WORKBENCH_PATH,
 } from "./handoff-start-url.ts";
+import { isProtocolUrl } from "./protocol-url-queue.ts";
 
 const PROTOCOL_HOST = "desktop";
 

@@ -1,9 +1,9 @@
 import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
-import type { ProtocolUrlQueue } from "../../start/protocol-url-queue.ts";
 import { createLaunchUrlDelivery, type LaunchUrlDeliveryDeps } from "./launch-url-delivery.ts";
 import { createLaunchUrlRules } from "./launch-url-rules.ts";
 import { resolveDesktopMcpHandoffPath } from "./mcp-handoff-path.ts";
 import { createNavigationPaths } from "./navigation-paths.ts";
+import type { ProtocolUrlQueue } from "./protocol-url-queue.ts";
 
 export interface LaunchUrlsDeps extends Pick<LaunchUrlDeliveryDeps, "getReadyWindows"> {
   argv: readonly string[];

@@ -1,7 +1,7 @@
+import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../foundation/app-identity.ts";
 import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformApp } from "../../platform/app.ts";
-import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../start/startup-constants.ts";
 import { installAppImageDesktopIntegration } from "../../updates/appimage-desktop-integration.ts";
 
 export interface ProtocolClientDeps {

@@ -1,8 +1,8 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
-import { describeBlockedDesktopUrl, enforceDesktopServerBaseUrlPolicy } from "../security/app-urls.ts";
-import { errorMessage } from "./describe-error.ts";
-import { LOG_TAG } from "./log-tag.ts";
-import { type DesktopRuntimeProfile, isProdDesktopRuntimeProfile } from "./runtime-profile.ts";
+import { errorMessage } from "../../foundation/describe-error.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { type DesktopRuntimeProfile, isProdDesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
+import { describeBlockedDesktopUrl, enforceDesktopServerBaseUrlPolicy } from "../../security/app-urls.ts";
 
 /** The web application's local development server. */
 export const DEFAULT_DEV_START_URL = "http://localhost:5173/desktop";

@@ -1,5 +1,5 @@
-import type { PlatformApp } from "../platform/app.ts";
-import { DESKTOP_APP_PROTOCOL_SCHEME } from "./startup-constants.ts";
+import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../foundation/app-identity.ts";
+import type { PlatformApp } from "../../platform/app.ts";
 
 export interface ProtocolUrlQueue {
   /** URLs that arrived before anybody could follow them, in order and exactly as received. */
