@@ -2,17 +2,17 @@ import { parseArgs } from "node:util";
 import { startService } from "./service.ts";
 
 const { values } = parseArgs({
-  options: { port: { type: "string", default: "0" }, packaged: { type: "boolean" }, json: { type: "boolean" } },
+  options: { port: { type: "string", default: "0" }, packaged: { type: "boolean", default: false } },
 });
-
 const service = await startService({ port: Number(values.port), packaged: values.packaged });
-const { addresses, environment, browserArguments } = service;
-if (values.json) {
-  console.info(JSON.stringify({ addresses, environment, browserArguments }));
-} else {
-  console.info(`Workbench: ${addresses.web}/desktop\n\nEnvironment of a client that uses this service:`);
-  for (const [name, value] of Object.entries(environment)) console.info(`  ${name}='${value}'`);
-}
+
+const variables = Object.entries(service.environment).map(([name, value]) => `${name}='${value}'`);
+const start = values.packaged
+  ? "npx node --import ./tools/service/src/route-hosts.ts tools/shell/src/run.ts --packaged apps/desktop/build/packaged/app"
+  : "npm start --";
+const switches = service.browserArguments.map((argument) => `'${argument}'`);
+console.info(`Workbench: ${service.addresses.web}/desktop\n\nA client that uses this service:`);
+console.info([...variables, start, ...switches].join(" \\\n  "));
 
 for (const signal of ["SIGHUP", "SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void service.close().then(() => process.exit(0)));
