@@ -16,19 +16,19 @@ export interface AccessTokens {
 }
 
 /** JSON Web Tokens, signed with the key. */
-export function createAccessTokens(key: string, now: () => number = Date.now): AccessTokens {
+export function createAccessTokens(key: string): AccessTokens {
   const header = encode({ alg: "HS256", typ: "JWT" });
   const sign = (text: string) => createHmac("sha256", key).update(text).digest("base64url");
 
   return {
     issue(subject, lifetimeMs, { email, name } = {}) {
-      const iat = Math.floor(now() / 1000);
+      const iat = Math.floor(Date.now() / 1000);
       const claims = {
         sub: subject,
         name,
         email,
         iat,
-        exp: Math.floor((now() + lifetimeMs) / 1000),
+        exp: Math.floor((Date.now() + lifetimeMs) / 1000),
         jti: randomBytes(6).toString("hex"),
       };
       const body = `${header}.${encode(claims)}`;
@@ -41,7 +41,7 @@ export function createAccessTokens(key: string, now: () => number = Date.now): A
       const given = Buffer.from(signature);
       if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null;
       const claims = JSON.parse(Buffer.from(payload, "base64url").toString()) as AccessTokenClaims;
-      return claims.exp * 1000 > now() ? claims : null;
+      return claims.exp * 1000 > Date.now() ? claims : null;
     },
   };
 }

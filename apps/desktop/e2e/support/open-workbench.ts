@@ -1,7 +1,10 @@
 import { chromium, type Page } from "playwright-core";
 import type { Client } from "./start-client.ts";
 
-/** The main window's page, once the web application shows itself, for tests that use it as a person does. */
+/**
+ * The main window's page in Playwright, for tests that look for roles, reach into frames or measure. `visitPage` does the
+ * rest, as the shell's person does, and in every page.
+ */
 export async function openWorkbench(client: Client): Promise<Page> {
   await client.presented();
   const browser = await chromium.connectOverCDP(await client.debuggingEndpoint());

@@ -4,7 +4,6 @@ import { createPeerServer, type PeerServer } from "../peer-server.ts";
 import type { SignIns } from "./sign-ins.ts";
 
 export interface IdentityProviderOptions {
-  port?: number;
   tls?: { key: string; cert: string };
   store: Store;
   signIns: SignIns;
@@ -14,8 +13,8 @@ export interface IdentityProviderOptions {
  * An outside sign-in page. A person picks an account or cancels; a test follows the link
  * `#continue` or `#cancel`. The browser then returns to whoever started the sign-in.
  */
-export function createIdentityProvider({ port, tls, store, signIns }: IdentityProviderOptions): Promise<PeerServer> {
-  return createPeerServer({ port, tls, answer });
+export function createIdentityProvider({ tls, store, signIns }: IdentityProviderOptions): Promise<PeerServer> {
+  return createPeerServer({ tls, answer });
 
   function answer(request: IncomingMessage, response: ServerResponse): void {
     const url = new URL(request.url ?? "/", "http://localhost");

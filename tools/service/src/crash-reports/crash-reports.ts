@@ -14,13 +14,11 @@ const PUBLIC_KEY = "0123456789abcdef0123456789abcdef";
 
 /** Takes the envelopes of the `@sentry/node` client library. */
 export async function createCrashReportReceiver({
-  port,
   onItem,
 }: {
-  port?: number;
   onItem(item: EnvelopeItem): void;
 }): Promise<CrashReportReceiver> {
-  const server = await createPeerServer({ port, answer });
+  const server = await createPeerServer({ answer });
   return { ...server, dsn: `http://${PUBLIC_KEY}@127.0.0.1:${server.port}/1` };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -27,7 +27,6 @@ export interface MachineDaemons {
 }
 
 export interface MachineDaemonsOptions {
-  port?: number;
   tls: { key: string; cert: string };
   store: Store;
   grants: ControlGrants;
@@ -52,7 +51,6 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
   let fault: DaemonFault | null = null;
 
   const server = await createPeerServer({
-    port: options.port,
     tls,
     answer: (_request, response) => void response.writeHead(426).end(),
     upgrade(request, socket, head) {

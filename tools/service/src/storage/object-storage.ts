@@ -39,11 +39,11 @@ interface MultipartUpload {
 }
 
 /** Object storage behind presigned addresses: whoever has one may send that one object or part. */
-export async function createObjectStorage({ port }: { port?: number } = {}): Promise<ObjectStorage> {
+export async function createObjectStorage(): Promise<ObjectStorage> {
   const objects = new Map<string, Buffer>();
   const uploads = new Map<string, MultipartUpload>();
   const signatures = new Map<string, (body: Buffer, etag: string) => void>();
-  const server = await createPeerServer({ port, answer });
+  const server = await createPeerServer({ answer });
 
   const storage: ObjectStorage = {
     ...server,

@@ -15,10 +15,7 @@ export interface UpdateFeed extends PeerServer {
 }
 
 /** The folder of releases from which installed clients update themselves; at first it has none newer than any client. */
-export async function createUpdateFeed(options: {
-  port?: number;
-  tls?: { key: string; cert: string };
-}): Promise<UpdateFeed> {
+export async function createUpdateFeed(options: { tls: { key: string; cert: string } }): Promise<UpdateFeed> {
   let newest: Release = { version: "0.0.0", file: "" };
   const server = await createPeerServer({
     ...options,

@@ -69,6 +69,7 @@ test.each<[name: string, refusals: number, setup: Setup, order: string[]]>([
   setup(events, app);
 
   app.quit();
-  await new Promise((resolve) => setTimeout(resolve, 5));
+  // Whatever follows does so within a few turns.
+  for (let turn = 0; turn < 5; turn++) await new Promise(setImmediate);
   expect(seen).toEqual(order);
 });
