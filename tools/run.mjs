@@ -1,4 +1,5 @@
-// Runs on whatever Node the computer has, before anything is installed: no dependencies, no TypeScript.
+// Installs what is missing, then runs a script of this folder on the project's own Node: `node run.mjs start`.
+// It is itself run by whatever Node the computer has, so it has no dependencies and no TypeScript.
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -10,14 +11,13 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const modules = join(root, "node_modules");
 const stamp = join(modules, ".orvane-installed");
 
-/** Installs what is missing, then runs a script of `tools/` on the project's own Node and takes over its exit code. */
-export function runOnProjectNode(script, args) {
-  process.exitCode = installPackages();
-  if (process.exitCode !== 0) return;
-  const child = spawn(join(modules, ".bin/node"), [join(root, "tools", script), ...args], {
-    cwd: root,
-    stdio: "inherit",
-  });
+const [name, ...args] = process.argv.slice(2);
+process.exitCode = installPackages();
+if (process.exitCode === 0) runScript(join(root, "tools", `${name}.ts`));
+
+/** Takes over its exit code. */
+function runScript(script) {
+  const child = spawn(join(modules, ".bin/node"), [script, ...args], { cwd: root, stdio: "inherit" });
   // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
   process.on("SIGINT", () => {});
   for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));

@@ -1,3 +1,0 @@
-import { runOnProjectNode } from "./setup.mjs";
-
-runOnProjectNode("bench.ts", process.argv.slice(2));

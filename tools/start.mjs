@@ -1,3 +1,0 @@
-import { runOnProjectNode } from "./setup.mjs";
-
-runOnProjectNode("start.ts", process.argv.slice(2));
