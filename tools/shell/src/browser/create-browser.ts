@@ -19,6 +19,7 @@ export function createBrowser(host: BrowserHost): Browser {
   const allContents = new Map<number, WebContents>();
   const sessions = createSessions({
     connection: launched.promise.then(({ chromium }) => chromium.connection),
+    targets: launched.promise.then(({ targets }) => targets),
     onCreated: (session) => host.emitApp("session-created", session),
   });
   const desk = createDesk(host, makeContents);

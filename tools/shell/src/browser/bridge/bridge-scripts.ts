@@ -1,4 +1,6 @@
+import { pasteContent, selectedText } from "../page-functions/clipboard-actions.ts";
 import { describeContextMenu } from "../page-functions/describe-context-menu.ts";
+import { guardPermissions } from "../page-functions/guard-permissions.ts";
 import type { IsolatedWorldConfig } from "./isolated-world.ts";
 import { startIsolatedWorld } from "./isolated-world.ts";
 import { linkWorlds } from "./link-worlds.ts";
@@ -10,10 +12,12 @@ export const ASKING_FUNCTION = "askMainProcess";
 
 /** The scripts of every document, in the order in which they run. */
 export function buildBridgeScripts(config: IsolatedWorldConfig, preload: string | null) {
-  const page = `(${startPageWorld})(${JSON.stringify(config.hello)}, { linkWorlds: ${linkWorlds} });`;
+  const page = `(${startPageWorld})(${JSON.stringify(config.hello)}, {
+    linkWorlds: ${linkWorlds}, guardPermissions: ${guardPermissions} });`;
   const isolated = `(${startIsolatedWorld})(${JSON.stringify(config)}, {
     linkWorlds: ${linkWorlds}, encodeValue: ${encodeValue}, decodeValue: ${decodeValue},
-    describeContextMenu: ${describeContextMenu} });`;
+    describeContextMenu: ${describeContextMenu},
+    pasteContent: ${pasteContent}, selectedText: ${selectedText} });`;
   // Of its own, so that a mistake in it leaves the rest working. Subframes and error pages get no bridge.
   const preloadScript =
     preload === null

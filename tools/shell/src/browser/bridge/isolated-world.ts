@@ -1,5 +1,8 @@
 import type { ContextMenuParams } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { pasteContent, selectedText } from "../page-functions/clipboard-actions.ts";
 import type { describeContextMenu } from "../page-functions/describe-context-menu.ts";
+import type { Search } from "../page-functions/find-text.ts";
+import type { PermissionRequest } from "../page-functions/guard-permissions.ts";
 import type { linkWorlds } from "./link-worlds.ts";
 import type { ByteText, decodeValue, encodeValue } from "./wire-values.ts";
 
@@ -10,6 +13,9 @@ export type PageMessage =
   | Question
   | { kind: "preload-failed"; error: string }
   | { kind: "open-window"; url: string }
+  | { kind: "request-permission"; id: number; request: PermissionRequest }
+  | { kind: "copied"; text: string }
+  | { kind: "read-clipboard"; id: number }
   | { kind: "context-menu"; params: Omit<ContextMenuParams, "frame"> };
 
 /** What the main process tells a page. */
@@ -39,6 +45,8 @@ export interface WorldStore {
   answer?: unknown;
   file?: File;
   lastKey?: KeyboardEvent;
+  search?: Search;
+  paste(): Promise<void>;
 }
 
 interface Tools {
@@ -46,6 +54,8 @@ interface Tools {
   encodeValue: typeof encodeValue;
   decodeValue: typeof decodeValue;
   describeContextMenu: typeof describeContextMenu;
+  pasteContent: typeof pasteContent;
+  selectedText: typeof selectedText;
 }
 
 export type PreloadScript = (
@@ -61,7 +71,7 @@ export type PreloadScript = (
  * Runs inside pages by its source text: it uses nothing from outside itself but globals.
  */
 export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): void {
-  const { linkWorlds, encodeValue, decodeValue, describeContextMenu } = tools;
+  const { linkWorlds, encodeValue, decodeValue, describeContextMenu, pasteContent, selectedText } = tools;
   const world = globalThis as unknown as Record<string, unknown>;
   const line = world[config.line] as (text: string) => void;
   delete world[config.line];
@@ -73,7 +83,13 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
   const tell = (message: PageMessage) => line(JSON.stringify(message));
   const waiting = new Map<number, (message: MainMessage & { kind: "settled" }) => void>();
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>();
-  const store: WorldStore = {};
+  const store: WorldStore = {
+    paste: async () => {
+      const id = ++lastId;
+      tell({ kind: "read-clipboard", id });
+      pasteContent(await new Promise<object>((resolve) => waiting.set(id, ({ value }) => resolve(value as object))));
+    },
+  };
   const held: MainMessage[] = [];
   let isAsking = false;
   let lastId = 0;
@@ -92,7 +108,15 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     return answer;
   };
   const page = linkWorlds("bridge", config.hello);
-  page.entry((message) => tell(message as PageMessage));
+  // The page's own scripts may have found this way, so it leads to nothing but these two.
+  page.entry((message) => {
+    const { kind, url, permission, mediaTypes } = message as Record<string, never>;
+    if (kind === "open-window") tell({ kind, url: String(url) });
+    if (kind !== "request-permission") return undefined;
+    const id = ++lastId;
+    tell({ kind, id, request: { permission: String(permission), ...(mediaTypes ? { mediaTypes } : {}) } });
+    return new Promise((resolve) => waiting.set(id, ({ value }) => resolve(value === true)));
+  });
 
   const ipcRenderer = {
     invoke: (channel: string, ...args: unknown[]) =>
@@ -193,10 +217,29 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
     true,
   );
+  // Chromium's own clipboard isn't the one that the main process knows.
+  addEventListener(
+    "paste",
+    (event) => {
+      if (!event.isTrusted) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      void store.paste();
+    },
+    true,
+  );
+  for (const type of ["copy", "cut"] as const) {
+    const note = ({ clipboardData, defaultPrevented }: ClipboardEvent) => {
+      const text = defaultPrevented ? clipboardData?.getData("text/plain") : selectedText(document.activeElement);
+      if (text) tell({ kind: "copied", text });
+    };
+    // Added anew each time, it comes after the page's own listeners.
+    addEventListener(type, () => addEventListener(type, note, { once: true }), true);
+  }
   addEventListener(
     "contextmenu",
     (event) => {
-      const params = describeContextMenu(event);
+      const params = describeContextMenu(event, selectedText);
       // The page may still refuse it.
       setTimeout(() => {
         if (!event.defaultPrevented) tell({ kind: "context-menu", params });

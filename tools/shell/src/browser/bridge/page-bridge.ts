@@ -6,10 +6,12 @@ import type {
   PlatformWebContents,
 } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import { callClient } from "../../call-client.ts";
+import type { BrowserHost } from "../browser.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
+import type { PermissionRequest } from "../page-functions/guard-permissions.ts";
 import { buildBridgeScripts } from "./bridge-scripts.ts";
 import type { IpcScope } from "./ipc-main.ts";
-import type { MainMessage, PageMessage, Question } from "./isolated-world.ts";
+import type { MainMessage, PageMessage, Question, WorldStore } from "./isolated-world.ts";
 import { decodeValue, encodeValue, nodeByteText } from "./wire-values.ts";
 
 const WORLD = "bridge";
@@ -25,8 +27,10 @@ interface PageBridgeDeps {
   argv: string[];
   /** Whether a person's inspector is open on the page. */
   isWatched(): Promise<boolean>;
+  clipboard: BrowserHost["clipboard"];
   onOpenWindow(url: string): void;
   onContextMenu(params: ContextMenuParams): void;
+  onPermissionRequest(request: PermissionRequest, frame: PlatformFrame | null): Promise<boolean>;
 }
 
 export interface PageBridge {
@@ -37,7 +41,7 @@ export interface PageBridge {
    * an object that lives as long as the document, and may use nothing from outside itself.
    */
   run<Args extends unknown[], Result>(
-    body: (store: never, ...args: Args) => Result,
+    body: (store: WorldStore, ...args: Args) => Result,
     ...args: Args
   ): Promise<Awaited<Result> | undefined>;
 }
@@ -56,8 +60,10 @@ export function createPageBridge({
   preload,
   argv,
   isWatched,
+  clipboard,
   onOpenWindow,
   onContextMenu,
+  onPermissionRequest,
 }: PageBridgeDeps): PageBridge {
   const secret = randomUUID().replaceAll("-", "");
   const names = { hello: `h${secret}`, line: `l${secret}`, receiver: `r${secret}` };
@@ -124,7 +130,14 @@ export function createPageBridge({
     if (message.kind === "invoke") void answer(world, message);
     else if (message.kind === "ask" || message.kind === "ask-path") question = { world, message };
     else if (message.kind === "open-window") onOpenWindow(message.url);
-    else if (message.kind === "context-menu") onContextMenu({ ...message.params, frame: frame(world.frameId) });
+    else if (message.kind === "copied") clipboard.write({ text: message.text });
+    else if (message.kind === "read-clipboard") {
+      const { text, png } = clipboard.read();
+      tell(world, { kind: "settled", id: message.id, value: { text, png: png?.toString("base64") } });
+    } else if (message.kind === "request-permission") {
+      const settle = (value: boolean) => tell(world, { kind: "settled", id: message.id, value });
+      void onPermissionRequest(message.request, frame(world.frameId)).then(settle, () => settle(false));
+    } else if (message.kind === "context-menu") onContextMenu({ ...message.params, frame: frame(world.frameId) });
     else if (message.kind === "preload-failed") console.error(`Unable to run a page's bridge script: ${message.error}`);
     else emit(message.channel, { ...identify(world.frameId), returnValue: undefined }, message.args);
   }

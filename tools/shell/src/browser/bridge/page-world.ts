@@ -1,17 +1,23 @@
+import type { guardPermissions } from "../page-functions/guard-permissions.ts";
 import type { linkWorlds } from "./link-worlds.ts";
 
 /**
- * The page's own world: gives it the objects of its bridge script and keeps it from opening windows.
+ * The page's own world: gives it the objects of its bridge script, and asks the client about windows and
+ * permissions.
  *
  * Runs inside pages by its source text, before their own scripts: it uses nothing from outside itself but globals.
  */
-export function startPageWorld(hello: string, tools: { linkWorlds: typeof linkWorlds }): void {
+export function startPageWorld(
+  hello: string,
+  tools: { linkWorlds: typeof linkWorlds; guardPermissions: typeof guardPermissions },
+): void {
   const bridge = tools.linkWorlds("page", hello);
 
   bridge.entry((request, ...args) => {
     if (request === "expose") expose(args[0] as string, args[1]);
   });
 
+  tools.guardPermissions((request) => bridge.call({ kind: "request-permission", ...request }) as Promise<boolean>);
   // Chromium's own would send a request before anyone could refuse the window.
   window.open = (url) => {
     bridge.call({ kind: "open-window", url: new URL(url ?? "", document.baseURI).href });

@@ -32,6 +32,9 @@ interface Call {
 
 const BROWSER = "";
 
+/** Events that come by the hundred, some with a whole source map or a socket's data, and that nobody reads. */
+const UNREAD = /^\{"method":"(?:Debugger\.scriptParsed|Network\.)/;
+
 /** Speaks Chromium's debugging protocol: JSON texts, each ended by a zero byte. */
 export function connect(input: Writable, output: Readable): ProtocolConnection {
   const calls = new Map<number, Call>();
@@ -47,8 +50,7 @@ export function connect(input: Writable, output: Readable): ProtocolConnection {
       const text = Buffer.concat(parts).toString("utf8");
       parts = [];
       start = end + 1;
-      // These come by the hundred, some with a whole source map, and nobody reads them.
-      if (!text.startsWith('{"method":"Debugger.scriptParsed"')) receive(JSON.parse(text));
+      if (!UNREAD.test(text)) receive(JSON.parse(text));
     }
     if (start < chunk.length) parts.push(chunk.subarray(start));
   });

@@ -86,15 +86,15 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
 
     async function create(): Promise<PageTarget> {
       await firstDocument;
+      const context = browserContextId ? { browserContextId } : {};
       // A background window leaves the focus where it is.
-      const place = hidden ? { hidden } : { newWindow: true, background: true };
-      const { targetId } = await connection.send("Target.createTarget", {
-        url: "about:blank",
-        ...place,
-        ...(browserContextId ? { browserContextId } : {}),
-      });
-      // Chromium attaches by itself only to pages that could be seen.
-      if (hidden) await connection.send("Target.attachToTarget", { targetId, flatten: true });
+      const openWindow = () =>
+        connection.send("Target.createTarget", { url: "about:blank", newWindow: true, background: true, ...context });
+      const openHidden = () => connection.send("Target.createTarget", { url: "about:blank", hidden: true, ...context });
+      // Chromium hides pages only behind a window, so without any it has to be one.
+      const { targetId } = await (hidden ? openHidden().catch(openWindow) : openWindow());
+      // It attaches by itself only to pages that could be seen.
+      if (!attached.has(targetId)) await connection.send("Target.attachToTarget", { targetId, flatten: true });
       const entry = attached.get(targetId);
       if (!entry) throw new Error("Chromium closed a new page.");
       return entry.target;

@@ -1,7 +1,7 @@
 import type { PageBridge } from "../bridge/page-bridge.ts";
 import type { BrowserHost, EditCommand } from "../browser.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
-import { copySelection, editText, pasteContent, pictureAt, replaceWord } from "../page-functions/clipboard-actions.ts";
+import { editText, pictureAt, replaceWord } from "../page-functions/clipboard-actions.ts";
 
 interface EditingDeps {
   bridge: PageBridge;
@@ -19,15 +19,8 @@ export interface Editing {
 export function createEditing({ bridge, channel, clipboard }: EditingDeps): Editing {
   return {
     run: async (command) => {
-      if (command === "copy" || command === "cut") {
-        const text = await bridge.run(copySelection, command === "cut");
-        if (text) clipboard.write({ text });
-      } else if (command === "paste" || command === "pasteAndMatchStyle") {
-        const { text, png } = clipboard.read();
-        await bridge.run(pasteContent, { text, png: png?.toString("base64") });
-      } else {
-        await bridge.run(editText, command);
-      }
+      if (command === "paste" || command === "pasteAndMatchStyle") await bridge.run((store) => store.paste());
+      else await bridge.run(editText, command);
     },
     replaceWord: async (text) => {
       await bridge.run(replaceWord, text);

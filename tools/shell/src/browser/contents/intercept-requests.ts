@@ -13,14 +13,28 @@ const DOCUMENTS: Protocol.Fetch.RequestPattern[] = [
  * Returns what ends the interest in the session's hooks.
  */
 export function interceptRequests(channel: PageChannel, navigation: Navigation, hooks: RequestHooks): () => void {
+  /** Chromium adds them to every request of the page, so they are taken away where they don't belong. */
+  let socketHeaders: Record<string, string> = {};
   channel.on("Fetch.requestPaused", (paused) => {
     void decide(paused);
   });
   enable();
-  return hooks.onChange(enable);
+  const refresh = () => void addSocketHeaders().then(enable);
+  if (hooks.patterns().length > 0) refresh();
+  return hooks.onChange(refresh);
 
   function enable(): void {
-    channel.post("Fetch.enable", { patterns: [...DOCUMENTS, ...hooks.patterns()] });
+    const hooked = Object.keys(socketHeaders).length > 0 ? [{ urlPattern: "*" }] : hooks.patterns();
+    channel.post("Fetch.enable", { patterns: [...DOCUMENTS, ...hooked] });
+  }
+
+  /** Handshakes never pause. */
+  async function addSocketHeaders(): Promise<void> {
+    const headers = await hooks.socketHeaders();
+    if (Object.keys({ ...headers, ...socketHeaders }).length === 0) return;
+    socketHeaders = headers;
+    channel.post("Network.enable", { maxTotalBufferSize: 0 });
+    channel.post("Network.setExtraHTTPHeaders", { headers });
   }
 
   async function decide(paused: Payload<"Fetch.requestPaused">): Promise<void> {
@@ -33,9 +47,12 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
     if (resourceType === "Document" && !navigation.mayRequest(paused)) {
       return channel.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
-    if (!hooks.concern(request.url)) return channel.post("Fetch.continueRequest", { requestId });
-    const { cancel, headers } = await hooks.run(request);
-    if (cancel) channel.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
-    else channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
+    const all = Object.entries(request.headers);
+    const own = all.filter(([name]) => !(name in socketHeaders));
+    const { cancel, requestHeaders } = await hooks.run({ ...request, headers: Object.fromEntries(own) });
+    if (cancel) return channel.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    const changed = requestHeaders ?? (own.length < all.length ? Object.fromEntries(own) : undefined);
+    const headers = changed && Object.entries(changed).map(([name, value]) => ({ name, value }));
+    channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
   }
 }

@@ -102,7 +102,9 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       preload: preferences.preload ? readFileSync(preferences.preload, "utf8") : null,
       argv: preferences.additionalArguments ?? [],
       isWatched: async () => (await target).watchers > 0,
+      clipboard,
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
+      onPermissionRequest: (request, frame) => session.permissions.request(this, request, frame),
       onContextMenu: (params) => this.emit("context-menu", createEvent(), params),
     });
     channel.on("Page.javascriptDialogOpening", (dialog) => this.#attempt(this.#answerDialog(dialog.type)));
@@ -116,7 +118,6 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       bridge: this.#bridge,
       channel,
       emit: (event, ...args) => this.emit(event, ...args),
-      edit: this.editing.run,
     });
     this.#screen = createPageScreen(channel, size);
     void target.then(

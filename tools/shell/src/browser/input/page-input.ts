@@ -2,7 +2,6 @@ import type { PlatformEvent } from "../../../../../apps/desktop/src/platform/eve
 import type { KeyInput } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import type { WorldStore } from "../bridge/isolated-world.ts";
 import type { PageBridge } from "../bridge/page-bridge.ts";
-import type { EditCommand } from "../browser.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import { createEvent } from "../create-event.ts";
 import { type KeyPress, keyOf, parseKeys } from "./keys.ts";
@@ -11,7 +10,6 @@ interface PageInputDeps {
   channel: PageChannel;
   bridge: PageBridge;
   emit(event: "before-input-event", details: PlatformEvent, input: KeyInput): void;
-  edit(command: EditCommand): Promise<void>;
 }
 
 export interface PageInput {
@@ -34,17 +32,11 @@ const MODIFIER_KEYS = [
   { name: "meta", key: "Meta", code: "MetaLeft", keyCode: 91 },
 ] as const;
 
-const SHORTCUTS: Record<string, EditCommand> = {
-  a: "selectAll",
-  c: "copy",
-  v: "paste",
-  x: "cut",
-  y: "redo",
-  z: "undo",
-};
+/** Chromium's own shortcuts for editing. */
+const EDITING_KEYS = "acvxyz";
 
 /** A person's hands on one page. */
-export function createPageInput({ channel, bridge, emit, edit }: PageInputDeps): PageInput {
+export function createPageInput({ channel, bridge, emit }: PageInputDeps): PageInput {
   return {
     click: async ({ x, y }, { button = "left", count = 1 } = {}) => {
       await channel.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
@@ -62,6 +54,8 @@ export function createPageInput({ channel, bridge, emit, edit }: PageInputDeps):
       for (const type of ["dragEnter", "dragOver", "drop"] as const) {
         await channel.send("Input.dispatchDragEvent", { type, x, y, data });
       }
+      // Chromium doesn't wait for the page here; a promise of the page's settles after its listeners.
+      await bridge.run(() => Promise.resolve());
     },
   };
 
@@ -96,9 +90,8 @@ export function createPageInput({ channel, bridge, emit, edit }: PageInputDeps):
       ...(text ? { text } : {}),
     });
     if (await bridge.run(wasKeyTaken)) return true;
-    const command = key.control && !key.shift && !key.alt ? SHORTCUTS[key.key] : undefined;
-    if (command) await edit(command);
-    return Boolean(command ?? text);
+    const isEditing = key.control && !key.shift && !key.alt && EDITING_KEYS.includes(key.key);
+    return isEditing || text !== undefined;
   }
 
   function ask(type: "keyDown" | "keyUp", { key, code, shift, control, alt, meta }: KeyPress): boolean {

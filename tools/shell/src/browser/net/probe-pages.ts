@@ -65,7 +65,10 @@ export function createProbePages(targets: Promise<PageTargets>): ProbePages {
       // An aborted request is no longer there.
       sent.catch(() => {});
     });
-    await target.session.send("Fetch.enable", { patterns });
+    const { send } = target.session;
+    // A cached answer says nothing about the server, and Chromium lets requests for one address wait for each other.
+    const prepared = [send("Network.enable"), send("Network.setCacheDisabled", { cacheDisabled: true })];
+    await Promise.all([...prepared, send("Fetch.enable", { patterns })]);
     return page;
   }
 

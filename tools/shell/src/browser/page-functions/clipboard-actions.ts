@@ -1,20 +1,12 @@
-/** What the page would put on the clipboard now; null for nothing. Runs in the page's isolated world. */
-export function copySelection(_store: object, cut: boolean): string | null {
-  const field = document.activeElement;
-  const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
-  const selected = isField
-    ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
-    : String(getSelection() ?? "");
-  const clipboardData = new DataTransfer();
-  const event = new ClipboardEvent(cut ? "cut" : "copy", { bubbles: true, cancelable: true, clipboardData });
-  (field ?? document).dispatchEvent(event);
-  if (event.defaultPrevented) return clipboardData.getData("text/plain") || null;
-  if (cut) document.execCommand("delete");
-  return selected || null;
+/** What is selected in a field or, without one, in the page. */
+export function selectedText(element: Element | null): string {
+  const isField = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+  if (isField) return element.value.slice(element.selectionStart ?? 0, element.selectionEnd ?? 0);
+  return String(getSelection() ?? "");
 }
 
 /** Offers the content to the page, which may take it itself; else text goes where the caret is. */
-export function pasteContent(_store: object, { text, png }: { text?: string; png?: string }): void {
+export function pasteContent({ text, png }: { text?: string; png?: string }): void {
   const clipboardData = new DataTransfer();
   if (text !== undefined) clipboardData.setData("text/plain", text);
   if (png !== undefined) {
@@ -26,7 +18,8 @@ export function pasteContent(_store: object, { text, png }: { text?: string; png
   if (untouched && text) document.execCommand("insertText", false, text);
 }
 
-export function editText(_store: object, command: "delete" | "redo" | "selectAll" | "undo"): void {
+/** Copying and cutting also end up in the shared clipboard, which listens for them. */
+export function editText(_store: object, command: "copy" | "cut" | "delete" | "redo" | "selectAll" | "undo"): void {
   document.execCommand(command);
 }
 

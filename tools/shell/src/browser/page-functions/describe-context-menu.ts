@@ -1,7 +1,11 @@
 import type { ContextMenuParams } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { selectedText } from "./clipboard-actions.ts";
 
 /** What a context menu at this point of the page is about. Runs in the page's isolated world. */
-export function describeContextMenu(event: MouseEvent): Omit<ContextMenuParams, "frame"> {
+export function describeContextMenu(
+  event: MouseEvent,
+  readSelection: typeof selectedText,
+): Omit<ContextMenuParams, "frame"> {
   const target = event.composedPath()[0];
   const element = target instanceof Element ? target : null;
   const media = element?.closest("img, video, audio, canvas") ?? null;
@@ -10,9 +14,7 @@ export function describeContextMenu(event: MouseEvent): Omit<ContextMenuParams, 
   const isEditable = isField
     ? !element.readOnly && !element.disabled
     : Boolean((element as HTMLElement)?.isContentEditable);
-  const selectionText = isField
-    ? element.value.slice(element.selectionStart ?? 0, element.selectionEnd ?? 0)
-    : String(getSelection() ?? "");
+  const selectionText = readSelection(element);
   const hasSelection = selectionText !== "";
   const place = { x: event.clientX, y: event.clientY };
   for (let view: Window = window; view !== view.top && view.frameElement; view = view.parent) {

@@ -1,4 +1,4 @@
-interface Search {
+export interface Search {
   text: string;
   matchCase: boolean;
   ranges: Range[];

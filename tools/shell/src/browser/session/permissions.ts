@@ -1,14 +1,21 @@
 import type { PlatformSession } from "../../../../../apps/desktop/src/platform/session.ts";
-import type { PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { PlatformFrame, PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import type { ProtocolConnection } from "../chromium/connection.ts";
 import type { Protocol } from "../chromium/protocol.ts";
+import type { PermissionRequest } from "../page-functions/guard-permissions.ts";
 
 type CheckHandler = NonNullable<Parameters<PlatformSession["setPermissionCheckHandler"]>[0]>;
+type RequestHandler = NonNullable<Parameters<PlatformSession["setPermissionRequestHandler"]>[0]>;
+type DisplayMediaHandler = NonNullable<Parameters<PlatformSession["setDisplayMediaRequestHandler"]>[0]>;
 
 export interface Permissions {
   setCheckHandler(handler: CheckHandler | null): void;
+  setRequestHandler(handler: RequestHandler | null): void;
+  setDisplayMediaHandler(handler: DisplayMediaHandler | null): void;
   /** To call before a page gets a document from this address. */
   settle(contents: PlatformWebContents, url: string): void;
+  /** What a page asks for while it runs. */
+  request(contents: PlatformWebContents, request: PermissionRequest, frame: PlatformFrame | null): Promise<boolean>;
 }
 
 /** Electron's names of what a page can ask for, with Chromium's. */
@@ -38,10 +45,34 @@ export function createPermissions(
   browserContextId: Promise<string | undefined>,
 ): Permissions {
   let mayUse: CheckHandler | null = null;
+  let onRequest: RequestHandler | null = null;
+  let onDisplayMedia: DisplayMediaHandler | null = null;
   return {
     setCheckHandler: (handler) => {
       mayUse = handler;
     },
+    setRequestHandler: (handler) => {
+      onRequest = handler;
+    },
+    setDisplayMediaHandler: (handler) => {
+      onDisplayMedia = handler;
+    },
+    request: (contents, { permission, mediaTypes = [] }, frame) =>
+      new Promise((resolve) => {
+        const requestingUrl = frame?.url ?? "";
+        const securityOrigin = `${URL.parse(requestingUrl)?.origin}/`;
+        if (permission === "display-capture") {
+          const videoRequested = mediaTypes.includes("video");
+          const audioRequested = mediaTypes.includes("audio");
+          // No screen could be captured, whatever the client says.
+          onDisplayMedia?.({ frame, securityOrigin, videoRequested, audioRequested, userGesture: true }, () => {});
+          return resolve(false);
+        }
+        const details = { isMainFrame: frame?.parent === null, requestingUrl };
+        const media = permission === "media" ? { mediaTypes, securityOrigin } : {};
+        if (onRequest) onRequest(contents, permission, resolve, { ...details, ...media });
+        else resolve(true);
+      }),
     settle(contents, url) {
       const { origin, protocol } = new URL(url);
       if (!mayUse || !protocol.startsWith("http")) return;

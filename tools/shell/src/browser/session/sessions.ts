@@ -1,9 +1,7 @@
 import type { PlatformSessions } from "../../../../../apps/desktop/src/platform/session.ts";
-import type { ProtocolConnection } from "../chromium/connection.ts";
-import { createSession, type Session } from "./session.ts";
+import { type ChromiumAccess, createSession, type Session } from "./session.ts";
 
-interface SessionsDeps {
-  connection: Promise<ProtocolConnection>;
+interface SessionsDeps extends ChromiumAccess {
   onCreated(session: Session): void;
 }
 
@@ -13,12 +11,15 @@ export interface Sessions extends PlatformSessions {
 }
 
 /** The default session keeps its data in the profile; every other one lives in memory. */
-export function createSessions({ connection, onCreated }: SessionsDeps): Sessions {
+export function createSessions({ connection, targets, onCreated }: SessionsDeps): Sessions {
   const sessions = new Map<string, Session>();
   const get = (partition: string) => {
     const known = sessions.get(partition);
     if (known) return known;
-    const session = createSession(connection, partition === "" ? Promise.resolve(undefined) : createContext());
+    const session = createSession(
+      { connection, targets },
+      partition === "" ? Promise.resolve(undefined) : createContext(),
+    );
     sessions.set(partition, session);
     onCreated(session);
     return session;

@@ -10,14 +10,13 @@ interface Hook<Listener> {
   listener: Listener;
 }
 
+type HeadersAnswer = Parameters<Parameters<BeforeSendHeaders>[1]>[0];
+
 export interface RequestHooks extends PlatformWebRequest {
   patterns(): Protocol.Fetch.RequestPattern[];
-  concern(url: string): boolean;
-  run(request: {
-    url: string;
-    method: string;
-    headers: Record<string, string>;
-  }): Promise<{ cancel: boolean; headers?: { name: string; value: string }[] }>;
+  run(request: { url: string; method: string; headers: Record<string, string> }): Promise<HeadersAnswer>;
+  /** What the client adds to the handshakes of web sockets. */
+  socketHeaders(): Promise<Record<string, string>>;
   /** Returns what ends the interest. */
   onChange(listener: () => void): () => void;
 }
@@ -42,19 +41,22 @@ export function createRequestHooks(): RequestHooks {
         urlPattern,
         requestStage: "Request",
       })),
-    concern: (url) => Boolean(beforeRequest?.matches(url) || beforeSendHeaders?.matches(url)),
     run: async ({ url, method, headers }) => {
       if (beforeRequest?.matches(url)) {
         const { listener } = beforeRequest;
-        const { cancel } = await new Promise<{ cancel?: boolean }>((resolve) => listener({ url, method }, resolve));
+        const { cancel } = await new Promise<{ cancel?: boolean }>((resolve) =>
+          listener({ url, method }, (response) => resolve(response ?? {})),
+        );
         if (cancel) return { cancel };
       }
       if (!beforeSendHeaders?.matches(url)) return { cancel: false };
-      const { listener } = beforeSendHeaders;
-      const { cancel = false, requestHeaders = headers } = await new Promise<
-        Parameters<Parameters<BeforeSendHeaders>[1]>[0]
-      >((resolve) => listener({ url, method, requestHeaders: { ...headers } }, resolve));
-      return { cancel, headers: Object.entries(requestHeaders).map(([name, value]) => ({ name, value })) };
+      return askForHeaders(beforeSendHeaders, url, method, headers);
+    },
+    socketHeaders: async () => {
+      const pattern = beforeSendHeaders?.urls.find((url) => /^wss?:/.test(url));
+      if (!beforeSendHeaders || !pattern) return {};
+      const url = pattern.replaceAll("*", "");
+      return (await askForHeaders(beforeSendHeaders, url, "GET", {})).requestHeaders ?? {};
     },
     onChange: (listener) => {
       listeners.add(listener);
@@ -65,6 +67,17 @@ export function createRequestHooks(): RequestHooks {
   function announce(): void {
     for (const listener of listeners) listener();
   }
+}
+
+function askForHeaders(
+  { listener }: Hook<BeforeSendHeaders>,
+  url: string,
+  method: string,
+  headers: Record<string, string>,
+): Promise<HeadersAnswer> {
+  return new Promise((resolve) =>
+    listener({ url, method, requestHeaders: { ...headers } }, (response) => resolve(response ?? {})),
+  );
 }
 
 function createHook<Listener>(urls: string[], listener: Listener): Hook<Listener> {

@@ -15,7 +15,13 @@ type Answer = (request: IncomingMessage, response: ServerResponse) => void;
 export function startTestBrowser(options: { switches?: string[] } = {}) {
   const folder = mkdtempSync(join(tmpdir(), "shell-browser-"));
   const appEvents: { event: string; args: unknown[] }[] = [];
-  let clipboard: ClipboardContent = {};
+  let copied: ClipboardContent = {};
+  const clipboard = {
+    read: () => copied,
+    write: (content: ClipboardContent) => {
+      copied = content;
+    },
+  };
   const browser = createBrowser({
     emitApp: (event, ...args) => void appEvents.push({ event, args }),
     createImage: (png) => ({ toPNG: () => png }) as PlatformImage,
@@ -23,12 +29,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
       bounds: { x: 0, y: 0, width: 1920, height: 1080 },
       workArea: { x: 0, y: 30, width: 1920, height: 1050 },
     }),
-    clipboard: {
-      read: () => clipboard,
-      write: (content) => {
-        clipboard = content;
-      },
-    },
+    clipboard,
   });
   const launched = browser.launch({ profileDir: join(folder, "profile"), ...options });
 
@@ -54,7 +55,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
   return {
     browser,
     appEvents,
-    folder,
+    clipboard,
     /** Addresses that the server was asked for. */
     requests,
     /** Serves a page body, or whatever the function answers; gives its address. */

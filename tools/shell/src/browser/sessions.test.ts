@@ -1,0 +1,129 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { PlatformWebContents } from "../../../../apps/desktop/src/platform/web-contents.ts";
+import { startTestBrowser } from "./testing/start-test-browser.ts";
+
+const { browser, appEvents, requests, serve } = startTestBrowser({
+  switches: ["--use-fake-device-for-media-stream", "--host-resolver-rules=MAP nowhere.example ~NOTFOUND"],
+});
+
+let lastPartition = 0;
+
+async function open(url: string, partition?: string): Promise<PlatformWebContents> {
+  const window = new browser.BrowserWindow({ webPreferences: { partition } });
+  onTestFinished(() => window.destroy());
+  await window.loadURL(url);
+  return window.webContents;
+}
+
+/** An origin of its own for each test. */
+async function startServer(): Promise<{ url: string; headers: Record<string, unknown>[] }> {
+  const headers: Record<string, unknown>[] = [];
+  const server = createServer((request, response) => {
+    headers.push({ path: request.url, mark: request.headers["x-mark"] });
+    response.setHeader("access-control-allow-origin", "*");
+    response.setHeader("content-type", "text/html").end("ok");
+  });
+  server.on("upgrade", (request, socket) => {
+    headers.push({ path: request.url, mark: request.headers["x-mark"] });
+    socket.destroy();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, headers };
+}
+
+test("partitions keep their storage apart and in memory, and can be emptied", async () => {
+  const url = await serve("/storage");
+  const partition = `p${++lastPartition}`;
+  const read = "localStorage.getItem('kept') + document.cookie";
+  const [own, other] = [await open(url, partition), await open(url)];
+  await own.executeJavaScript("localStorage.kept = 1; document.cookie = 'c=1'");
+  expect([await own.executeJavaScript(read), await other.executeJavaScript(read)]).toEqual(["1c=1", "null"]);
+  expect(own.session).toBe(browser.session.fromPartition(partition));
+  expect(appEvents.filter(({ args }) => args[0] === own.session)).toHaveLength(1);
+  await own.session.clearStorageData();
+  expect(await own.executeJavaScript(read)).toBe("null");
+});
+
+test("the client's rules decide what a page may use", async () => {
+  const { url } = await startServer();
+  const session = browser.session.fromPartition(`p${++lastPartition}`);
+  const asked: unknown[] = [];
+  session.setPermissionCheckHandler((_contents, permission, _origin, { mediaType }) =>
+    permission === "media" ? mediaType === "audio" : false,
+  );
+  session.setPermissionRequestHandler((contents, permission, callback, { mediaTypes, isMainFrame, requestingUrl }) => {
+    asked.push([contents.id === page.id, permission, mediaTypes, isMainFrame, requestingUrl]);
+    callback(mediaTypes?.join() === "audio");
+  });
+  session.setDisplayMediaRequestHandler(({ frame, videoRequested }, callback) => {
+    asked.push(["display", frame === page.mainFrame, videoRequested]);
+    callback({});
+  });
+  const page = await open(url, `p${lastPartition}`);
+  const use = (call: string) =>
+    page.executeJavaScript(`${call}.then((stream) => stream.id ? "stream" : stream, (error) => error.name)`, true);
+  expect(await use("navigator.mediaDevices.getUserMedia({ audio: true })")).toBe("stream");
+  expect(await use("navigator.mediaDevices.getUserMedia({ video: true })")).toBe("NotAllowedError");
+  expect(await use("navigator.mediaDevices.getDisplayMedia({ video: true })")).toBe("NotAllowedError");
+  expect(await use("Notification.requestPermission()")).toBe("denied");
+  expect(asked).toEqual([
+    [true, "media", ["audio"], true, url],
+    [true, "media", ["video"], true, url],
+    ["display", true, true],
+    [true, "notifications", undefined, true, url],
+  ]);
+});
+
+test("the client marks and refuses requests, and marks the handshakes of sockets", async () => {
+  const [marked, foreign] = [await startServer(), await startServer()];
+  const session = browser.session.fromPartition(`p${++lastPartition}`);
+  const socketUrl = marked.url.replace("http", "ws");
+  session.webRequest.onBeforeRequest({ urls: ["*://*/no*"] }, (_details, callback) => callback({ cancel: true }));
+  session.webRequest.onBeforeSendHeaders(
+    { urls: [`${marked.url}*`, `${socketUrl}*`] },
+    ({ requestHeaders }, callback) => callback({ requestHeaders: { ...requestHeaders, "x-mark": "1" } }),
+  );
+  const page = await open(`${marked.url}page`, `p${lastPartition}`);
+  const outcome = await page.executeJavaScript(`(async () => {
+    new WebSocket("${socketUrl}socket");
+    await fetch("${foreign.url}foreign", { mode: "no-cors" });
+    return fetch("/no").catch((error) => error.name);
+  })()`);
+  expect(outcome).toBe("TypeError");
+  await vi.waitFor(() => expect(marked.headers.map(({ path }) => path)).toContain("/socket"));
+  expect(marked.headers.filter(({ mark }) => mark !== "1")).toEqual([]);
+  expect(foreign.headers).toEqual([{ path: "/foreign", mark: undefined }]);
+});
+
+test("the main process's own requests take the pages' way to the network", async () => {
+  const ask = (url: string, redirect?: "manual") =>
+    new Promise((resolve) => {
+      const request = browser.net.request({ url, redirect });
+      request.on("response", ({ statusCode }) => resolve(statusCode));
+      request.on("redirect", (statusCode, _method, target) => resolve([statusCode, new URL(target).pathname]));
+      request.on("error", ({ message }) => resolve(message));
+      request.end();
+    });
+  const moved = await serve("/moved", (_request, response) => response.writeHead(302, { location: "/target" }).end());
+  const failing = await serve("/failing", (_request, response) => response.writeHead(500).write("never ends"));
+  const { url: gone } = await startServer();
+  expect(await Promise.all([ask(moved, "manual"), ask(moved), ask(failing)])).toEqual([[302, "/target"], 200, 500]);
+  expect(await ask(gone.replace(/:\d+/, ":1"))).toBe("net::ERR_UNSAFE_PORT");
+  expect(await ask("http://nowhere.example/")).toBe("net::ERR_NAME_NOT_RESOLVED");
+
+  const hanging = browser.net.request({ url: await serve("/hanging", () => {}) });
+  const events = vi.fn();
+  hanging.on("response", events);
+  hanging.on("error", events);
+  hanging.end();
+  await vi.waitFor(() => expect(requests).toContain("/hanging"));
+  hanging.abort();
+  expect(await ask(moved)).toBe(200);
+  expect(events).not.toHaveBeenCalled();
+});
