@@ -111,7 +111,9 @@ test("the main process's own requests take the pages' way to the network", async
       request.end();
     });
   const moved = await serve("/moved", (_request, response) => response.writeHead(302, { location: "/target" }).end());
-  const failing = await serve("/failing", (_request, response) => response.writeHead(500).write("never ends"));
+  const failing = await serve("/failing", (_request, response) => {
+    response.writeHead(500, { "content-type": "text/html" }).write("never ends");
+  });
   const { url: gone } = await startServer();
   expect(await Promise.all([ask(moved, "manual"), ask(moved), ask(failing)])).toEqual([[302, "/target"], 200, 500]);
   expect(await ask(gone.replace(/:\d+/, ":1"))).toBe("net::ERR_UNSAFE_PORT");
