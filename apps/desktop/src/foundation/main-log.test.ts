@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -36,6 +38,28 @@ test("console lines reach the file in order, as they were at the call", async ()
   expect(rest).toEqual([expect.stringMatching(/Z ERROR two$/), "lines", ""]);
   expect(info).toHaveBeenNthCalledWith(1, "[tag]", "took %d ms", 5, fields);
   expect(error).toHaveBeenCalledWith("two\nlines");
+});
+
+test("a process whose terminal has closed goes on logging", async () => {
+  const logPath = join(homeDir, "main.log");
+  const script = `
+    const { installDesktopMainLogCapture } = await import(${JSON.stringify(new URL("./main-log.ts", import.meta.url))});
+    const log = installDesktopMainLogCapture({ logPath: ${JSON.stringify(logPath)} });
+    process.on("uncaughtExceptionMonitor", (error) => console.error("uncaught error", error));
+    process.stdin.once("end", async () => {
+      for (const word of ["first", "second"]) {
+        console.info(word);
+        console.warn(word);
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+      await log.drain();
+    }).resume();`;
+  const child = spawn(process.execPath, ["--input-type=module", "-e", script]);
+  child.stdout.destroy();
+  child.stderr.destroy();
+  child.stdin.end();
+  expect(await once(child, "exit")).toEqual([0, null]);
+  expect(readFileSync(logPath, "utf8").match(/first|second|uncaught/g)).toEqual(["first", "first", "second", "second"]);
 });
 
 test("a file that can't be written is reported once, and the console goes on", async () => {

@@ -46,7 +46,13 @@ export function installDesktopMainLogCapture({
       own[level](...args);
     };
   }
-  return { logPath, drain: () => writes, restore: () => void Object.assign(consoleImpl, own) };
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", goOn);
+  return { logPath, drain: () => writes, restore };
+
+  function restore(): void {
+    Object.assign(consoleImpl, own);
+    for (const stream of [process.stdout, process.stderr]) stream.off("error", goOn);
+  }
 
   async function append(record: string): Promise<void> {
     try {
@@ -68,6 +74,9 @@ export function resolveDesktopMainLogPath({
 }): string {
   return join(homeDir, isPackaged ? PROD_STATE_ROOT : DEV_STATE_ROOT, "logs", DESKTOP_MAIN_LOG_FILE_NAME);
 }
+
+/** The terminal may close before the client does. Reported as an uncaught error, that would end in one more such line. */
+function goOn(): void {}
 
 function formatRecord(level: LogLevel, args: unknown[]): string {
   const options = {
