@@ -1,27 +1,49 @@
-import { spawnSync } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildDesktop, buildPackagedDesktop } from "./build.ts";
 import { installPrograms } from "./install-programs.ts";
+import { endMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const filters = process.argv.slice(2);
 
 installPrograms(["chromium", "openssl"]);
-
-if (filters.length === 0) {
-  step("Types", "tsc", ["-p", "."]);
-  step("Format and lint", "biome", ["check", "."]);
+const folder = mkdtempSync(join(tmpdir(), "test-"));
+let running: ChildProcess | undefined;
+// A terminal gives Ctrl+C to the step as well.
+process.on("SIGINT", () => {});
+for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => running?.kill(signal));
+try {
+  process.exitCode = await runSteps();
+} finally {
+  // Tests that are interrupted can't clear up after themselves.
+  await endMarkedProcesses(folder, 1_000);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
-await Promise.all([buildDesktop(), buildPackagedDesktop()]);
-step("Tests", "vitest", ["run", ...filters]);
 
-function step(title: string, command: string, args: string[]): void {
+/** Ends with the first step that fails, and with its exit code. */
+async function runSteps(): Promise<number> {
+  if (filters.length === 0) {
+    const status =
+      (await step("Types", "tsc", ["-p", "."])) || (await step("Format and lint", "biome", ["check", "."]));
+    if (status !== 0) return status;
+  }
+  await Promise.all([buildDesktop(), buildPackagedDesktop()]);
+  return step("Tests", "vitest", ["run", ...filters]);
+}
+
+function step(title: string, command: string, args: string[]): Promise<number> {
   console.log(`\n${title}`);
-  const { status, error } = spawnSync(join(root, "node_modules", ".bin", command), args, {
+  const child = spawn(join(root, "node_modules", ".bin", command), args, {
     cwd: root,
+    env: { ...process.env, TMPDIR: folder },
     stdio: "inherit",
   });
-  if (error) throw error;
-  if (status !== 0) process.exit(status ?? 1);
+  running = child;
+  return new Promise((resolve, reject) => {
+    child.once("error", reject).once("exit", (code) => resolve(code ?? 1));
+  });
 }
