@@ -130,19 +130,20 @@ test("a page without a bridge script, and one that has been replaced, have no sa
 test("ten thousand requests leave no memory behind", { timeout: 30_000 }, async () => {
   const window = open();
   await window.loadURL(await serve("/many"));
-  const ask = (rounds: number): Promise<number> =>
+  const ask = (rounds: number) =>
     window.webContents.executeJavaScript(`(async () => {
       for (let round = 0; round < ${rounds}; round++)
         await Promise.all(Array.from({ length: 100 }, (_, i) => desktop.invoke("echo", i, "x".repeat(3000))));
-      gc();
-      return performance.memory.usedJSHeapSize;
     })()`);
-  const ownMemory = () => {
-    setFlagsFromString("--expose-gc");
+  setFlagsFromString("--expose-gc");
+  const measure = async () => {
     runInNewContext("gc")();
-    return process.memoryUsage().heapUsed;
+    const page = await window.webContents.executeJavaScript("gc(); performance.memory.usedJSHeapSize");
+    return page + process.memoryUsage().heapUsed;
   };
-  const before = [await ask(3), ownMemory()];
-  const after = [await ask(100), ownMemory()];
-  expect(Math.max(...after.map((bytes, side) => bytes - before[side]!))).toBeLessThan(10_000_000);
+  await ask(3);
+  const before = await measure();
+  await ask(100);
+  // Chromium gives up what nobody uses after a few rounds.
+  await vi.waitFor(async () => expect((await measure()) - before).toBeLessThan(10_000_000), 10_000);
 });

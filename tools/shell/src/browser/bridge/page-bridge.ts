@@ -121,9 +121,13 @@ export function createPageBridge({
   };
 
   function tell(world: World, message: MainMessage): void {
-    // A text of a text: Chromium parses it faster than a nested expression.
-    const expression = `${names.receiver}(JSON.parse(${JSON.stringify(JSON.stringify(message))}))`;
-    channel.post("Runtime.evaluate", { expression, uniqueContextId: world.uniqueId, silent: true });
+    // One function for all messages: Chromium would keep the text of every new one for a while.
+    channel.post("Runtime.callFunctionOn", {
+      functionDeclaration: `function (message) { ${names.receiver}(JSON.parse(message)); }`,
+      arguments: [{ value: JSON.stringify(message) }],
+      uniqueContextId: world.uniqueId,
+      silent: true,
+    });
   }
 
   function receive(world: World, message: PageMessage): void {

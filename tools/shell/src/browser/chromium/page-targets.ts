@@ -20,7 +20,15 @@ export interface PageTargets {
   open(options?: { browserContextId?: string; hidden?: boolean }): Promise<PageTarget>;
 }
 
-const FIRST_DOCUMENT_PATIENCE_MS = 300;
+/** Signs that a page is on its way to show something. */
+const ACTIVITY = [
+  "Fetch.requestPaused",
+  "Page.frameNavigated",
+  "Page.loadEventFired",
+  "Runtime.bindingCalled",
+] as const;
+const QUIET_MS = 150;
+const FIRST_PAGE_PATIENCE_MS = 1_000;
 
 /** Hands out pages; a window that a page opens by itself is closed before it can send a request. */
 export function trackPageTargets(connection: ProtocolConnection): PageTargets {
@@ -28,8 +36,8 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   const opening = new Set<Promise<unknown>>();
   const firstTab = Promise.withResolvers<PageTarget>();
   let firstTabTaken = false;
-  /** The first window's document comes sooner when Chromium makes no other window meanwhile. */
-  let firstDocument: Promise<unknown> = Promise.resolve();
+  /** The first window's page comes sooner when Chromium makes no other window meanwhile. */
+  let firstPage: Promise<unknown> = Promise.resolve();
 
   connection.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
     const session = connection.session(sessionId);
@@ -73,10 +81,10 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   function open({ browserContextId, hidden = false }: Parameters<PageTargets["open"]>[0] = {}): Promise<PageTarget> {
     if (!browserContextId && !hidden && !firstTabTaken) {
       firstTabTaken = true;
-      const shown = firstTab.promise.then(
-        ({ session }) => new Promise<void>((resolve) => session.on("Page.frameNavigated", () => resolve())),
-      );
-      firstDocument = Promise.race([shown, sleep(FIRST_DOCUMENT_PATIENCE_MS, undefined, { ref: false })]);
+      firstPage = Promise.race([
+        firstTab.promise.then(({ session }) => untilQuiet(session)),
+        sleep(FIRST_PAGE_PATIENCE_MS, undefined, { ref: false }),
+      ]);
       return firstTab.promise;
     }
     const created = create();
@@ -85,7 +93,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
     return created;
 
     async function create(): Promise<PageTarget> {
-      await firstDocument;
+      if (!hidden) await firstPage;
       const context = browserContextId ? { browserContextId } : {};
       // A background window leaves the focus where it is.
       const openWindow = () =>
@@ -100,6 +108,17 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       return entry.target;
     }
   }
+}
+
+function untilQuiet(session: ProtocolSession): Promise<void> {
+  return new Promise((resolve) => {
+    let isQuiet = false;
+    const timer = setTimeout(() => {
+      isQuiet = true;
+      resolve();
+    }, QUIET_MS).unref();
+    for (const event of ACTIVITY) session.on(event, () => isQuiet || timer.refresh());
+  });
 }
 
 function resume(session: ProtocolSession): void {

@@ -15,6 +15,8 @@ export interface PageScreen {
   present(change: Partial<Presentation>): void;
   /** The page has a document. */
   begin(): void;
+  /** Chromium paints only what could be seen. */
+  whileVisible<Result>(work: () => Promise<Result>): Promise<Result>;
 }
 
 /** A view that flashes up and goes costs Chromium no work with its windows. */
@@ -41,6 +43,15 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
     begin: () => {
       begun = true;
       giveFocus();
+    },
+    whileVisible: async (work) => {
+      if (!isHidden) return work();
+      await showOrHide(false);
+      try {
+        return await work();
+      } finally {
+        if (!now.visible) await showOrHide(true);
+      }
     },
     present: (change) => {
       const before = now;

@@ -12,13 +12,15 @@ import { createPageChannel, type PageChannel } from "../chromium/page-channel.ts
 import type { PageTarget } from "../chromium/page-targets.ts";
 import { createEvent } from "../create-event.ts";
 import { createPageInput, type PageInput } from "../input/page-input.ts";
-import { findText, stopFinding } from "../page-functions/find-text.ts";
+import { watchAnswers } from "../input/watch-answers.ts";
 import type { Session } from "../session/session.ts";
 import { createEditing, type Editing } from "./editing.ts";
+import { createFind } from "./find-in-page.ts";
 import type { Frame } from "./frames.ts";
 import { interceptRequests } from "./intercept-requests.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { createPageScreen, type PageScreen, type Presentation } from "./page-screen.ts";
+import { createUnloading, type Unloading } from "./unloading.ts";
 
 export interface WebContentsOptions {
   id: number;
@@ -37,8 +39,6 @@ interface Size {
   height: number;
 }
 
-const CLOSE_PATIENCE_MS = 5_000;
-
 /** Chromium's words for the end of a process, in Electron's. */
 const GONE_REASONS: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 
@@ -53,6 +53,8 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly #channel: PageChannel;
   readonly #navigation: Navigation;
   readonly #bridge: PageBridge;
+  readonly #unloading: Unloading;
+  readonly #find: ReturnType<typeof createFind>;
   readonly #target: Promise<PageTarget>;
   readonly #focus: WebContentsOptions["focus"];
   readonly #screen: PageScreen;
@@ -60,7 +62,6 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   onEnd: () => void = () => {};
   #destroyed = false;
   #crashed = false;
-  #lastFindRequest = 0;
   /** What ends its interest in the session. */
   readonly #interests: (() => void)[] = [];
   #windowOpenHandler: (details: { url: string }) => unknown = () => {};
@@ -76,12 +77,13 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#createImage = createImage;
     const channel = createPageChannel(target);
     this.#channel = channel;
+    const emit = (event: string, ...args: unknown[]) => {
+      if (!this.#destroyed) this.emit(event, ...args);
+    };
     this.#navigation = createNavigation({
       target,
       channel,
-      emit: (event, ...args) => {
-        if (!this.#destroyed) this.emit(event, ...args);
-      },
+      emit,
       onCommit: () => {
         this.#crashed = false;
         this.#screen.begin();
@@ -105,9 +107,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       clipboard,
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
       onPermissionRequest: (request, frame) => session.permissions.request(this, request, frame),
-      onContextMenu: (params) => this.emit("context-menu", createEvent(), params),
+      onContextMenu: (params) => emit("context-menu", createEvent(), params),
     });
-    channel.on("Page.javascriptDialogOpening", (dialog) => this.#attempt(this.#answerDialog(dialog.type)));
+    this.#unloading = createUnloading({ target, channel, emit });
+    this.#find = createFind(this.#bridge, emit);
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
     // A click with the middle button, or with a key held down.
     channel.on("Page.frameRequestedNavigation", ({ disposition, url }) => {
@@ -116,8 +119,8 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.editing = createEditing({ bridge: this.#bridge, channel, clipboard });
     this.input = createPageInput({
       bridge: this.#bridge,
-      channel,
-      emit: (event, ...args) => this.emit(event, ...args),
+      channel: watchAnswers(channel, emit),
+      emit,
     });
     this.#screen = createPageScreen(channel, size);
     void target.then(
@@ -196,18 +199,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       this.destroy();
       return true;
     }
-    const patience = setTimeout(() => this.emit("unresponsive"), CLOSE_PATIENCE_MS);
-    const refused = new Promise<false>((resolve) => this.once("-unload-refused", () => resolve(false)));
-    this.#channel.post("Page.close");
-    const ended = this.#target.then(async (page) => {
-      await page.ended;
-      return true;
-    });
-    try {
-      return await Promise.race([refused, ended]);
-    } finally {
-      clearTimeout(patience);
-    }
+    return this.#unloading.requestClose();
   }
 
   destroy(): void {
@@ -249,7 +241,9 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
 
   async picture(area?: Rectangle): Promise<Buffer> {
     const clip = area ? { clip: { ...area, scale: 1 } } : {};
-    const { data } = await this.#channel.send("Page.captureScreenshot", { format: "png", ...clip });
+    const { data } = await this.#screen.whileVisible(() =>
+      this.#channel.send("Page.captureScreenshot", { format: "png", ...clip }),
+    );
     return Buffer.from(data, "base64");
   }
 
@@ -263,23 +257,12 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#windowOpenHandler = handler;
   }
 
-  findInPage(
-    text: string,
-    { forward = true, findNext = false, matchCase = false }: Parameters<PlatformWebContents["findInPage"]>[1] = {},
-  ): number {
-    if (!text) throw new TypeError("Must provide a non-empty search content");
-    const requestId = ++this.#lastFindRequest;
-    const found = this.#bridge.run(findText, { text, forward, matchCase, restart: findNext });
-    found.then(
-      (result = { matches: 0, activeMatchOrdinal: 0 }) =>
-        this.emit("found-in-page", createEvent(), { requestId, ...result, finalUpdate: true }),
-      () => {},
-    );
-    return requestId;
+  findInPage(...args: Parameters<PlatformWebContents["findInPage"]>): number {
+    return this.#find.findInPage(...args);
   }
 
-  stopFindInPage(action: "activateSelection" | "clearSelection" | "keepSelection"): void {
-    this.#attempt(this.#bridge.run(stopFinding, action));
+  stopFindInPage(action: Parameters<PlatformWebContents["stopFindInPage"]>[0]): void {
+    this.#find.stopFindInPage(action);
   }
 
   copyImageAt(x: number, y: number): void {
@@ -297,19 +280,6 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   /** The page may go or change its document at any moment; what was meant for it is then moot. */
   #attempt(work: Promise<unknown>): void {
     work.catch(() => {});
-  }
-
-  /** Nobody sits in front of a headless page: a notice is read, a question refused. */
-  async #answerDialog(type: string): Promise<void> {
-    let accept = type === "alert";
-    if (type === "beforeunload") {
-      const event = createEvent();
-      this.emit("will-prevent-unload", event);
-      accept = event.defaultPrevented;
-    }
-    await this.#channel.send("Page.handleJavaScriptDialog", { accept });
-    // Until then Chromium would overlook the next attempt to close.
-    if (type === "beforeunload" && !accept) this.emit("-unload-refused");
   }
 
   #zoom(): void {

@@ -7,7 +7,7 @@ import { createEvent } from "../create-event.ts";
 import { type KeyPress, keyOf, parseKeys } from "./keys.ts";
 
 interface PageInputDeps {
-  channel: PageChannel;
+  channel: Pick<PageChannel, "send">;
   bridge: PageBridge;
   emit(event: "before-input-event", details: PlatformEvent, input: KeyInput): void;
 }

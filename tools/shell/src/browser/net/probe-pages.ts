@@ -65,10 +65,12 @@ export function createProbePages(targets: Promise<PageTargets>): ProbePages {
       // An aborted request is no longer there.
       sent.catch(() => {});
     });
-    const { send } = target.session;
+    // Chromium's own process reads them in this order, before the request; the page's process answers much later.
+    const ignore = () => {};
+    target.session.send("Network.enable").catch(ignore);
     // A cached answer says nothing about the server, and Chromium lets requests for one address wait for each other.
-    const prepared = [send("Network.enable"), send("Network.setCacheDisabled", { cacheDisabled: true })];
-    await Promise.all([...prepared, send("Fetch.enable", { patterns })]);
+    target.session.send("Network.setCacheDisabled", { cacheDisabled: true }).catch(ignore);
+    target.session.send("Fetch.enable", { patterns }).catch(ignore);
     return page;
   }
 

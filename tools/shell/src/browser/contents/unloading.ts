@@ -1,0 +1,54 @@
+import type { PageChannel } from "../chromium/page-channel.ts";
+import type { PageTarget } from "../chromium/page-targets.ts";
+import { createEvent } from "../create-event.ts";
+
+const PATIENCE_MS = 5_000;
+
+interface UnloadingDeps {
+  target: Promise<PageTarget>;
+  channel: PageChannel;
+  emit(event: "unresponsive" | "will-prevent-unload", ...args: unknown[]): void;
+}
+
+export interface Unloading {
+  /** Lets the page object; resolves to false when it did. */
+  requestClose(): Promise<boolean>;
+}
+
+/** Answers the page's dialogs, among them its objection to being left. */
+export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloading {
+  let onRefusal = () => {};
+  channel.on("Page.javascriptDialogOpening", ({ type }) => void answer(type));
+
+  return {
+    requestClose: async () => {
+      const patience = setTimeout(emit, PATIENCE_MS, "unresponsive");
+      const refused = new Promise<false>((resolve) => {
+        onRefusal = () => resolve(false);
+      });
+      channel.post("Page.close");
+      const ended = target.then(async (page) => {
+        await page.ended;
+        return true;
+      });
+      try {
+        return await Promise.race([refused, ended]);
+      } finally {
+        clearTimeout(patience);
+      }
+    },
+  };
+
+  async function answer(type: string): Promise<void> {
+    // Nobody sits in front of a headless page: a notice is read, a question refused.
+    let accept = type === "alert";
+    if (type === "beforeunload") {
+      const event = createEvent();
+      emit("will-prevent-unload", event);
+      accept = event.defaultPrevented;
+    }
+    await channel.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    // Until then Chromium would overlook the next attempt to close.
+    if (type === "beforeunload" && !accept) onRefusal();
+  }
+}
