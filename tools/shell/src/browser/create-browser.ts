@@ -24,6 +24,7 @@ export function createBrowser(host: BrowserHost): Browser {
   });
   const desk = createDesk(host, makeContents);
   const probePages = createProbePages(launched.promise.then(({ targets }) => targets));
+  let running: Chromium | null = null;
   let debuggingPort: Promise<number> | null = null;
   let lastContentsId = 0;
   let colorScheme: "dark" | "light" = "light";
@@ -51,7 +52,7 @@ export function createBrowser(host: BrowserHost): Browser {
       getFocusedWebContents: desk.focusedContents,
     },
     launch,
-    close: async () => (await launched.promise).chromium.close(),
+    close: async () => running?.close(),
     closeAllWindows: async () => {
       for (const window of desk.windows()) if (!window.isDestroyed() && !(await window.requestClose())) return false;
       return true;
@@ -96,6 +97,7 @@ export function createBrowser(host: BrowserHost): Browser {
 
   async function launch(options: LaunchOptions): Promise<void> {
     const chromium = launchChromium(options);
+    running = chromium;
     launched.resolve({ chromium, targets: trackPageTargets(chromium.connection) });
     if (options.debuggingPort) debuggingPort = serveDebugging(options.debuggingPort);
     await Promise.all([chromium.debuggingPort, debuggingPort]);

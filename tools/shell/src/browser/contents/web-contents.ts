@@ -77,9 +77,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#createImage = createImage;
     const channel = createPageChannel(target);
     this.#channel = channel;
-    const emit = (event: string, ...args: unknown[]) => {
-      if (!this.#destroyed) this.emit(event, ...args);
-    };
+    const emit = this.#tell;
     this.#navigation = createNavigation({
       target,
       channel,
@@ -282,13 +280,18 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     work.catch(() => {});
   }
 
+  /** A page that has ended says nothing more, whatever still comes of it. */
+  readonly #tell = (event: string, ...args: unknown[]): void => {
+    if (!this.#destroyed) this.emit(event, ...args);
+  };
+
   #zoom(): void {
     this.#screen.present({ zoomFactor: this.zoomFactor });
   }
 
   #follow(page: PageTarget): void {
     void page.ended.then(() => this.#end());
-    const tellTitle = (title: string) => this.emit("page-title-updated", createEvent(), title);
+    const tellTitle = (title: string) => this.#tell("page-title-updated", createEvent(), title);
     page.onTitle = tellTitle;
     // At the start of a document Chromium only knows its address.
     this.on("dom-ready", () => {
@@ -296,7 +299,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     });
     page.onCrash = ({ status, errorCode }) => {
       this.#crashed = true;
-      this.emit("render-process-gone", createEvent(), { reason: GONE_REASONS[status] ?? status, exitCode: errorCode });
+      this.#tell("render-process-gone", createEvent(), { reason: GONE_REASONS[status] ?? status, exitCode: errorCode });
       this.#navigation.lose();
     };
   }
