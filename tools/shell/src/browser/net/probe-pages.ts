@@ -18,8 +18,6 @@ export interface Exchange {
 
 export interface ProbePages {
   request(options: ExchangeOptions): Exchange;
-  /** Makes a page ready before anyone asks. */
-  prepare(): void;
 }
 
 interface ProbePage {
@@ -35,7 +33,6 @@ export function createProbePages(targets: Promise<PageTargets>): ProbePages {
   const idle: Promise<ProbePage>[] = [];
 
   return {
-    prepare: () => void idle.push(open()),
     request: (options) => {
       const page = idle.pop() ?? open();
       let aborted = false;
