@@ -43,6 +43,7 @@ test("an inspector sees the page and its breakpoints, but not the page's questio
   await vi.waitFor(() => expect(stops).toEqual(["Debugger.paused"]));
   send(3, "Debugger.resume");
   expect(await stopped).toBe("answer");
-  expect(stops).toEqual(["Debugger.paused", "Debugger.resumed"]);
+  // It comes over a connection of its own.
+  await vi.waitFor(() => expect(stops).toEqual(["Debugger.paused", "Debugger.resumed"]));
   inspector.close();
 });

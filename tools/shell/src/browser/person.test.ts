@@ -59,9 +59,11 @@ test("pages share the clipboard with the main process", async () => {
     <svg xmlns='http://www.w3.org/2000/svg' width='3' height='2'/>" style="position: fixed; left: 0; top: 100px; width: 30px">
     <script>document.onpaste = (event) => { pasted = event.clipboardData.files[0]?.type; }</script>`);
   const value = () => run("document.querySelector('input').value");
+  // A page sets the focus with its first frame.
+  await vi.waitFor(async () => expect(await run("document.activeElement.tagName")).toBe("INPUT"));
   await input.press(id, "Control+A");
   await input.press(id, "Control+X");
-  expect([clipboard.read().text, await value()]).toEqual(["one two", ""]);
+  await vi.waitFor(async () => expect([await value(), clipboard.read().text]).toEqual(["", "one two"]));
   clipboard.write({ text: "three" });
   webContents.paste();
   await vi.waitFor(async () => expect(await value()).toBe("three"));

@@ -3,6 +3,7 @@ import type { PageTarget } from "../chromium/page-targets.ts";
 import { createEvent } from "../create-event.ts";
 
 const PATIENCE_MS = 5_000;
+const RETRY_MS = 250;
 
 interface UnloadingDeps {
   target: Promise<PageTarget>;
@@ -18,6 +19,7 @@ export interface Unloading {
 /** Answers the page's dialogs, among them its objection to being left. */
 export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloading {
   let onRefusal = () => {};
+  let retry: NodeJS.Timeout | undefined;
   channel.on("Page.javascriptDialogOpening", ({ type }) => void answer(type));
 
   return {
@@ -27,6 +29,8 @@ export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloa
         onRefusal = () => resolve(false);
       });
       channel.post("Page.close");
+      // Shortly after a refusal Chromium may still overlook an attempt.
+      retry = setInterval(() => channel.post("Page.close"), RETRY_MS);
       const ended = target.then(async (page) => {
         await page.ended;
         return true;
@@ -35,6 +39,7 @@ export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloa
         return await Promise.race([refused, ended]);
       } finally {
         clearTimeout(patience);
+        clearInterval(retry);
       }
     },
   };
@@ -43,12 +48,12 @@ export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloa
     // Nobody sits in front of a headless page: a notice is read, a question refused.
     let accept = type === "alert";
     if (type === "beforeunload") {
+      clearInterval(retry);
       const event = createEvent();
       emit("will-prevent-unload", event);
       accept = event.defaultPrevented;
     }
     await channel.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-    // Until then Chromium would overlook the next attempt to close.
     if (type === "beforeunload" && !accept) onRefusal();
   }
 }
