@@ -138,12 +138,14 @@ test("ten thousand requests leave no memory behind", { timeout: 30_000 }, async 
   setFlagsFromString("--expose-gc");
   const measure = async () => {
     runInNewContext("gc")();
-    const page = await window.webContents.executeJavaScript("gc(); performance.memory.usedJSHeapSize");
+    // Collected within a call, it would keep what the stack only seems to name.
+    const page = await window.webContents.executeJavaScript(
+      `gc({ type: "major", execution: "async" }).then(() => performance.memory.usedJSHeapSize)`,
+    );
     return page + process.memoryUsage().heapUsed;
   };
   await ask(3);
   const before = await measure();
   await ask(100);
-  // Chromium gives up what nobody uses after a few rounds.
-  await vi.waitFor(async () => expect((await measure()) - before).toBeLessThan(10_000_000), 10_000);
+  expect((await measure()) - before).toBeLessThan(10_000_000);
 });
