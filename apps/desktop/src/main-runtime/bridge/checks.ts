@@ -1,5 +1,5 @@
+// Small tests of what pages send. Each one gives the value in its proper type, or throws the message.
 import { readText } from "@orvane/forgebay-core/read-text";
-/** Small tests of what pages send. Each one gives the value in its proper type, or throws the message. */
 
 export type Fields = Record<string, unknown>;
 
