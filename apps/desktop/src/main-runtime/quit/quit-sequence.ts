@@ -9,8 +9,6 @@ export interface QuitSequenceDeps {
   app: Pick<PlatformApp, "exit" | "quit" | "releaseSingleInstanceLock">;
   /** The components' parts in the clean-up, in their order. Read once, when the first quit is dispatched. */
   cleanUpSteps(): readonly CleanUpStep[];
-  /** Started at every dispatched quit, before anything else. */
-  closeTerminals?(): Promise<unknown>;
   getConnectionState?(): unknown;
   now?(): number;
 }
@@ -21,7 +19,6 @@ export type QuitSequence = ReturnType<typeof createQuitSequence>;
 export function createQuitSequence({
   app,
   cleanUpSteps,
-  closeTerminals,
   getConnectionState,
   now = () => performance.now(),
 }: QuitSequenceDeps) {
@@ -67,7 +64,6 @@ export function createQuitSequence({
 
   function handleBeforeQuit(): void {
     state.quitRequested = true;
-    closeTerminals?.().catch((error: unknown) => console.error(LOG_TAG, "closing terminals failed", { error }));
     logQuitProgress("before-quit", { singleInstanceLockReleasedForUpdateInstall: lockReleased });
     if (state.updateInstallRequestedOnQuit && !lockReleased) {
       // The updated client must be able to start while this one still ends.
