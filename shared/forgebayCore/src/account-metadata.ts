@@ -1,7 +1,7 @@
 import { chmod, mkdir } from "node:fs/promises";
 import { type AccountPlace, resolveForgebayAccountDir, resolveForgebayAccountMetadataPath } from "./account-paths.ts";
 import type { ForgebayAccountScope } from "./account-scope.ts";
-import { writeJsonAtomic } from "./write-json-atomic.ts";
+import { writeJsonAtomic } from "./private-file.ts";
 
 export const FORGEBAY_ACCOUNT_LAYOUT_VERSION = 1;
 

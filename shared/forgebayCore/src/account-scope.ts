@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import type { ForgebayAccountActiveConvexTarget } from "./active-convex-target.ts";
-import { readText } from "./read-text.ts";
+import { readText } from "./read-value.ts";
 
 export * from "./account-metadata.ts";
 export * from "./account-paths.ts";

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readText } from "./read-text.ts";
+import { isRecord, readText } from "./read-value.ts";
 
 /** The preview deployment that a development repository works against. */
 export interface ForgebayAccountActiveConvexTarget {
@@ -31,15 +31,12 @@ export async function readForgebayAccountActiveConvexTargetFile(
 }
 
 export function normalizeForgebayAccountActiveConvexTarget(value: unknown): ForgebayAccountActiveConvexTarget {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    throw new Error("Active Convex target must be an object.");
-  }
-  const target = value as Record<string, unknown>;
-  const mode = readText(target.mode);
+  if (!isRecord(value)) throw new Error("Active Convex target must be an object.");
+  const mode = readText(value.mode);
   if (mode !== "preview") {
     throw new Error(`Unsupported active Convex target mode for account scope: ${mode || "(empty)"}.`);
   }
-  const deploymentName = readText(target.deploymentName);
+  const deploymentName = readText(value.deploymentName);
   if (!deploymentName) {
     throw new Error("Forgebay preview account scope requires a Convex preview deployment name.");
   }

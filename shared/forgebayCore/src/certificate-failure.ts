@@ -1,3 +1,5 @@
+import { isObject } from "./read-value.ts";
+
 export type CertificateFailureKind = "expired" | "hostname" | "revoked" | "untrusted";
 
 export interface CertificateFailure {
@@ -21,7 +23,7 @@ const CERTIFICATE_FAILURE_KINDS = new Map<unknown, CertificateFailureKind>([
 /** Looks for a certificate failure in an error and its causes. */
 export function findCertificateFailure(value: unknown): CertificateFailure | null {
   let error = value;
-  while (typeof error === "object" && error !== null) {
+  while (isObject(error)) {
     const { code, cause } = error as { code?: unknown; cause?: unknown };
     const kind = CERTIFICATE_FAILURE_KINDS.get(code);
     if (kind) return { code: code as string, kind };

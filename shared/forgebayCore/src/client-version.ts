@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { readText } from "./read-text.ts";
+import { readText } from "./read-value.ts";
 
 export const FORGEBAY_CLIENT_VERSION_HEADER = "x-forgebay-client-version";
 

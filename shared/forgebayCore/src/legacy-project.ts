@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AccountPlace, resolveForgebayAccountProjectDir } from "./account-paths.ts";
+import { isRecord, type JsonRecord, readRecord } from "./read-value.ts";
 import { resolveForgebayProjectDir } from "./state-directory.ts";
 
 /** A project whose state belongs to no account yet. */
@@ -25,15 +26,15 @@ export async function buildProjectCandidate(projectId: string, place: AccountPla
     readFields(join(legacyProjectDir, "init-state.json")),
     readFields(join(legacyProjectDir, "desktop-init", "desktop-prep-state.json")),
   ]);
-  const steps = toFields(init.steps);
-  const prepJob = toFields(prep.backendJob);
+  const steps = readRecord(init.steps);
+  const prepJob = readRecord(prep.backendJob);
   const providerStates = [
     marker.providerState,
-    toFields(marker.backendJob).providerState,
+    readRecord(marker.backendJob).providerState,
     prep.providerState,
     prepJob.providerState,
   ];
-  const providerState = providerStates.find(isFields) ?? null;
+  const providerState = providerStates.find(isRecord) ?? null;
 
   const canonical = firstText(marker.canonical, init.canonical);
   const isE2b = [marker.computeProvider, init.computeProvider, providerState?.provider].includes("e2b");
@@ -48,7 +49,7 @@ export async function buildProjectCandidate(projectId: string, place: AccountPla
     legacyProjectDir,
     accountProjectDir: resolveForgebayAccountProjectDir({ ...place, projectId }),
     fingerprint: firstText(marker.fingerprint, init.fingerprint, prep.fingerprint),
-    alias: firstText(marker.alias, init.alias, toFields(marker.repo).alias)?.toLowerCase() ?? null,
+    alias: firstText(marker.alias, init.alias, readRecord(marker.repo).alias)?.toLowerCase() ?? null,
     canonical,
     computeProvider: isE2b ? "e2b" : null,
     providerInstanceId,
@@ -60,28 +61,18 @@ export async function buildProjectCandidate(projectId: string, place: AccountPla
       steps.instanceCreated === true ||
       steps.registrySynced === true ||
       firstText(init.instanceCreateStartedAt) !== null ||
-      isFields(init.checkpoints) ||
+      isRecord(init.checkpoints) ||
       firstText(prepJob.jobId) !== null,
   };
 }
 
-type Fields = Record<string, unknown>;
-
 /** A damaged file says as little as a missing one. */
-async function readFields(path: string): Promise<Fields> {
+async function readFields(path: string): Promise<JsonRecord> {
   try {
-    return toFields(JSON.parse(await readFile(path, "utf8")));
+    return readRecord(JSON.parse(await readFile(path, "utf8")));
   } catch {
     return {};
   }
-}
-
-function toFields(value: unknown): Fields {
-  return isFields(value) ? value : {};
-}
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function firstText(...values: unknown[]): string | null {

@@ -1,5 +1,6 @@
 import { isUntrustedCertificateError } from "./certificate-failure.ts";
 import { createSystemRoots, type SystemRoots } from "./system-roots.ts";
+import { untilAborted } from "./time-limit.ts";
 
 export * from "./certificate-failure.ts";
 
@@ -37,7 +38,9 @@ export async function withSystemTrustRetry<Result>(
     return await attempt();
   } catch (error) {
     if (wasApplied || !isUntrustedCertificateError(error)) throw error;
-    if ((await waitUnlessAborted(() => roots.load(), signal)) !== "added") throw error;
+    signal?.throwIfAborted();
+    const loading = roots.load();
+    if ((await (signal ? untilAborted(loading, signal) : loading)) !== "added") throw error;
   }
   return attempt();
 }
@@ -62,17 +65,4 @@ export function withSystemTrustWebSocket<Socket extends SocketClass>(
       });
     }
   };
-}
-
-async function waitUnlessAborted<Result>(start: () => Promise<Result>, signal?: AbortSignal | null): Promise<Result> {
-  if (!signal) return start();
-  signal.throwIfAborted();
-  const aborted = Promise.withResolvers<never>();
-  const onAbort = () => aborted.reject(signal.reason);
-  signal.addEventListener("abort", onAbort);
-  try {
-    return await Promise.race([start(), aborted.promise]);
-  } finally {
-    signal.removeEventListener("abort", onAbort);
-  }
 }

@@ -1,4 +1,4 @@
-import { readText } from "./read-text.ts";
+import { readRecord, readText } from "./read-value.ts";
 
 const CODE = "client_upgrade_required";
 
@@ -48,8 +48,7 @@ export function coerceUpgradeRequiredError(value: unknown, context: UpgradeConte
 }
 
 function fromObject(value: unknown, { source, statusCode }: UpgradeContext): UpgradeRequiredError | null {
-  if (typeof value !== "object" || value === null) return null;
-  const answer = value as Record<string, unknown>;
+  const answer = readRecord(value);
   if (readText(answer.error) !== CODE) return null;
   return new UpgradeRequiredError({
     minVersion: readText(answer.minVersion) || null,

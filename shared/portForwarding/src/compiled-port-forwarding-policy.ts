@@ -61,8 +61,8 @@ export function lookupProjectPortForwardingPolicy(
   const interval = findInterval(policy.intervals, remotePort);
   if (!interval) {
     throw new ProjectPortForwardingPolicyError(
-      "missing_interval",
       `Compiled policy does not cover remote port ${remotePort}.`,
+      "missing_interval",
     );
   }
   const { action, localPortOffset, source } = interval;

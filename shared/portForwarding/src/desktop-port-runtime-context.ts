@@ -1,4 +1,4 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import {
   createDefaultProjectPortForwardingSettings,
   normalizeProjectPortForwardingSettings,

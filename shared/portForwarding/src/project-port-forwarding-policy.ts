@@ -1,3 +1,5 @@
+import { CodedError } from "@orvane/forgebay-core/coded-error";
+import { isRecord } from "@orvane/forgebay-core/read-value";
 export const PROJECT_PORT_FORWARDING_MIN_PORT = 1;
 export const PROJECT_PORT_FORWARDING_MAX_PORT = 65_535;
 export const PROJECT_PORT_FORWARDING_MAX_RULES = 256;
@@ -35,14 +37,8 @@ export type ProjectPortForwardingPolicyErrorCode =
   | "duplicate_rule_id"
   | "missing_interval";
 
-export class ProjectPortForwardingPolicyError extends Error {
+export class ProjectPortForwardingPolicyError extends CodedError<ProjectPortForwardingPolicyErrorCode> {
   override readonly name = "ProjectPortForwardingPolicyError";
-  readonly code: ProjectPortForwardingPolicyErrorCode;
-
-  constructor(code: ProjectPortForwardingPolicyErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 export function createDefaultProjectPortForwardingSettings(): ProjectPortForwardingSettings {
@@ -72,8 +68,8 @@ export function normalizeProjectPortForwardingConfiguration(value: unknown): Pro
   if (!Array.isArray(configuration.rules)) throw invalidField("rules must be an array.");
   if (configuration.rules.length > PROJECT_PORT_FORWARDING_MAX_RULES) {
     throw new ProjectPortForwardingPolicyError(
-      "too_many_rules",
       `At most ${PROJECT_PORT_FORWARDING_MAX_RULES} port forwarding rules may be saved.`,
+      "too_many_rules",
     );
   }
   const rules = configuration.rules.map((rule, index) => readRule(rule, `rules[${index}]`));
@@ -87,7 +83,7 @@ export function assertPort(value: unknown, label: string): number {
     Number(value) >= PROJECT_PORT_FORWARDING_MIN_PORT &&
     Number(value) <= PROJECT_PORT_FORWARDING_MAX_PORT;
   if (valid) return Number(value);
-  throw new ProjectPortForwardingPolicyError("invalid_port", `${label} must be an integer from 1 through 65535.`);
+  throw new ProjectPortForwardingPolicyError(`${label} must be an integer from 1 through 65535.`, "invalid_port");
 }
 
 function readRule(value: unknown, label: string): ProjectPortForwardingRule {
@@ -105,7 +101,7 @@ function readRule(value: unknown, label: string): ProjectPortForwardingRule {
     rule.localStartPort === null ? null : assertPort(rule.localStartPort, `${label}.localStartPort`);
   const lastLocalPort = (localStartPort ?? 0) + remote.endPort - remote.startPort;
   if (lastLocalPort > PROJECT_PORT_FORWARDING_MAX_PORT) {
-    throw new ProjectPortForwardingPolicyError("invalid_translation", `${label} maps past local port 65535.`);
+    throw new ProjectPortForwardingPolicyError(`${label} maps past local port 65535.`, "invalid_translation");
   }
   return { id, action, remote, localStartPort };
 }
@@ -117,8 +113,8 @@ function readSpan(value: unknown, label: string): PortSpan {
   const endPort = assertPort(span.endPort, `${label}.endPort`);
   if (startPort > endPort) {
     throw new ProjectPortForwardingPolicyError(
-      "invalid_span",
       `${label}.startPort must be less than or equal to endPort.`,
+      "invalid_span",
     );
   }
   return { startPort, endPort };
@@ -130,8 +126,8 @@ function readAction(value: unknown, label: string): ProjectPortForwardingAction 
 }
 
 function readObject(value: unknown, label: string): Record<string, unknown> {
-  if (typeof value === "object" && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
-  throw new ProjectPortForwardingPolicyError("invalid_object", `${label} must be an object.`);
+  if (isRecord(value)) return value;
+  throw new ProjectPortForwardingPolicyError(`${label} must be an object.`, "invalid_object");
 }
 
 function refuseOtherKeys(value: Record<string, unknown>, allowed: readonly string[], label: string): void {
@@ -143,12 +139,12 @@ function refuseDuplicateIds(rules: readonly ProjectPortForwardingRule[]): void {
   const seen = new Set<string>();
   for (const { id } of rules) {
     if (seen.has(id)) {
-      throw new ProjectPortForwardingPolicyError("duplicate_rule_id", `Rule id "${id}" is duplicated.`);
+      throw new ProjectPortForwardingPolicyError(`Rule id "${id}" is duplicated.`, "duplicate_rule_id");
     }
     seen.add(id);
   }
 }
 
 function invalidField(message: string): ProjectPortForwardingPolicyError {
-  return new ProjectPortForwardingPolicyError("invalid_field", message);
+  return new ProjectPortForwardingPolicyError(message, "invalid_field");
 }

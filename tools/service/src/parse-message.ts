@@ -1,10 +1,10 @@
+import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { RawData } from "ws";
 
 /** The JSON object that a WebSocket message holds, or null. */
-export function parseMessage(data: RawData): Record<string, unknown> | null {
+export function parseMessage(data: RawData): Readonly<JsonRecord> | null {
   try {
-    const value: unknown = JSON.parse(String(data));
-    return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : null;
+    return asRecord(JSON.parse(String(data)));
   } catch {
     return null;
   }

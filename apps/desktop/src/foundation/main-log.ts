@@ -2,7 +2,7 @@ import { appendFile, mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { formatWithOptions } from "node:util";
-import { describeError } from "./describe-error.ts";
+import { describeError } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "./log-tag.ts";
 
 export const DESKTOP_MAIN_LOG_LEVELS = ["log", "info", "warn", "error"] as const;

@@ -1,8 +1,9 @@
 import { join } from "node:path";
-import { errorMessage } from "../foundation/describe-error.ts";
+import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { resolveDesktopDaemonSocketPath } from "../foundation/daemon-socket-path.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
-import { resolveDesktopDaemonSocketPath } from "../menus/daemon-socket-path.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformNativeTheme } from "../platform/system.ts";
 import {
@@ -51,7 +52,7 @@ export function createSettingsRuntime({
 }: SettingsRuntimeDependencies) {
   const file = createSettingsFile(join(app.getPath("userData"), "desktop-settings.json"));
   let current = createDefaultDesktopSettings(platform);
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const writes = createTurns();
 
   return {
     applyDesktopNativeThemeSource,
@@ -66,7 +67,7 @@ export function createSettingsRuntime({
     saveDesktopLocalPreviewPins,
     saveDesktopLocalhostOwners,
     saveDesktopSettings,
-    whenSettingsSaved: () => lastTurn,
+    whenSettingsSaved: writes.whenIdle,
   };
 
   function loadSettingsSync(): DesktopSettings {
@@ -136,15 +137,13 @@ export function createSettingsRuntime({
   }
 
   function write(build: (latest: DesktopSettings) => DesktopSettings) {
-    const turn = lastTurn.then(async () => {
+    // A failed write is its caller's to report; the ones behind it build on what the disk holds.
+    return writes.take(async () => {
       const previous = current;
       const next = build(structuredClone(previous));
       await file.write(next);
       current = next;
       return { previous, next };
     });
-    // A failed write is its caller's to report; the ones behind it build on what the disk holds.
-    lastTurn = turn.catch(() => {});
-    return turn;
   }
 }

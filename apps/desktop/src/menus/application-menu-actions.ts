@@ -1,4 +1,4 @@
-import { errorMessage } from "../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { SendMainWindowEvent } from "../main-runtime/bridge/contract/main-window-events.ts";
 import type { DebugOptions } from "../main-runtime/debug-options.ts";

@@ -1,4 +1,4 @@
-import { type JsonRecord, readBoolean, readChoice, readRecord } from "./read-value.ts";
+import { type JsonRecord, readBoolean, readChoice, readRecord } from "@orvane/forgebay-core/read-value";
 
 export const DESKTOP_THREAD_READY_NOTIFICATION_MODES = ["off", "unfocused", "always"] as const;
 export const DESKTOP_APP_THEME_MODES = ["system", "dark", "light"] as const;

@@ -1,3 +1,4 @@
+import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import {
   type DesktopAppSettings,
   normalizeAppAppearance,
@@ -7,7 +8,6 @@ import {
 } from "./app-settings.ts";
 import { type LocalPreviewPin, normalizeDesktopLocalPreviewPins } from "./local-preview-pins.ts";
 import { type DesktopLocalhostOwners, normalizeDesktopLocalhostOwners } from "./localhost-owners.ts";
-import { type JsonRecord, readRecord } from "./read-value.ts";
 import { normalizeServerBaseUrl } from "./server-base-url.ts";
 import { type DesktopTerminalSettings, normalizeTerminalSettings } from "./terminal-settings.ts";
 

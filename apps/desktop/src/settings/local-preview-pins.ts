@@ -1,5 +1,4 @@
-import { readText } from "@orvane/forgebay-core/read-text";
-import { type JsonRecord, readRecord } from "./read-value.ts";
+import { type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 
 /** A stable local preview address, kept for one execution instance of a project. */
 export interface LocalPreviewPin {

@@ -1,9 +1,8 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import {
   type DesktopPortRuntimeContext,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import { readRecord } from "./read-value.ts";
 
 /** The machine on which an account keeps localhost. */
 export interface DesktopLocalhostOwner {

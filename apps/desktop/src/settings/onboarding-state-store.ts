@@ -1,8 +1,10 @@
 import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
+import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
+import { nameSetAside, replaceFile } from "@orvane/forgebay-core/replace-file";
 import { type DesktopOnboardingState, normalizeDesktopOnboardingState } from "./onboarding-state.ts";
-import { type JsonRecord, readRecord } from "./read-value.ts";
-import { nameBeside, replaceFile } from "./replace-file.ts";
 
 export { type DesktopOnboardingState, normalizeDesktopOnboardingState } from "./onboarding-state.ts";
 
@@ -27,13 +29,13 @@ export function createDesktopOnboardingStateStore({
   if (typeof statePath !== "string" || !statePath.trim()) {
     throw new Error("Desktop onboarding state store requires a path.");
   }
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const turns = createTurns();
   return { getState, setState, clearState };
 
   async function getState(): Promise<DesktopOnboardingState> {
     const userId = await readViewerUserId();
     if (!userId) return createEmptyState();
-    const states = await takeTurn(() => readStates(statePath));
+    const states = await turns.take(() => readStates(statePath));
     if (!Object.hasOwn(states, userId)) return createEmptyState();
     return normalizeDesktopOnboardingState(states[userId], { touchUpdatedAt: false });
   }
@@ -58,16 +60,10 @@ export function createDesktopOnboardingStateStore({
   }
 
   function changeStates(change: (states: JsonRecord) => JsonRecord): Promise<void> {
-    return takeTurn(async () => {
+    return turns.take(async () => {
       const file = { version: FILE_VERSION, stateByUserId: change(await readStates(statePath)) };
-      await replaceFile(statePath, JSON.stringify(file, null, 2), { mode: 0o600, folderMode: 0o700 });
+      await replaceFile(statePath, JSON.stringify(file, null, 2), { ...PRIVATE_FILE, followsLink: true });
     });
-  }
-
-  function takeTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    const turn = lastTurn.then(step);
-    lastTurn = turn.catch(() => {});
-    return turn;
   }
 }
 
@@ -83,7 +79,7 @@ async function readStates(path: string): Promise<JsonRecord> {
   try {
     file = readRecord(JSON.parse(text));
   } catch {
-    await rename(path, nameBeside(path, "corrupt"));
+    await rename(path, nameSetAside(path));
     return {};
   }
   return file.version === FILE_VERSION ? readRecord(file.stateByUserId) : {};

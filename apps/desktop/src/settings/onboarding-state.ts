@@ -1,3 +1,5 @@
+import { isRecord } from "@orvane/forgebay-core/read-value";
+
 /** How far the first-run wizard has come. */
 export interface DesktopOnboardingState {
   version: 1;
@@ -12,7 +14,7 @@ export function normalizeDesktopOnboardingState(
   value: unknown,
   { touchUpdatedAt = true }: { touchUpdatedAt?: boolean } = {},
 ): DesktopOnboardingState {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
+  if (!isRecord(value)) {
     throw new Error("Invalid desktop onboarding state.");
   }
   const state = value as Record<keyof DesktopOnboardingState, unknown>;

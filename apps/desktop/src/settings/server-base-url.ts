@@ -1,4 +1,4 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import { isLoopbackHostname } from "../security/desktop-security.ts";
 
 /** Turns a typed server address into a base URL, or the empty text for none. Throws when it is no address. */

@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { rename } from "node:fs/promises";
+import { nameSetAside, replaceFile } from "@orvane/forgebay-core/replace-file";
 import { jsonrepair } from "jsonrepair";
 import { LOG_TAG } from "../foundation/log-tag.ts";
-import { nameBeside, replaceFile } from "./replace-file.ts";
 
 /** The settings as text on disk. What a damaged file still says is read, and the file itself outlives the next write. */
 export function createSettingsFile(path: string) {
@@ -29,6 +29,7 @@ export function createSettingsFile(path: string) {
 
   async function write(settings: object): Promise<void> {
     await replaceFile(path, `${JSON.stringify(settings, null, 2)}\n`, {
+      followsLink: true,
       beforeReplace: isDamaged ? setAside : undefined,
     });
     isDamaged = false;
@@ -36,7 +37,7 @@ export function createSettingsFile(path: string) {
 }
 
 async function setAside(path: string): Promise<void> {
-  const keptAs = nameBeside(path, "corrupt");
+  const keptAs = nameSetAside(path);
   try {
     await rename(path, keptAs);
   } catch (error) {

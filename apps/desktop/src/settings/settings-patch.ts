@@ -1,5 +1,5 @@
+import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { DesktopSettings } from "./desktop-settings.ts";
-import { type JsonRecord, readRecord } from "./read-value.ts";
 
 /** New values for some keys of one section. */
 export interface DesktopSettingsPatch {
@@ -39,14 +39,12 @@ export function applyDesktopSettingsPatch(current: DesktopSettings, patch: unkno
   const { section, values } = readRecord(patch);
   const target = PATCH_TARGETS.get(section);
   if (!target) throw new Error("Unknown desktop settings section.");
-  if (typeof values !== "object" || values === null || Array.isArray(values)) {
-    throw new Error("Desktop settings values must be an object.");
-  }
+  if (!isRecord(values)) throw new Error("Desktop settings values must be an object.");
   const group = readRecord(current[target.group]);
   const before = readRecord(group[target.key]);
   const after: JsonRecord = { ...before, ...values };
   for (const key of target.nested ?? []) {
-    after[key] = { ...readRecord(before[key]), ...readRecord((values as JsonRecord)[key]) };
+    after[key] = { ...readRecord(before[key]), ...readRecord(values[key]) };
   }
   return { ...current, [target.group]: { ...group, [target.key]: after } };
 }

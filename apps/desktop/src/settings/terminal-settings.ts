@@ -1,6 +1,5 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readBoolean, readChoice, readNumber, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { BUILTIN_COLOR_SCHEME_IDS, DEFAULT_DARK_SCHEME_ID, DEFAULT_LIGHT_SCHEME_ID } from "./color-schemes.ts";
-import { readBoolean, readChoice, readNumber, readRecord } from "./read-value.ts";
 
 export interface DesktopTerminalSettings {
   appearance: {

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { createEncryptedTokenFile, type DesktopAuthStorageEncryption } from "./encrypted-token-file.ts";
 import { createPlainTokenFile, type DesktopAuthValues } from "./token-file.ts";
 
@@ -31,18 +32,19 @@ export function createDesktopAuthStorage(
 ): DesktopAuthStorage {
   const { encryption, onWrite } = options;
   const file = encryption ? createEncryptedTokenFile(path, encryption) : createPlainTokenFile(path);
-  let lastMutation: Promise<unknown> = Promise.resolve();
+  // One mutation at a time, so that the page, the sign-in and the service client keep each other's entries.
+  const mutations = createTurns();
 
   return {
     getItem: async (key) => (await file.read()).get(key) ?? null,
     setItem: async (key, value) => void (await setItems({ [key]: value })),
     removeItem: async (key) => void (await setItems({ [key]: null })),
     setItems,
-    migrateLegacyFile: () => enqueue(() => file.migrateLegacyFile()),
+    migrateLegacyFile: () => mutations.take(() => file.migrateLegacyFile()),
   };
 
   async function setItems(entries: Record<string, string | null>, expected = {}): Promise<boolean> {
-    const isAsExpected = await enqueue(async () => {
+    const isAsExpected = await mutations.take(async () => {
       const values = await file.read();
       if (Object.entries(expected).some(([key, value]) => values.get(key) !== value)) return false;
       if (applyEntries(values, entries)) await file.write(values);
@@ -50,13 +52,6 @@ export function createDesktopAuthStorage(
     });
     if (isAsExpected) onWrite?.();
     return isAsExpected;
-  }
-
-  /** One mutation at a time, so that the page, the sign-in and the service client keep each other's entries. */
-  function enqueue<Result>(mutation: () => Promise<Result>): Promise<Result> {
-    const result = lastMutation.then(mutation);
-    lastMutation = result.catch(() => {});
-    return result;
   }
 }
 

@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { errorMessage } from "../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
 import type { PlatformSafeStorage } from "../platform/system.ts";
-import { readFileIfPresent, writePrivateFile } from "./private-file.ts";
 import { type DesktopAuthValues, parseDesktopAuthValues, type TokenFile } from "./token-file.ts";
 
 /** "unreadable": the stored file can't be opened although encryption works. */

@@ -1,4 +1,4 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 
 export const INVALID_REFRESH_TOKEN_ERROR_CODE = "invalid_refresh_token";
 

@@ -1,3 +1,5 @@
+import { untilAborted } from "@orvane/forgebay-core/time-limit";
+
 export function createDesktopSignInCanceledError(): Error {
   const error = new Error("Desktop sign-in canceled.");
   error.name = "AbortError";
@@ -11,13 +13,9 @@ export function throwIfSignalAborted(signal: AbortSignal | null | undefined): vo
 /** The promise's outcome, or the cancellation error as soon as the signal fires. */
 export async function untilCanceled<T>(promise: Promise<T>, signal: AbortSignal | null | undefined): Promise<T> {
   if (!signal) return promise;
-  throwIfSignalAborted(signal);
-  const canceled = Promise.withResolvers<never>();
-  const cancel = () => canceled.reject(createDesktopSignInCanceledError());
-  signal.addEventListener("abort", cancel, { once: true });
   try {
-    return await Promise.race([promise, canceled.promise]);
-  } finally {
-    signal.removeEventListener("abort", cancel);
+    return await untilAborted(promise, signal);
+  } catch (error) {
+    throw signal.aborted ? createDesktopSignInCanceledError() : error;
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import {
   describeCertificateFailure,
   fetchWithSystemTrust,

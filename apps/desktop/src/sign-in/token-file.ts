@@ -1,5 +1,6 @@
+import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { readRecord } from "@orvane/forgebay-core/read-value";
 import { parsePrivateJson } from "./parse-private-json.ts";
-import { readFileIfPresent, writePrivateFile } from "./private-file.ts";
 
 /** Keys come from the page, so "__proto__" must be a key like any other. */
 export type DesktopAuthValues = Map<string, string>;
@@ -25,7 +26,7 @@ export function createPlainTokenFile(path: string): TokenFile {
 /** Anything but an object of texts reads as empty; text that isn't JSON is an error. */
 export function parseDesktopAuthValues(text: string): DesktopAuthValues {
   const parsed = parsePrivateJson(text, "The stored sign-in");
-  if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed)) return new Map();
-  const entries = Object.entries(parsed);
-  return new Map(entries.every(([, value]) => typeof value === "string") ? entries : []);
+  const entries = Object.entries(readRecord(parsed));
+  const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
+  return new Map(entries.every(isText) ? entries : []);
 }

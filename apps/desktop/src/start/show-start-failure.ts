@@ -1,4 +1,4 @@
-import { errorMessage } from "../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformDialog } from "../platform/dialog.ts";
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { describeError } from "@orvane/forgebay-core/describe-error";
 import type { DesktopMainSentryController } from "../foundation/crash-reporting.ts";
-import { describeError } from "../foundation/describe-error.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import { installDesktopMainLogCapture, resolveDesktopMainLogPath } from "../foundation/main-log.ts";
 import { startDesktopMainThreadStallMonitor } from "../foundation/stall-monitor.ts";

@@ -1,6 +1,6 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../foundation/crash-reporting.ts";
-import { errorMessage } from "../foundation/describe-error.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { type AppImageSelfUpdater, createAppImageSelfUpdater } from "./appimage-self-updater.ts";

@@ -1,10 +1,6 @@
-/** A failed update; the message is for the user, the code groups the reports. */
-export class UpdateError extends Error {
-  override readonly name = "UpdateError";
-  readonly code: string;
+import { CodedError } from "@orvane/forgebay-core/coded-error";
 
-  constructor(message: string, code: string, options?: ErrorOptions) {
-    super(message, options);
-    this.code = code;
-  }
+/** A failed update; the message is for the user, the code groups the reports. */
+export class UpdateError extends CodedError {
+  override readonly name = "UpdateError";
 }

@@ -1,3 +1,5 @@
+import { CodedError } from "../coded-error.ts";
+import { asRecord } from "../read-value.ts";
 import {
   buildManagedDaemonControlAuthInitMessage,
   constantTimeEqualBase64Url,
@@ -15,20 +17,18 @@ import type {
   ManagedDaemonIdentity,
 } from "./control-grant.ts";
 import type { ManagedDaemonAudience } from "./daemon-address.ts";
-import { asJsonObject, decodeBase64UrlExact } from "./encoding.ts";
+import { decodeBase64UrlExact } from "./encoding.ts";
 
 export type ManagedDaemonControlAuthErrorCode =
   "invalid_state" | "invalid_challenge" | "identity_mismatch" | "grant_rejected" | "invalid_confirmation";
 
-export class ManagedDaemonControlAuthClientError extends Error {
+export class ManagedDaemonControlAuthClientError extends CodedError<ManagedDaemonControlAuthErrorCode> {
   override readonly name = "ManagedDaemonControlAuthClientError";
-  readonly code: ManagedDaemonControlAuthErrorCode;
   /** Why no grant came. */
   readonly originalError: unknown;
 
   constructor(code: ManagedDaemonControlAuthErrorCode, message: string, originalError?: unknown) {
-    super(message);
-    this.code = code;
+    super(message, code);
     this.originalError = originalError;
   }
 }
@@ -112,7 +112,7 @@ export function createManagedDaemonControlAuthHandshake(connection: {
       const message = error instanceof Error ? error.message : "Managed daemon authorization was rejected.";
       throw failure("grant_rejected", message, error);
     }
-    const grant = asJsonObject(answer);
+    const grant = asRecord(answer);
     if (!grant || !isGrantFor(grant, version)) {
       throw failure("grant_rejected", "Managed daemon authorization response is invalid.");
     }

@@ -1,8 +1,8 @@
 import { timingSafeEqual } from "node:crypto";
-import { readText } from "../read-text.ts";
+import { asRecord, readText } from "../read-value.ts";
 import type { ManagedDaemonIdentity } from "./control-grant.ts";
 import { MANAGED_DAEMON_CONTROL_AUTH_MAX_IDENTITY_LENGTH, type ManagedDaemonAudience } from "./daemon-address.ts";
-import { asJsonObject, decodeBase64UrlExact, isBoundedText } from "./encoding.ts";
+import { decodeBase64UrlExact, isBoundedText } from "./encoding.ts";
 
 export const MANAGED_DAEMON_CONTROL_AUTH_VERSION = 1;
 /** Announces that the client also takes version-2 challenges, whose grants are signatures. */
@@ -66,7 +66,7 @@ const challengeMembers: Record<keyof ManagedDaemonControlAuthChallengeMessage, (
 export function parseManagedDaemonControlAuthChallengeMessage(
   frame: unknown,
 ): ManagedDaemonControlAuthChallengeMessage | null {
-  const message = asJsonObject(frame);
+  const message = asRecord(frame);
   const rules = Object.entries(challengeMembers);
   return message &&
     Object.keys(message).length === rules.length &&
@@ -88,8 +88,8 @@ export function constantTimeEqualBase64Url(
 
 /** The code of a daemon's error frame, which stands at the top or inside `error`. */
 export function readManagedDaemonControlAuthErrorCode(frame: unknown): string | null {
-  const message = asJsonObject(frame);
-  return readText(message?.code) || readText(asJsonObject(message?.error)?.code) || null;
+  const message = asRecord(frame);
+  return readText(message?.code) || readText(asRecord(message?.error)?.code) || null;
 }
 
 /** Whether the daemon refused the connection because it is too old for grants. Recovering the machine renews it. */

@@ -16,10 +16,3 @@ export function decodeBase64UrlExact(value: unknown, byteCount: number): Uint8Ar
 export function isBoundedText(value: unknown, maxLength: number): value is string {
   return typeof value === "string" && value.length > 0 && value.length <= maxLength && value === value.trim();
 }
-
-/** The value as a record, when it is a JSON object. */
-export function asJsonObject(value: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
-}

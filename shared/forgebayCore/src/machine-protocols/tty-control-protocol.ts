@@ -1,4 +1,5 @@
-import { asJsonObject, decodeBase64UrlExact } from "./encoding.ts";
+import { asRecord } from "../read-value.ts";
+import { decodeBase64UrlExact } from "./encoding.ts";
 
 export const TTY_CONTROL_PROTOCOL_VERSION = 1;
 /** What every client announces. */
@@ -20,7 +21,7 @@ export interface ControlReadyMessage {
 }
 
 export function parseControlReadyMessage(frame: unknown): ControlReadyMessage | null {
-  const message = asJsonObject(frame);
+  const message = asRecord(frame);
   if (message?.type !== "control_ready" || !Number.isFinite(message.protocolVersion)) {
     return null;
   }

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
+import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { AccessTokens } from "../access-tokens.ts";
 import { createPeerServer, type PeerServer } from "../peer-server.ts";
 import type { Sessions, SessionTokens } from "./sessions.ts";
@@ -69,10 +70,9 @@ function describeTokens({ token, refreshToken }: SessionTokens): object {
   return { token, refresh_token: refreshToken };
 }
 
-function parseBody(body: string): Record<string, unknown> {
+function parseBody(body: string): JsonRecord {
   try {
-    const value: unknown = JSON.parse(body);
-    return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
+    return readRecord(JSON.parse(body));
   } catch {
     return {};
   }

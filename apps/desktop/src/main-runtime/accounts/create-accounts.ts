@@ -1,5 +1,5 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import { errorMessage } from "../../foundation/describe-error.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import type { PlatformSafeStorage } from "../../platform/system.ts";
 import {

@@ -1,5 +1,5 @@
+import { describeError, errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import { describeError, errorMessage } from "../../foundation/describe-error.ts";
 import type { PlatformDialog } from "../../platform/dialog.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import type { DesktopAuthStorageProblemReason } from "../../sign-in/encrypted-token-file.ts";

@@ -1,17 +1,17 @@
 // Small tests of what pages send. Each one gives the value in its proper type, or throws the message.
-import { readText } from "@orvane/forgebay-core/read-text";
+import { isObject, isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 
-export type Fields = Record<string, unknown>;
+export type Fields = JsonRecord;
 
 /** Anything with fields, lists included. */
 export function object(value: unknown, message: string): Fields {
-  if (typeof value !== "object" || value === null) throw new Error(message);
-  return value as Fields;
+  if (!isObject(value)) throw new Error(message);
+  return value;
 }
 
 export function record(value: unknown, message: string): Fields {
-  if (Array.isArray(value)) throw new Error(message);
-  return object(value, message);
+  if (!isRecord(value)) throw new Error(message);
+  return value;
 }
 
 export function list(value: unknown, message: string): unknown[] {

@@ -1,5 +1,5 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { type DesktopRuntimeProfile, isProdDesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
 import { describeBlockedDesktopUrl, enforceDesktopServerBaseUrlPolicy } from "../../security/app-urls.ts";

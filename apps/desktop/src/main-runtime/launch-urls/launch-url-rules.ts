@@ -1,6 +1,6 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { readText } from "@orvane/forgebay-core/read-value";
 import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../foundation/app-identity.ts";
-import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
 import {

@@ -1,4 +1,4 @@
-import { describeError } from "../../foundation/describe-error.ts";
+import { describeError } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import type { DesktopUpdater } from "../../updates/desktop-updater.ts";

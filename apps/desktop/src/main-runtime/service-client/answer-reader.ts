@@ -1,3 +1,5 @@
+import { readRecord } from "@orvane/forgebay-core/read-value";
+
 /** Reads members of a backend answer; one that is missing or of another type is null or false. */
 export interface AnswerReader {
   /** As it is, an empty text included. */
@@ -9,7 +11,7 @@ export interface AnswerReader {
 }
 
 export function readAnswer(answer: unknown): AnswerReader {
-  const members = (typeof answer === "object" ? (answer ?? {}) : {}) as Record<string, unknown>;
+  const members = readRecord(answer);
   return {
     text: (member) => (typeof members[member] === "string" ? members[member] : null),
     number: (member) => (typeof members[member] === "number" ? members[member] : null),

@@ -1,8 +1,8 @@
 import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
+import { delay } from "@orvane/forgebay-core/time-limit";
 import { type ConnectionState, ConvexClient } from "convex/browser";
 import type { FunctionReference } from "convex/server";
 import { WebSocket } from "ws";
-import { delay } from "./timeouts.ts";
 
 export type BackendFunctionKind = "query" | "mutation" | "action";
 export type { ConnectionState };

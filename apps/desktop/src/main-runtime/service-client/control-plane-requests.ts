@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { addForgebayClientVersionHeader } from "@orvane/forgebay-core/client-version";
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { parseUpgradeRequiredResponseBody } from "@orvane/forgebay-core/upgrade-required";
 import { LOG_TAG } from "../../foundation/log-tag.ts";

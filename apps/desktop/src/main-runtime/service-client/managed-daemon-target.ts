@@ -1,5 +1,5 @@
 import type { ManagedDaemonControlTarget } from "@orvane/forgebay-core/machine-protocols/control-grant";
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 
 export function buildManagedDaemonTargetRequest({ instanceId }: { instanceId: string }): { instanceId: string } {
   const id = readText(instanceId);

@@ -1,7 +1,7 @@
 import type { ManagedDaemonIdentity } from "@orvane/forgebay-core/machine-protocols/control-grant";
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
+import { delay } from "@orvane/forgebay-core/time-limit";
 import type { AccountConnection } from "./account-connection.ts";
-import { delay } from "./timeouts.ts";
 import { callWithTimeLimit } from "./viewer-function-call.ts";
 
 /** Waking or repairing a machine takes minutes. */

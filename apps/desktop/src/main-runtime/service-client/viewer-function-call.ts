@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import { coerceUpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
-import { errorMessage } from "../../foundation/describe-error.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { BackendConnection, BackendFunctionKind } from "./backend-connection.ts";
-import { withTimeout } from "./timeouts.ts";
 
 export const CONVEX_REQUEST_TIMEOUT_MS = 15_000;
 

@@ -1,4 +1,4 @@
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformClipboard } from "../../platform/images.ts";
 import type { MenuItemTemplate, PlatformMenuClass } from "../../platform/menus.ts";

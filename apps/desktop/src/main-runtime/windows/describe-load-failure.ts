@@ -1,4 +1,4 @@
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 
 /** What the log may say of it: the shell's message goes on with the address and all it carries, cut off when it is long. */
 export function describeLoadFailure(error: unknown): string {

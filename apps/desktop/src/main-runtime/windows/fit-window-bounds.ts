@@ -1,3 +1,4 @@
+import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { Rectangle } from "../../platform/events.ts";
 import type { PlatformDisplay } from "../../platform/system.ts";
 
@@ -33,8 +34,7 @@ export function constrainMainWindowBounds({
 }
 
 export function isValidBounds(value: unknown): value is Rectangle {
-  if (typeof value !== "object" || value === null) return false;
-  const { x, y, width, height } = value as Record<string, unknown>;
+  const { x, y, width, height } = readRecord(value);
   return [x, y, width, height].every(Number.isInteger) && (width as number) > 0 && (height as number) > 0;
 }
 

@@ -1,3 +1,4 @@
+import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { type PresentationObservation, parsePresentationObservation } from "./renderer-presentation.ts";
 
 const PROBE_TIMEOUT_MS = 3_000;
@@ -59,18 +60,9 @@ export function createPresentationWatch({
   }
 
   async function inspect(): Promise<Inspection> {
-    const timeout = Promise.withResolvers<Inspection>();
-    const limit = setTimeout(() => timeout.resolve("timeout"), PROBE_TIMEOUT_MS).unref();
     try {
-      return await Promise.race([timeout.promise, observe()]);
-    } finally {
-      clearTimeout(limit);
-    }
-  }
-
-  async function observe(): Promise<Inspection> {
-    try {
-      return parsePresentationObservation(await probe()) ?? "uninspectable";
+      const observed = await within(probe(), PROBE_TIMEOUT_MS);
+      return observed === TIMED_OUT ? "timeout" : (parsePresentationObservation(observed) ?? "uninspectable");
     } catch {
       return "uninspectable";
     }

@@ -1,4 +1,5 @@
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
@@ -83,16 +84,11 @@ function isWatched(window: PlatformWindow): boolean {
 
 /** "healthy", "timeout", or what is wrong with the page. */
 async function askPage(window: PlatformWindow): Promise<string> {
-  const timeout = Promise.withResolvers<string>();
-  const limit = setTimeout(() => timeout.resolve("timeout"), TIMEOUT_MS).unref();
   try {
-    const hasContent = window.webContents
-      .executeJavaScript(HAS_RENDERED_ROOT)
-      .then((rendered) => (rendered === true ? "healthy" : "renderer DOM is empty"));
-    return await Promise.race([timeout.promise, hasContent]);
+    const rendered = await within(window.webContents.executeJavaScript(HAS_RENDERED_ROOT), TIMEOUT_MS);
+    if (rendered === TIMED_OUT) return "timeout";
+    return rendered === true ? "healthy" : "renderer DOM is empty";
   } catch (error) {
     return errorMessage(error) || "unknown health check error";
-  } finally {
-    clearTimeout(limit);
   }
 }

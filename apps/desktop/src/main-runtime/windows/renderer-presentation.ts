@@ -1,3 +1,5 @@
+import { readRecord } from "@orvane/forgebay-core/read-value";
+
 /** What the web application says about itself on its root element. */
 export interface PresentationObservation {
   bootstrapContractSupported: boolean;
@@ -16,8 +18,7 @@ export const OBSERVE_PRESENTATION = `(() => {
 })()`;
 
 export function parsePresentationObservation(value: unknown): PresentationObservation | null {
-  if (typeof value !== "object" || value === null) return null;
-  const { bootstrapContractSupported, bootstrapStarted, presentationReady } = value as Record<string, unknown>;
+  const { bootstrapContractSupported, bootstrapStarted, presentationReady } = readRecord(value);
   if (
     typeof bootstrapContractSupported !== "boolean" ||
     typeof bootstrapStarted !== "boolean" ||

@@ -1,4 +1,4 @@
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { allowPreventedUnload } from "./allow-prevented-unload.ts";

@@ -1,4 +1,4 @@
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformNet } from "../../platform/net.ts";
 
 export interface ProbeResult {

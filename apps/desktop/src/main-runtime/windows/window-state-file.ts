@@ -1,6 +1,9 @@
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { errorMessage } from "../../foundation/describe-error.ts";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { readRecord } from "@orvane/forgebay-core/read-value";
+import { replaceFileSync } from "@orvane/forgebay-core/replace-file";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { Rectangle } from "../../platform/events.ts";
 import { copyBounds, isValidBounds } from "./fit-window-bounds.ts";
@@ -36,22 +39,15 @@ export function readMainWindowState(statePath: string): StoredMainWindowState | 
 
 /** Synchronous: the last write happens while the window is closing. */
 export function writeMainWindowState(statePath: string, state: StoredMainWindowState): void {
-  const temporaryPath = `${statePath}.tmp`;
   try {
-    mkdirSync(dirname(statePath), { recursive: true, mode: 0o700 });
-    writeFileSync(temporaryPath, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600 });
-    // A file left over from an interrupted write keeps the mode that it had.
-    chmodSync(temporaryPath, 0o600);
-    renameSync(temporaryPath, statePath);
+    replaceFileSync(statePath, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_FILE);
   } catch (error) {
-    removeTemporaryFile(temporaryPath);
     console.warn(LOG_TAG, "failed to write main window state", { error: errorMessage(error), statePath });
   }
 }
 
 export function normalizeStoredMainWindowState(value: unknown): StoredMainWindowState | null {
-  if (typeof value !== "object" || value === null) return null;
-  const { version, bounds, isMaximized, isFullScreen, displayBounds } = value as Record<string, unknown>;
+  const { version, bounds, isMaximized, isFullScreen, displayBounds } = readRecord(value);
   if (version !== 1 || !isValidBounds(bounds)) return null;
   if (typeof isMaximized !== "boolean" || typeof isFullScreen !== "boolean") return null;
   if (displayBounds !== null && !isValidBounds(displayBounds)) return null;
@@ -62,15 +58,4 @@ export function normalizeStoredMainWindowState(value: unknown): StoredMainWindow
     isFullScreen,
     displayBounds: displayBounds && copyBounds(displayBounds),
   };
-}
-
-function removeTemporaryFile(temporaryPath: string): void {
-  try {
-    rmSync(temporaryPath, { force: true });
-  } catch (error) {
-    console.warn(LOG_TAG, "failed to clean up temporary main window state", {
-      error: errorMessage(error),
-      temporaryPath,
-    });
-  }
 }

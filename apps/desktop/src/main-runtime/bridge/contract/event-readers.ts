@@ -1,3 +1,4 @@
+import { isObject } from "@orvane/forgebay-core/read-value";
 import type { EventReader } from "./channel.ts";
 
 type Guard<Value> = (value: unknown) => value is Value;
@@ -38,7 +39,7 @@ export function field<Name extends string, Value>(
 }
 
 export function fieldOf(payload: unknown, name: string): unknown {
-  return typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>)[name] : undefined;
+  return isObject(payload) ? payload[name] : undefined;
 }
 
 export const isText = (value: unknown): value is string => typeof value === "string";

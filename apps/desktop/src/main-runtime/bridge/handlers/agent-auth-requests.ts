@@ -1,4 +1,4 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import { type Fields, oneOf, record, text } from "../checks.ts";
 import { fieldOf, isText } from "../contract/event-readers.ts";
 import {

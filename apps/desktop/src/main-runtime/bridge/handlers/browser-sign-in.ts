@@ -1,4 +1,4 @@
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import { text } from "../checks.ts";
 import type { Components } from "../components/components.ts";
 import { normalizeDesktopAuthStorageKey } from "./auth.ts";

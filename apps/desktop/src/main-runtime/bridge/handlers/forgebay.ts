@@ -1,4 +1,4 @@
-import { errorMessage } from "../../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { BridgeContext } from "../bridge-context.ts";
 import { boolean, text } from "../checks.ts";
 import { forgebayAgentChannels, forgebayChannels } from "../contract/forgebay.ts";

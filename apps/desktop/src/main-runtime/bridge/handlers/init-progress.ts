@@ -1,4 +1,4 @@
-import { errorMessage } from "../../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { text } from "../checks.ts";

@@ -1,4 +1,4 @@
-import { errorMessage } from "../../../foundation/describe-error.ts";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { IpcInvokeEvent } from "../../../platform/ipc.ts";
 import { normalizeDesktopOnboardingState } from "../../../settings/onboarding-state.ts";
 import type { BridgeContext } from "../bridge-context.ts";

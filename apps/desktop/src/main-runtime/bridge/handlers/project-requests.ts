@@ -1,5 +1,5 @@
 import { isAbsolute } from "node:path";
-import { readText } from "@orvane/forgebay-core/read-text";
+import { readText } from "@orvane/forgebay-core/read-value";
 import { list, record, text } from "../checks.ts";
 import type { DesktopProjectDirectoryValidationRequest } from "../contract/onboarding.ts";
 

@@ -1,8 +1,27 @@
-/** Readers for parsed JSON: each gives the value when it is usable and the fallback when it isn't. */
+/** Readers for values from outside: parsed JSON, answers, what pages send. Each gives the value when it is usable. */
 export type JsonRecord = Record<string, unknown>;
 
+/** Anything with fields, lists included. */
+export function isObject(value: unknown): value is JsonRecord {
+  return typeof value === "object" && value !== null;
+}
+
+export function isRecord(value: unknown): value is JsonRecord {
+  return isObject(value) && !Array.isArray(value);
+}
+
+export function asRecord(value: unknown): Readonly<JsonRecord> | null {
+  return isRecord(value) ? value : null;
+}
+
+/** Without fields when it is no record. */
 export function readRecord(value: unknown): JsonRecord {
-  return typeof value === "object" && value !== null ? (value as JsonRecord) : {};
+  return isRecord(value) ? value : {};
+}
+
+/** Trimmed; empty when it is no text. */
+export function readText(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
 }
 
 export function readBoolean(value: unknown, fallback: boolean): boolean {

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { assertDesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import { assertDesktopRuntimeProfile } from "./runtime-profile.ts";
 
 export interface DaemonSocketPathOptions {
   runtimeProfile: unknown;

@@ -1,0 +1,23 @@
+import { readFile } from "node:fs/promises";
+import { replaceFile } from "./replace-file.ts";
+
+/** How files with secrets or account state are kept: for their owner alone. */
+export const PRIVATE_FILE = { mode: 0o600, folderMode: 0o700 };
+
+/** Replaces a file as a whole; only its owner can read it. */
+export function writePrivateFile(path: string, content: string | Uint8Array): Promise<void> {
+  return replaceFile(path, content, PRIVATE_FILE);
+}
+
+export function writeJsonAtomic(path: string, value: unknown): Promise<void> {
+  return writePrivateFile(path, JSON.stringify(value, null, 2));
+}
+
+export async function readFileIfPresent(path: string): Promise<Buffer | null> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}

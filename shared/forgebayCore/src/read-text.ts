@@ -1,4 +1,0 @@
-/** A text from outside, trimmed; empty when it is none. */
-export function readText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
-}

@@ -1,0 +1,70 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdir, open, realpath, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+
+export interface ReplaceFileOptions {
+  mode?: number;
+  folderMode?: number;
+  /** Writes to where a link leads, for files that their owner may keep elsewhere; else the file takes the link's place. */
+  followsLink?: boolean;
+  /** Runs when the new content is safely on disk, just before it takes the place of `target`. */
+  beforeReplace?(target: string): Promise<void>;
+}
+
+/** Whoever reads the file, and whenever this process ends, finds the old content or the new, never a part of either. */
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  { mode, folderMode, followsLink = false, beforeReplace }: ReplaceFileOptions = {},
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true, mode: folderMode });
+  const target = followsLink ? await realpath(path).catch(() => path) : path;
+  const temporary = nameTemporary(target);
+  try {
+    const file = await open(temporary, "wx", mode);
+    try {
+      await file.writeFile(content);
+      // Without the flush, a power failure after the rename can leave an empty file.
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await beforeReplace?.(target);
+    await rename(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** For the moment when the process ends and nothing can be waited for. */
+export function replaceFileSync(
+  path: string,
+  content: string,
+  { mode, folderMode }: Pick<ReplaceFileOptions, "folderMode" | "mode"> = {},
+): void {
+  mkdirSync(dirname(path), { recursive: true, mode: folderMode });
+  const temporary = nameTemporary(path);
+  try {
+    writeFileSync(temporary, content, { flag: "wx", mode });
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** A name in the same folder, on the same disk, that no other process or run has used. */
+export function nameTemporary(path: string): string {
+  return join(dirname(path), `.tmp-${basename(path)}-${uniqueSuffix()}`);
+}
+
+/** Where a damaged file goes, so that its owner can still look into it. */
+export function nameSetAside(path: string): string {
+  return `${path}.corrupt-${uniqueSuffix()}`;
+}
+
+function uniqueSuffix(): string {
+  return `${process.pid}-${Date.now()}-${randomBytes(6).toString("hex")}`;
+}
