@@ -14,6 +14,8 @@ import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-ex
 import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
 import { createAccounts } from "./accounts/create-accounts.ts";
 import { createAuthStorageProblemReport } from "./accounts/report-auth-storage-problem.ts";
+import { builtInPart } from "./bridge/components/operation.ts";
+import { tray } from "./bridge/components/tray.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
 import { createSenderCheck } from "./bridge/sender.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
@@ -235,7 +237,19 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): void {
           notifications,
           onboardingStore,
           settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies },
-          tray: selectedAlias,
+          tray: builtInPart(tray, selectedAlias, [
+            "approveAlternatePort",
+            "getSelectedPortState",
+            "refreshLocalhostOwner",
+            "removeLocalPreviewExecutionInstance",
+            "setAttentionCount",
+            "setLocalhostOwner",
+            "setLocalPreviewEnabled",
+            "setLocalPreviewWakeOnRequest",
+            "setSelectedLocalPreviewRuntimeContext",
+            "setSelectedPortRuntimeContext",
+            "unpinAlternatePort",
+          ]),
           unreadBadge,
           updater: { ...desktopUpdater, getRendererDesktopUpdaterState },
           userActivity: { getUserActivityState: userActivity.getState },

@@ -98,7 +98,7 @@ test("a bad record or a refused address costs nothing else that the file holds",
 test("pages can't change pins, and callers can't change what the runtime holds", async () => {
   const { runtime } = start({ localPreviews: [pin] });
   runtime.getDesktopLocalPreviewPins()[0]!.ports.push(1);
-  await runtime.saveDesktopSettings((current) => {
+  await runtime.saveDesktopSettings((current: DesktopSettings) => {
     current.localPreviews[0]!.ports.length = 0;
     return { ...current, localPreviews: [] };
   });

@@ -36,9 +36,6 @@ export interface SettingsRuntimeDependencies {
   platform?: NodeJS.Platform;
 }
 
-/** A document, or the next one made from the latest: only the latter keeps what others have just changed. */
-export type DesktopSettingsSaveRequest = object | ((current: DesktopSettings) => unknown);
-
 export type SettingsRuntime = ReturnType<typeof createSettingsRuntime>;
 
 /** Owns the settings. Its readers see what is on disk; its writers take turns, so that none undoes another's change. */
@@ -104,7 +101,8 @@ export function createSettingsRuntime({
     return serverBaseUrl ? new URL("/desktop", serverBaseUrl).href : resolveDefaultStartUrl();
   }
 
-  function saveDesktopSettings(request: DesktopSettingsSaveRequest): Promise<DesktopSettingsState> {
+  /** Takes a document, or a function that makes it from the latest: only that keeps what others have just changed. */
+  function saveDesktopSettings(request: unknown): Promise<DesktopSettingsState> {
     return writePreferences((latest) => {
       const requested = normalizeDesktopSettings(typeof request === "function" ? request(latest) : request, platform);
       const { general } = requested.app;

@@ -1,39 +1,76 @@
-import * as accounts from "./accounts.ts";
-import * as attachments from "./attachments.ts";
-import * as localPrep from "./local-prep.ts";
-import * as machines from "./machines.ts";
-import * as mainRuntime from "./main-runtime.ts";
-import * as views from "./views.ts";
-import * as windows from "./windows.ts";
+import { agentAuth } from "./agent-auth.ts";
+import { applicationMenu } from "./application-menu.ts";
+import { attachments } from "./attachments.ts";
+import { authStorage } from "./auth-storage.ts";
+import { awsIdentityCenter } from "./aws-identity-center.ts";
+import { browserSignIn } from "./browser-sign-in.ts";
+import { codexTerminal } from "./codex-terminal.ts";
+import type { ComputerAccess } from "./computer-access.ts";
+import { controlPlaneClient } from "./control-plane-client.ts";
+import { crashReporting } from "./crash-reporting.ts";
+import { debugOptions } from "./debug-options.ts";
+import { destroyedProjects } from "./destroyed-projects.ts";
+import type { EmbeddedIde } from "./embedded-ide.ts";
+import { googleCloud } from "./google-cloud.ts";
+import { lifecycle } from "./lifecycle.ts";
+import { localPrep } from "./local-prep.ts";
+import { mainWindowServices } from "./main-window-services.ts";
+import { mcpCallbackHolds } from "./mcp-callback-holds.ts";
+import { mcpOauth } from "./mcp-oauth.ts";
+import { notifications } from "./notifications.ts";
+import { onboardingStore } from "./onboarding-store.ts";
+import { passkeyBroker } from "./passkey-broker.ts";
+import { projectSelection } from "./project-selection.ts";
+import { settings } from "./settings.ts";
+import { tray } from "./tray.ts";
+import { unreadBadge } from "./unread-badge.ts";
+import { updater } from "./updater.ts";
+import { userActivity } from "./user-activity.ts";
+import { windows } from "./windows.ts";
 
-/** Everything behind the bridge, each operation with what pages get while its component is missing. */
-const missingComponents = {
-  ...windows,
-  ...mainRuntime,
-  ...accounts,
-  ...machines,
-  ...localPrep,
-  ...attachments,
-  ...views,
+/** What pages get while a component is missing. */
+export const standIns = {
+  agentAuth,
+  applicationMenu,
+  attachments,
+  authStorage,
+  awsIdentityCenter,
+  browserSignIn,
+  codexTerminal,
+  controlPlaneClient,
+  crashReporting,
+  debugOptions,
+  destroyedProjects,
+  googleCloud,
+  lifecycle,
+  localPrep,
+  mainWindowServices,
+  mcpCallbackHolds,
+  mcpOauth,
+  notifications,
+  onboardingStore,
+  passkeyBroker,
+  projectSelection,
+  settings,
+  tray,
+  unreadBadge,
+  updater,
+  userActivity,
+  windows,
 };
-
-type Completed = typeof missingComponents;
 
 /** Components that a client has or has not, and pages can tell. */
 interface Features {
-  computerAccess?: views.ComputerAccess | null;
-  embeddedIde?: views.EmbeddedIde | null;
+  computerAccess?: ComputerAccess | null;
+  embeddedIde?: EmbeddedIde | null;
 }
 
-export type Components = Completed & Features;
+/** Everything behind the bridge. */
+export type Components = typeof standIns & Features;
 
-/** A component is supplied whole or in part; what it lacks is answered as missing. */
-export type SuppliedComponents = Features & { [Name in keyof Completed]?: Partial<Completed[Name]> };
+/** What one client has of it: each component whole, or not at all. */
+export type SuppliedComponents = Partial<Components>;
 
 export function completeComponents(supplied: SuppliedComponents): Components {
-  const complete = Object.entries(missingComponents).map(([name, operations]) => [
-    name,
-    { ...operations, ...supplied[name as keyof Completed] },
-  ]);
-  return { ...supplied, ...Object.fromEntries(complete) };
+  return { ...standIns, ...supplied };
 }

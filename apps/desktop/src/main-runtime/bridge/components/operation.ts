@@ -1,18 +1,15 @@
 // biome-ignore lint/suspicious/noExplicitAny: any operation fits here; each table entry states its own.
-type AnyCall = (...args: any[]) => any;
-
-/** Compared as a method is, so that a component may ask for more than the bridge promises to send. */
-export type Operation<Call extends AnyCall> = { operation(...args: Parameters<Call>): ReturnType<Call> }["operation"];
+type Operation = (...args: any[]) => any;
 
 const standIns = new WeakSet<object>();
 
 /** An operation that fails with this message in a client without its component. */
-export function missing<Call extends AnyCall>(message: string): Operation<Call> {
-  const standIn = () => {
+export function missing<Call extends Operation>(message: string): Call {
+  const standIn: Operation = () => {
     throw new Error(message);
   };
   standIns.add(standIn);
-  return standIn;
+  return standIn as Call;
 }
 
 /** Whether there is a component behind an operation that is otherwise missing. */
@@ -21,6 +18,19 @@ export function isSupplied(operation: object): boolean {
 }
 
 /** An operation that gives this harmless answer in a client without its component. */
-export function answering<Call extends AnyCall>(answer: Awaited<ReturnType<Call>>): Operation<Call> {
-  return () => answer;
+export function answering<Call extends Operation>(answer: Awaited<ReturnType<Call>>): Call {
+  return (() => answer) as Call;
+}
+
+/**
+ * Completes a component that is built in part. The operations that it doesn't have yet are named, so that a misspelt one
+ * doesn't pass for one of them.
+ */
+export function builtInPart<Whole extends object, Built extends object, Lack extends Exclude<keyof Whole, keyof Built>>(
+  standIn: Whole,
+  built: Built,
+  lacks: readonly Lack[],
+): Built & Pick<Whole, Lack> {
+  const missing = lacks.map((operation) => [operation, standIn[operation]]);
+  return { ...Object.fromEntries(missing), ...built };
 }

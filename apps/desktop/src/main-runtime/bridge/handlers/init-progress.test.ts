@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { SubscribeInitProgress } from "../components/local-prep.ts";
+import type { SubscribeInitProgress } from "../components/control-plane-client.ts";
 import { openBridge } from "../testing/open-bridge.ts";
 
 const job = { jobId: "j", projectFingerprint: "f", projectId: "p" };

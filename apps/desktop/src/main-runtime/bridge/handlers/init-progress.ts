@@ -2,7 +2,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { text } from "../checks.ts";
-import type { InitProgressSubscription } from "../components/local-prep.ts";
+import type { InitProgressSubscription } from "../components/control-plane-client.ts";
 import { type InitProgressEvent, type InitProgressRequest, initProgressChannels } from "../contract/init.ts";
 import { sendEvent } from "../send-event.ts";
 import { normalizeDesktopInitRequest } from "./init.ts";

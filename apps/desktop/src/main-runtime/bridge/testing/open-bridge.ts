@@ -3,6 +3,7 @@ import type { IpcInvokeEvent } from "../../../platform/ipc.ts";
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import { isAllowedDesktopAppUrl } from "../../../security/desktop-security.ts";
 import type { BridgePlatform } from "../bridge-context.ts";
+import { type Components, type SuppliedComponents, standIns } from "../components/components.ts";
 import { createPageObjects, type DesktopPageObjects } from "../page/create-page-objects.ts";
 import type { PageIpc } from "../page/page-object.ts";
 import { type DesktopIpcDependencies, registerDesktopIpc } from "../register-desktop-ipc.ts";
@@ -41,13 +42,17 @@ export class FakePage extends EventEmitter {
   }
 }
 
+/** Tests name the operations that matter to them; the client supplies each component whole. */
+export type ComponentParts = { [Name in keyof Components]?: Partial<Components[Name]> };
+
 /** Registers the bridge over fake windows, and hands out both ends. */
 export function openBridge({
   components = {},
   runtimeProfile = "dev",
   systemPlatform = "linux",
   ...platform
-}: Partial<DesktopIpcDependencies> & Partial<Omit<BridgePlatform, "ipcMain">> = {}) {
+}: Partial<Omit<DesktopIpcDependencies, "components">> &
+  Partial<Omit<BridgePlatform, "ipcMain">> & { components?: ComponentParts } = {}) {
   const handlers = new Map<string, (event: IpcInvokeEvent, ...args: unknown[]) => unknown>();
   const messages = new EventEmitter();
   const ipcMain = {
@@ -60,7 +65,7 @@ export function openBridge({
   const page = new FakePage(1, APP_URL);
   const mainWindow = { webContents: page, isDestroyed: () => page.isGone, isVisible: () => true };
   const dependencies = {
-    components,
+    components: completeParts(components),
     getMainWindow: () => mainWindow,
     platform: {
       app: { isPackaged: false, getVersion: () => "1.2.3" },
@@ -114,4 +119,12 @@ export function openBridge({
       removeListener: (channel, listener) => sender.heard.removeListener(channel, listener as Listener),
     };
   }
+}
+
+function completeParts(parts: ComponentParts): SuppliedComponents {
+  const whole = Object.entries(parts).map(([name, part]) => [
+    name,
+    part && { ...standIns[name as keyof typeof standIns], ...part },
+  ]);
+  return Object.fromEntries(whole);
 }

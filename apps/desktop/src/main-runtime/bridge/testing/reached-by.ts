@@ -1,6 +1,6 @@
-import { completeComponents, type SuppliedComponents } from "../components/components.ts";
+import { standIns } from "../components/components.ts";
 import type { DesktopPageObjects } from "../page/create-page-objects.ts";
-import { openBridge } from "./open-bridge.ts";
+import { type ComponentParts, openBridge } from "./open-bridge.ts";
 
 /**
  * Lets a page make a call, and answers which operations of which components it reached, with their arguments. A call
@@ -19,8 +19,8 @@ export async function reachedBy(call: (page: DesktopPageObjects) => unknown): Pr
   }
 }
 
-function recordInto(calls: unknown[][]): SuppliedComponents {
-  const components = (Object.entries(completeComponents({})) as [string, object][]).map(([name, operations]) => {
+function recordInto(calls: unknown[][]): ComponentParts {
+  const components = Object.entries(standIns).map(([name, operations]) => {
     const record =
       (operation: string) =>
       (...args: unknown[]) => {

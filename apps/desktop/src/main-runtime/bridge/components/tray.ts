@@ -1,26 +1,11 @@
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { DesktopLocalhostOwner } from "../../../settings/desktop-settings.ts";
 import type {
   DesktopLocalPreviewRuntimeContext,
   DesktopPortRuntimeContextOptions,
   DesktopPortState,
-  DesktopSelectedForgebayState,
-  DestroyedDesktopProjectCleanupRequest,
-  DestroyedDesktopProjectCleanupResult,
-  McpCallbackHoldResult,
 } from "../contract/forgebay.ts";
-import type { SupportImpersonationMenuState } from "../contract/shell.ts";
 import { answering, missing } from "./operation.ts";
-
-const NO_MENU = "Desktop application menu unavailable.";
-
-/** What the application menu knows of the page. */
-export const applicationMenu = {
-  syncSelectedForgebayMenuAlias: missing<(alias: string) => void>(NO_MENU),
-  updateSelectedForgebayMenuState: missing<(state: DesktopSelectedForgebayState | null) => void>(NO_MENU),
-  updateSupportImpersonationMenuState: missing<(state: SupportImpersonationMenuState | null) => void>(NO_MENU),
-};
 
 const NO_PORTS = "Desktop port forwarding unavailable.";
 
@@ -42,16 +27,4 @@ export const tray = {
       NO_PORTS,
     ),
   unpinAlternatePort: missing<(remotePort: number) => void>(NO_PORTS),
-};
-
-/** Ports that wait for an agent's sign-in to call back. A hold ends with the page that asked for it. */
-export const mcpCallbackHolds = {
-  hold: missing<(request: unknown, owner: { sender: PlatformWebContents }) => Promise<McpCallbackHoldResult>>(NO_PORTS),
-  release: missing<(holdId: string) => unknown>(NO_PORTS),
-};
-
-export const destroyedProjects = {
-  cleanupDestroyedDesktopProject: missing<
-    (request: DestroyedDesktopProjectCleanupRequest) => Promise<DestroyedDesktopProjectCleanupResult>
-  >("Desktop destroyed project cleanup unavailable."),
 };

@@ -1,0 +1,37 @@
+import type {
+  Agent,
+  DesktopAgentAuthProgressEvent,
+  DesktopOnboardingAgentAuthAcquisitionRequest,
+  DesktopOnboardingAgentAuthRefreshRequest,
+  DesktopOnboardingAgentStatus,
+} from "../contract/onboarding.ts";
+import { answering, missing } from "./operation.ts";
+
+interface Progress {
+  onProgress(event: DesktopAgentAuthProgressEvent): void;
+}
+
+/** Sign-ins of the coding agents. */
+export const agentAuth = {
+  refreshDesktopAgentAuth: missing<
+    (
+      request: (DesktopOnboardingAgentAuthRefreshRequest & Progress) | { agent: Agent; alias: string },
+    ) => Promise<unknown>
+  >("Desktop agent auth refresh unavailable."),
+  acquireDesktopAgentAuth: missing<
+    (request: DesktopOnboardingAgentAuthAcquisitionRequest & Progress) => Promise<unknown>
+  >("Desktop agent auth acquisition unavailable."),
+  cancelDesktopAgentAuth: missing<(request: { agent: Agent }) => Promise<{ canceled: boolean }>>(
+    "Desktop onboarding agent cancellation unavailable.",
+  ),
+  disconnectDesktopAgentAuth: missing<(request: { agent: Agent }) => Promise<{ ok: true }>>(
+    "Desktop onboarding agent disconnect unavailable.",
+  ),
+  getDesktopOnboardingAgentStatus: answering<() => Promise<DesktopOnboardingAgentStatus>>({
+    claude: null,
+    codex: null,
+    codingAgents: null,
+    codingAgentsUpdatedAt: null,
+    hosting: null,
+  }),
+};
