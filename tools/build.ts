@@ -1,9 +1,11 @@
 import { cp, glob, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { BuildSettings } from "@orvane/forgebay-core/build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
 import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
+import { type ReleaseSettings, readBuildSettings } from "./read-build-settings.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
 
@@ -19,10 +21,10 @@ export async function buildDesktop(): Promise<DesktopBuild> {
 }
 
 /** Lays out the client as an installed one: no state profile, and only what the program reads. */
-export async function buildPackagedDesktop(): Promise<DesktopBuild> {
+export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Promise<DesktopBuild> {
   const appDir = join(desktopDir, "build", "packaged", "app");
   await rm(appDir, { recursive: true, force: true });
-  await compile(join(appDir, "build"), { stateProfile: "" });
+  await compile(join(appDir, "build"), { ...settings, stateProfile: "" });
   await cp(join(desktopDir, "assets"), join(appDir, "assets"), { recursive: true });
   for await (const page of glob("src/**/*.{html,css}", { cwd: desktopDir })) {
     await mkdir(join(appDir, page, ".."), { recursive: true });
@@ -42,7 +44,7 @@ export async function buildPackagedDesktop(): Promise<DesktopBuild> {
   return { appDir };
 }
 
-async function compile(outdir: string, settings: Record<string, string>): Promise<void> {
+async function compile(outdir: string, settings: Partial<BuildSettings>): Promise<void> {
   const shared: BuildOptions = {
     bundle: true,
     define: { ORVANE_BUILD: JSON.stringify(settings) },
@@ -82,5 +84,7 @@ async function compile(outdir: string, settings: Record<string, string>): Promis
 }
 
 if (import.meta.main) {
-  await (process.argv.includes("--packaged") ? buildPackagedDesktop() : buildDesktop());
+  const [kind, settingsFile] = process.argv.slice(2);
+  if (kind === "--packaged") await buildPackagedDesktop(settingsFile ? readBuildSettings(settingsFile) : {});
+  else await buildDesktop();
 }

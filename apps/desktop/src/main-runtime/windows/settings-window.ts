@@ -1,6 +1,8 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import type { DesktopSettingsState } from "../../settings/settings-state.ts";
+import type { SettingsWindowEvent } from "../bridge/contract/main-window-events.ts";
 import { allowPreventedUnload } from "./allow-prevented-unload.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { reloadPage } from "./reload-main-window.ts";
@@ -14,7 +16,7 @@ export interface SettingsWindow {
   close(): Promise<void>;
   /** False when the given window is another one. */
   reload(window: PlatformWindow | null, options: { ignoreCache?: boolean }): boolean;
-  send(channel: string, ...payload: unknown[]): void;
+  send(...event: SettingsWindowEvent): void;
 }
 
 const CLOSE_PATIENCE_MS = 3_000;
@@ -28,7 +30,7 @@ export function createSettingsWindow({
 }: {
   BrowserWindow: PlatformWindowClass;
   bridgeScriptPath: string;
-  buildDesktopSettingsState(): unknown;
+  buildDesktopSettingsState(): DesktopSettingsState;
   pagePath: string;
   state: MainWindowState;
 }): SettingsWindow {
@@ -54,7 +56,7 @@ export function createSettingsWindow({
       if (!reloadPage(current, ignoreCache)) loadPage(current);
       return true;
     },
-    send: (channel, ...payload) => sendWindowEvent(current, channel, ...payload),
+    send: (...event) => sendWindowEvent(current, ...event),
   };
 
   function open(): PlatformWindow {

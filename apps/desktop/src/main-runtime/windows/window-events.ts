@@ -1,11 +1,16 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
-import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
+import type {
+  MainWindowEvent,
+  SendMainWindowEvent,
+  SettingsWindowEvent,
+} from "../bridge/contract/main-window-events.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
 
 /** Reaches the document that the window shows at this moment; without a window or a page the event is dropped. */
-export function sendWindowEvent(window: PlatformWindow | null, channel: string, ...payload: unknown[]): void {
+export function sendWindowEvent(window: PlatformWindow | null, ...event: MainWindowEvent | SettingsWindowEvent): void {
   if (!isWindowUsable(window)) return;
+  const [channel, ...payload] = event;
   try {
     window.webContents.send(channel, ...payload);
   } catch {
@@ -32,16 +37,16 @@ export function createMainWindowEvents({
   state: MainWindowState;
 }): MainWindowEvents {
   return {
-    sendMainWindowEvent: (channel, ...payload) => tellWebApplication(state.window, channel, ...payload),
+    sendMainWindowEvent: (...event) => tellWebApplication(state.window, ...event),
     requestMainWindowEvent,
   };
 
   /** A company's sign-in page in the main window has the same bridge in it, but hears nothing of the user's work. */
-  function tellWebApplication(window: PlatformWindow | null, channel: string, ...payload: unknown[]): void {
-    if (isAllowedAppUrl(getWindowUrl(window))) sendWindowEvent(window, channel, ...payload);
+  function tellWebApplication(window: PlatformWindow | null, ...event: MainWindowEvent): void {
+    if (isAllowedAppUrl(getWindowUrl(window))) sendWindowEvent(window, ...event);
   }
 
-  function requestMainWindowEvent(channel: string, ...payload: unknown[]): void {
+  function requestMainWindowEvent(...event: MainWindowEvent): void {
     showMainWindow();
     const target = getUsableMainWindow(state);
     if (!target) return;
@@ -49,7 +54,7 @@ export function createMainWindowEvents({
     const deliver = () => {
       if (!isWindowUsable(target)) return;
       if (state.showsErrorPage || isBootPageUrl(getWindowUrl(target))) deliverOnceLoaded();
-      else tellWebApplication(target, channel, ...payload);
+      else tellWebApplication(target, ...event);
     };
     // The page keeps the waits in order and ends them with itself, so there is no queue to look after.
     const deliverOnceLoaded = () => target.webContents.once("did-finish-load", deliver);

@@ -6,7 +6,7 @@ import type { embeddedIdeChannels } from "./embedded-ide.ts";
 import type { forgebayChannels } from "./forgebay.ts";
 import type { localPrepEvents } from "./init.ts";
 import type { onboardingChannels } from "./onboarding.ts";
-import type { terminalSettingsChannels } from "./settings.ts";
+import type { settingsChannels, terminalSettingsChannels } from "./settings.ts";
 import type { shellChannels, shellExchanges } from "./shell.ts";
 import type { updaterChannels } from "./updater.ts";
 
@@ -29,11 +29,14 @@ type MainWindowEvents = EventsOf<typeof authChannels> &
   EventsOf<typeof terminalSettingsChannels> &
   EventsOf<typeof updaterChannels>;
 
-/** One of them as it is sent: its channel and, where it has one, its payload. */
-export type MainWindowEvent = {
-  [Channel in keyof MainWindowEvents]: [MainWindowEvents[Channel]] extends [undefined]
+/** An event as it is sent: its channel and, where it has one, its payload. */
+type AsSent<Events> = {
+  [Channel in keyof Events]: [Events[Channel]] extends [undefined]
     ? [channel: Channel]
-    : [channel: Channel, payload: MainWindowEvents[Channel]];
-}[keyof MainWindowEvents];
+    : [channel: Channel, payload: Events[Channel]];
+}[keyof Events];
+
+export type MainWindowEvent = AsSent<MainWindowEvents>;
+export type SettingsWindowEvent = AsSent<EventsOf<typeof settingsChannels>>;
 
 export type SendMainWindowEvent = (...event: MainWindowEvent) => void;
