@@ -2,30 +2,28 @@ import { createApplicationMenu } from "../menus/application-menu.ts";
 import { createSelectedAlias } from "../menus/selected-alias.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
-import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
+import { builtInPart } from "./bridge/components/operation.ts";
+import { tray } from "./bridge/components/tray.ts";
 import { createDebugOptions } from "./debug-options.ts";
 import type { MainWindowServices } from "./main-window-services.ts";
 import { createNotificationRuntime } from "./notifications.ts";
 import type { QuitSequence } from "./quit/quit-sequence.ts";
 import type { SettingsRuntime } from "./settings-runtime.ts";
 import { createUnreadBadge } from "./unread-badge.ts";
-import { createUserActivityRuntime } from "./user-activity.ts";
-import type { WindowRuntime } from "./windows/window-runtime.ts";
+import type { WindowAccess } from "./window-access.ts";
 
-export interface DesktopSurfacesDeps {
-  getWindowRuntime(): WindowRuntime;
+export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
+  desktopUpdater: DesktopUpdater;
   mainWindowServices: MainWindowServices;
   platform: Platform;
   quit: QuitSequence;
   settings: Pick<SettingsRuntime, "buildDesktopSettingsState">;
-  updater: DesktopUpdater;
 }
 
-/** Where the client meets the user outside its windows: menu, notifications, badge, and whether anybody is there. */
+/** Where the client meets the user outside its windows: menu, notifications and badge. */
 export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
-  const { getWindowRuntime, mainWindowServices, platform, quit, settings, updater } = deps;
-  const { app, Menu, powerMonitor, webContents } = platform;
-  const sendMainWindowEvent: SendMainWindowEvent = (...event) => getWindowRuntime().sendMainWindowEvent(...event);
+  const { desktopUpdater, getWindowRuntime, mainWindowServices, platform, quit, sendMainWindowEvent, settings } = deps;
+  const { app, Menu, webContents } = platform;
   const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
 
   const unreadBadge = createUnreadBadge({
@@ -38,7 +36,6 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
     Notification: platform.Notification,
     requestMainWindowEvent: (...event) => getWindowRuntime().requestMainWindowEvent(...event),
   });
-  const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });
   const refreshApplicationMenu = () => applicationMenu.refreshApplicationMenu();
   const selectedAlias = createSelectedAlias({ onChange: refreshApplicationMenu });
   const debugOptions = createDebugOptions({ refreshApplicationMenu, sendMainWindowEvent });
@@ -50,8 +47,39 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
     mainWindowServices,
     Menu,
     quit,
-    updater,
+    updater: desktopUpdater,
     webContents,
   });
-  return { applicationMenu, debugOptions, notifications, selectedAlias, unreadBadge, userActivity };
+
+  return {
+    applicationMenu,
+    selectedAlias,
+    unreadBadge,
+    part: {
+      bridge: {
+        applicationMenu,
+        debugOptions,
+        notifications,
+        tray: builtInPart(tray, selectedAlias, [
+          "approveAlternatePort",
+          "getSelectedPortState",
+          "refreshLocalhostOwner",
+          "removeLocalPreviewExecutionInstance",
+          "setAttentionCount",
+          "setLocalhostOwner",
+          "setLocalPreviewEnabled",
+          "setLocalPreviewWakeOnRequest",
+          "setSelectedLocalPreviewRuntimeContext",
+          "setSelectedPortRuntimeContext",
+          "unpinAlternatePort",
+        ]),
+        unreadBadge,
+      },
+      whenReady: {
+        "unreadBadge.apply": unreadBadge.applyDesktopUnreadThreadBadge,
+        "applicationMenu.build": applicationMenu.buildApplicationMenu,
+      },
+      atQuit: { "notificationRuntime.clearThreadReadyNotifications": notifications.clearThreadReadyNotifications },
+    },
+  };
 }

@@ -12,15 +12,13 @@ import { recoverDesktopStartupFailure } from "./recover-desktop-startup-failure.
 export interface BootstrapDeps {
   appDir: string;
   desktopUpdater: DesktopUpdater;
-  /** For a failure that comes once the runtime is built. */
-  endFailedStart(error: unknown): Promise<void>;
   onCrashReporting(controller: DesktopMainSentryController): void;
   platform: Platform;
   protocolUrls: ProtocolUrlQueue;
   srcDir: string;
 }
 
-/** Builds the runtime; rejects only when start-up recovery could not take care of a failure. */
+/** Builds the runtime and opens the main window; rejects only when start-up recovery could not take care of a failure. */
 export async function bootstrapDesktopMain(deps: BootstrapDeps): Promise<void> {
   const { desktopUpdater, platform } = deps;
   const { app, dialog } = platform;
@@ -30,15 +28,15 @@ export async function bootstrapDesktopMain(deps: BootstrapDeps): Promise<void> {
     crashReports = await initDesktopMainSentry({ app });
     deps.onCrashReporting(crashReports);
     desktopUpdater.start();
-    await buildRuntime(deps, crashReports);
+    await startRuntime(deps, crashReports);
   } catch (error) {
     crashReports?.captureException(error, { tags: { desktop_sentry_source: "desktop_main_bootstrap" } });
     if (!(await recoverDesktopStartupFailure({ app, desktopUpdater, dialog, error }))) throw error;
   }
 }
 
-async function buildRuntime(
-  { desktopUpdater, endFailedStart, platform, protocolUrls, srcDir }: BootstrapDeps,
+async function startRuntime(
+  { desktopUpdater, platform, protocolUrls, srcDir }: BootstrapDeps,
   crashReports: DesktopMainSentryController,
 ): Promise<void> {
   const { app } = platform;
@@ -47,12 +45,11 @@ async function buildRuntime(
   app.setName(resolveDesktopAppName({ isPackaged }));
   // Loaded only now, so that a runtime that can't even load is still met by a running updater.
   const { initializeDesktopMainRuntime } = await import("../main-runtime/initialize-desktop-main-runtime.ts");
-  initializeDesktopMainRuntime({
+  await initializeDesktopMainRuntime({
     appIconPath: resolveDesktopAppIconPath({ srcDir, isPackaged }),
     crashReports,
     desktopUpdater,
     dockIconPath: resolveDesktopDockIconPath({ srcDir, isPackaged, platform: process.platform }),
-    endFailedStart,
     platform,
     protocolUrls,
     runtimeProfile: resolveDesktopRuntimeProfile({ isPackaged }),

@@ -56,7 +56,6 @@ export function startDesktop(platform: Platform): void {
     await bootstrapDesktopMain({
       appDir,
       desktopUpdater,
-      endFailedStart,
       onCrashReporting(controller) {
         crashReports = controller;
       },

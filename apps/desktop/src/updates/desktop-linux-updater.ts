@@ -52,6 +52,7 @@ function createAppImageUpdater({
   let state: DesktopUpdaterState = { ...UNAVAILABLE_UPDATER_STATE, isSupported: true, phase: "idle" };
   let timer: NodeJS.Timeout | null = null;
   let installOnQuitRequested = false;
+  let isPrepared = false;
 
   return {
     checkNow() {
@@ -110,6 +111,8 @@ function createAppImageUpdater({
   }
 
   function prepareForQuit(): void {
+    if (isPrepared) return;
+    isPrepared = true;
     stop();
     if (state.phase !== "ready") {
       console.info(LOG_TAG, "desktop updater prepareForQuit skipped");

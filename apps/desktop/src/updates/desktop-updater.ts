@@ -27,7 +27,7 @@ export interface DesktopUpdater {
   handleSystemResume(): void;
   handleSystemSuspend(): void;
   isAvailable(): boolean;
-  /** Hands a ready update over for installation and stops everything else; call it once while the app quits. */
+  /** Hands a ready update over for installation and stops everything else; a second call does nothing. */
   prepareForQuit(): void;
   /** Asks that the coming quit install the ready update and start the app again; false when none is ready. */
   requestQuitAndInstall(): boolean;

@@ -26,23 +26,29 @@ test("crash reports follow the stored sign-in, which macOS encrypts once the app
   );
   const ready = Promise.withResolvers<void>();
   const syncViewer = vi.fn();
-  const { authStorage } = createAccounts({
-    app: { getPath: () => userData, isPackaged: false, whenReady: () => ready.promise },
-    crashReports: { syncViewer },
-    onStorageProblem: () => {},
-    platform: "darwin",
-    safeStorage: {
-      decryptStringAsync: async (encrypted: Buffer) => ({
-        result: encrypted.toString("utf16le"),
-        shouldReEncrypt: false,
-      }),
-      encryptStringAsync: async (text: string) => Buffer.from(text, "utf16le"),
+  const { part } = createAccounts({
+    crashReports: { captureException: vi.fn(), syncViewer },
+    env: {},
+    getMainWindow: () => null,
+    onAuthChange: () => void part.onAuthChange(),
+    platform: {
+      app: { getAppPath: () => userData, getPath: () => userData, isPackaged: false, whenReady: () => ready.promise },
+      safeStorage: {
+        decryptStringAsync: async (encrypted: Buffer) => ({
+          result: encrypted.toString("utf16le"),
+          shouldReEncrypt: false,
+        }),
+        encryptStringAsync: async (text: string) => Buffer.from(text, "utf16le"),
+      },
     } as never,
+    requestAppRestart: () => true,
+    systemPlatform: "darwin",
   });
   await vi.waitFor(() => expect(syncViewer).toHaveBeenLastCalledWith({ userId: "anna", email: null }));
 
   ready.resolve();
-  await vi.waitFor(async () => expect(await readdir(userData)).toEqual(["desktop-auth-storage.enc"]));
-  await authStorage.removeItem(TOKEN_KEY);
+  await part.whenReady["authStorage.migrateLegacyFile"]();
+  expect(await readdir(userData)).toEqual(["desktop-auth-storage.enc"]);
+  await part.bridge.authStorage.removeItem(TOKEN_KEY);
   await vi.waitFor(() => expect(syncViewer).toHaveBeenLastCalledWith(null));
 });

@@ -1,47 +1,84 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import type { PlatformApp } from "../../platform/app.ts";
-import type { PlatformSafeStorage } from "../../platform/system.ts";
+import { resolveDesktopControlPlaneBaseUrl } from "../../foundation/service-urls.ts";
+import type { Platform } from "../../platform/platform.ts";
 import {
   createDesktopOnboardingStateStore,
   resolveDesktopOnboardingStatePath,
 } from "../../settings/onboarding-state-store.ts";
 import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "../../sign-in/auth-storage.ts";
-import type { DesktopAuthStorageEncryption } from "../../sign-in/encrypted-token-file.ts";
+import { signInWithDesktopBrowser } from "../../sign-in/browser-sign-in.ts";
 import { createDesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
+import { createAccountScopeResolver } from "./account-scope.ts";
+import { type AuthStorageProblemDeps, createAuthStorageProblemReport } from "./report-auth-storage-problem.ts";
 
-export interface AccountsDeps {
-  app: Pick<PlatformApp, "getPath" | "isPackaged" | "whenReady">;
-  crashReports: Pick<CrashReporter, "syncViewer">;
-  onStorageProblem: DesktopAuthStorageEncryption["onStorageProblem"];
-  platform: NodeJS.Platform;
-  safeStorage: PlatformSafeStorage;
+export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindow" | "requestAppRestart"> {
+  crashReports: Pick<CrashReporter, "captureException" | "syncViewer">;
+  env: NodeJS.ProcessEnv;
+  /** Runs after each write to the stored sign-in. */
+  onAuthChange(): void;
+  platform: Pick<Platform, "app" | "dialog" | "safeStorage">;
+  systemPlatform?: NodeJS.Platform;
 }
 
 /** Who is signed in: the stored tokens, the service's client that uses them, and what follows the account. */
-export function createAccounts({ app, crashReports, onStorageProblem, platform, safeStorage }: AccountsDeps) {
+export function createAccounts({
+  crashReports,
+  env,
+  getMainWindow,
+  onAuthChange,
+  platform: { app, dialog, safeStorage },
+  requestAppRestart,
+  systemPlatform = process.platform,
+}: AccountsDeps) {
+  const { isPackaged } = app;
   const userDataPath = app.getPath("userData");
+  const onStorageProblem = createAuthStorageProblemReport({ crashReports, dialog, getMainWindow, requestAppRestart });
   const authStorage = createDesktopAuthStorage(resolveDesktopAuthStoragePath(userDataPath), {
     // Elsewhere no keychain guards the key, and the file is private already.
-    encryption: platform === "darwin" ? { safeStorage, whenReady: () => app.whenReady(), onStorageProblem } : null,
-    onWrite: () => void syncCrashReportViewer(),
+    encryption:
+      systemPlatform === "darwin" ? { safeStorage, whenReady: () => app.whenReady(), onStorageProblem } : null,
+    onWrite: onAuthChange,
   });
-  app
-    .whenReady()
-    .then(authStorage.migrateLegacyFile)
-    .catch((error: unknown) =>
-      console.error("[desktop-auth] storage encryption failed", { error: errorMessage(error) }),
-    );
-  const serviceClient = createDesktopControlPlaneClient({
-    desktopAuthStorage: authStorage,
-    isPackaged: app.isPackaged,
-  });
+  const serviceClient = createDesktopControlPlaneClient({ desktopAuthStorage: authStorage, isPackaged });
   const onboardingStore = createDesktopOnboardingStateStore({
     statePath: resolveDesktopOnboardingStatePath(userDataPath),
     readViewerUserId: serviceClient.readStoredViewerUserId,
   });
   void syncCrashReportViewer();
-  return { authStorage, onboardingStore, serviceClient };
+
+  return {
+    resolveDesktopAccountScope: createAccountScopeResolver({
+      appDir: app.getAppPath(),
+      crashReports,
+      homeDir: env.HOME?.trim() ? env.HOME : undefined,
+      isPackaged,
+      serviceClient,
+    }),
+    serviceClient,
+    part: {
+      bridge: {
+        authStorage,
+        browserSignIn: {
+          resolveDesktopControlPlaneBaseUrl: () => resolveDesktopControlPlaneBaseUrl({ isPackaged }),
+          signInWithDesktopBrowser,
+        },
+        controlPlaneClient: serviceClient,
+        onboardingStore,
+      },
+      whenReady: { "authStorage.migrateLegacyFile": migrateLegacyFile },
+      atQuit: { "desktopControlPlaneClient.close": serviceClient.close },
+      onAuthChange: syncCrashReportViewer,
+    },
+  };
+
+  async function migrateLegacyFile(): Promise<void> {
+    try {
+      await authStorage.migrateLegacyFile();
+    } catch (error) {
+      console.error("[desktop-auth] storage encryption failed", { error: errorMessage(error) });
+    }
+  }
 
   /** Without a request, so that reports of a run that never needs the service carry the user too. */
   async function syncCrashReportViewer(): Promise<void> {

@@ -1,7 +1,8 @@
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import { type CleanUpStep, runCleanUp } from "./clean-up.ts";
-import { createQuitLog, roundDurationMs } from "./quit-state.ts";
+import { createQuitLog, roundDurationMs } from "./quit-log.ts";
+import { createQuitState } from "./quit-state.ts";
 
 const FORCED_EXIT_DELAY_MS = 8_000;
 
@@ -22,13 +23,15 @@ export function createQuitSequence({
   getConnectionState,
   now = () => performance.now(),
 }: QuitSequenceDeps) {
-  const log = createQuitLog({ now });
-  const { state, getQuitLogContext, logQuitProgress } = log;
+  const state = createQuitState();
+  const log = createQuitLog({ now, state });
+  const { getQuitLogContext, logQuitProgress } = log;
   let lockReleased = false;
   let forcedExitTimer: NodeJS.Timeout | null = null;
 
   return {
     log,
+    state,
     isQuitting: () => state.quitRequested,
     requestAppQuit,
     resumeQuitAfterMainWindowDestroy,

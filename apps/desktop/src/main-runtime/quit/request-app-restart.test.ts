@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { UNAVAILABLE_UPDATER_STATE } from "../../updates/desktop-updater.ts";
-import { createQuitLog } from "./quit-state.ts";
+import { createQuitLog } from "./quit-log.ts";
+import { createQuitState } from "./quit-state.ts";
 import { createAppRestart } from "./request-app-restart.ts";
 
 beforeEach(() => {
@@ -11,7 +12,8 @@ afterEach(() => vi.restoreAllMocks());
 
 function createRestart({ env = {}, updateReady = false } = {}) {
   const app = { relaunch: vi.fn() };
-  const quit = { log: createQuitLog({ now: () => 0 }), requestAppQuit: vi.fn() };
+  const state = createQuitState();
+  const quit = { log: createQuitLog({ now: () => 0, state }), requestAppQuit: vi.fn(), state };
   const relaunchAppImageAfterExit = vi.fn();
   const updater = {
     getState: () => ({ ...UNAVAILABLE_UPDATER_STATE, phase: updateReady ? ("ready" as const) : ("idle" as const) }),

@@ -8,7 +8,7 @@ export interface RestartDeps {
   app: Pick<PlatformApp, "relaunch">;
   argv: readonly string[];
   env: NodeJS.ProcessEnv;
-  quit: Pick<QuitSequence, "log" | "requestAppQuit">;
+  quit: Pick<QuitSequence, "log" | "requestAppQuit" | "state">;
   relaunchAppImageAfterExit(launch: { appImagePath: string; args: readonly string[] }): void;
   updater: Pick<DesktopUpdater, "getState" | "requestQuitAndInstall">;
 }
@@ -16,8 +16,8 @@ export interface RestartDeps {
 /** Ends the client and starts it again: as the new version when an update waits, else as the same build. */
 export function createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater }: RestartDeps) {
   return function requestAppRestart({ source = "unknown" } = {}): boolean {
-    const { state, getQuitLogContext } = quit.log;
-    const fields = () => ({ requestedSource: source, ...getQuitLogContext() });
+    const { state } = quit;
+    const fields = () => ({ requestedSource: source, ...quit.log.getQuitLogContext() });
     if (state.restartRequestedOnQuit) {
       console.info(LOG_TAG, "desktop restart already requested", fields());
       return true;

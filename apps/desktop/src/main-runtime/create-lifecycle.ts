@@ -1,0 +1,58 @@
+import type { Platform } from "../platform/platform.ts";
+import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-exit.ts";
+import { createQuitSequence, type QuitSequenceDeps } from "./quit/quit-sequence.ts";
+import { createAppRestart } from "./quit/request-app-restart.ts";
+import { createSystemEvents, type SystemEventsDeps } from "./system-events.ts";
+import { createUserActivityRuntime } from "./user-activity.ts";
+import type { WindowAccess } from "./window-access.ts";
+
+export interface LifecycleDeps extends WindowAccess, Pick<QuitSequenceDeps, "cleanUpSteps" | "getConnectionState"> {
+  argv: readonly string[];
+  desktopUpdater: DesktopUpdater;
+  env: NodeJS.ProcessEnv;
+  launchUrls: SystemEventsDeps["launchUrls"];
+  platform: Pick<Platform, "app" | "powerMonitor">;
+}
+
+/** How the client ends, starts again, sleeps and wakes, and whether anybody is there. */
+export function createLifecycle(deps: LifecycleDeps) {
+  const { argv, desktopUpdater: updater, env, getWindowRuntime, launchUrls, sendMainWindowEvent } = deps;
+  const { app, powerMonitor } = deps.platform;
+  const quit = createQuitSequence({ ...deps, app });
+  const requestAppRestart = createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater });
+  const systemEvents = createSystemEvents({ getWindowRuntime, isQuitting: quit.isQuitting, launchUrls, updater });
+  const { handleDesktopSystemResume, handleDesktopSystemSuspend } = systemEvents;
+  const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });
+
+  return {
+    quit,
+    requestAppRestart,
+    systemEvents,
+    stopFollowingSystem,
+    part: {
+      bridge: {
+        lifecycle: {
+          handleDesktopSystemResume,
+          handleDesktopSystemSuspend,
+          requestAppQuit: quit.requestAppQuit,
+          requestAppRestart,
+        },
+        userActivity: { getUserActivityState: userActivity.getState },
+      },
+      whenReady: { "systemEvents.follow": followSystem },
+    },
+  };
+
+  function followSystem(): void {
+    powerMonitor.on("suspend", handleDesktopSystemSuspend);
+    powerMonitor.on("resume", handleDesktopSystemResume);
+    userActivity.start();
+  }
+
+  function stopFollowingSystem(): void {
+    powerMonitor.removeListener("suspend", handleDesktopSystemSuspend);
+    powerMonitor.removeListener("resume", handleDesktopSystemResume);
+    userActivity.stop();
+  }
+}

@@ -1,0 +1,42 @@
+import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { Platform } from "../platform/platform.ts";
+import { listDesktopFontFamilies } from "../settings/list-desktop-font-families.ts";
+import { createSettingsRuntime } from "./settings-runtime.ts";
+import type { WindowAccess } from "./window-access.ts";
+
+export interface SettingsDeps extends Pick<WindowAccess, "getWindowRuntime"> {
+  defaultStartUrl: string;
+  /** Tells everyone but the windows, which hear by themselves. */
+  onSettingsBroadcast(): void;
+  platform: Pick<Platform, "app" | "nativeTheme">;
+  runtimeProfile: DesktopRuntimeProfile;
+}
+
+/** The user's settings. They are loaded at once: what is built after them reads them already. */
+export function createSettings(deps: SettingsDeps) {
+  const { defaultStartUrl, getWindowRuntime, onSettingsBroadcast, platform, runtimeProfile } = deps;
+  const { app, nativeTheme } = platform;
+  const settings = createSettingsRuntime({
+    app,
+    nativeTheme,
+    onReloadForServerBaseUrlChange: () => void getWindowRuntime().beginMainWindowLoad(),
+    resolveDefaultStartUrl: () => defaultStartUrl,
+    runtimeProfile,
+  });
+  settings.loadSettingsSync();
+  settings.applyDesktopNativeThemeSource();
+
+  return {
+    ...settings,
+    broadcastDesktopSettingsState,
+    part: {
+      bridge: { settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies } },
+      whenReady: { "nativeTheme.follow": () => nativeTheme.on("updated", broadcastDesktopSettingsState) },
+    },
+  };
+
+  function broadcastDesktopSettingsState(): void {
+    onSettingsBroadcast();
+    getWindowRuntime().broadcastDesktopSettingsState();
+  }
+}

@@ -1,0 +1,38 @@
+import type { Platform } from "../platform/platform.ts";
+import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
+import type { PageUpdaterState } from "./bridge/contract/updater.ts";
+import type { WindowAccess } from "./window-access.ts";
+
+export interface UpdatesDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
+  desktopUpdater: DesktopUpdater;
+  /** While this is true, an update's install is refused, and pages are told so. */
+  hasActiveLocalWork(): boolean;
+  platform: Pick<Platform, "app" | "dialog">;
+  rebuildApplicationMenu(): void;
+}
+
+/** Brings the updater, which runs since before the runtime was built, to menu, pages and user. */
+export function createUpdates(deps: UpdatesDeps) {
+  const { desktopUpdater, getMainWindow, getWindowRuntime, hasActiveLocalWork, platform, rebuildApplicationMenu } =
+    deps;
+  const broadcastDesktopUpdaterState = () => getWindowRuntime().broadcastDesktopUpdaterState();
+  const getRendererDesktopUpdaterState = (): PageUpdaterState => ({
+    ...desktopUpdater.getState(),
+    localSetupWorkActive: hasActiveLocalWork(),
+  });
+  desktopUpdater.subscribe(
+    createUpdaterStateSubscriber({ ...platform, broadcastDesktopUpdaterState, getMainWindow, rebuildApplicationMenu }),
+  );
+  return {
+    getRendererDesktopUpdaterState,
+    part: {
+      bridge: { updater: { ...desktopUpdater, getRendererDesktopUpdaterState } },
+      whenReady: {
+        "updater.start": desktopUpdater.start,
+        "updater.broadcastState": broadcastDesktopUpdaterState,
+      },
+      atQuit: { "desktop-updater.prepareForQuit": desktopUpdater.prepareForQuit },
+    },
+  };
+}

@@ -1,0 +1,118 @@
+import { WINDOW_TITLE } from "../foundation/app-identity.ts";
+import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { Platform } from "../platform/platform.ts";
+import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
+import { createSessionSecurity } from "../security/session-security.ts";
+import { createSenderCheck } from "./bridge/sender.ts";
+import type { ExternalOpener } from "./external-opener.ts";
+import type { LaunchUrls } from "./launch-urls/launch-urls.ts";
+import { resolveLocalPages } from "./local-pages.ts";
+import type { MainWindowServices } from "./main-window-services.ts";
+import type { QuitSequence } from "./quit/quit-sequence.ts";
+import type { SettingsRuntime } from "./settings-runtime.ts";
+import type { WindowAccess } from "./window-access.ts";
+import { createDesktopContextMenu } from "./windows/context-menu.ts";
+import { createTerminalContextMenu } from "./windows/terminal-context-menu.ts";
+import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
+import { createWindowRuntime, type WindowRuntimeDeps } from "./windows/window-runtime.ts";
+import { createMainWindowStateStore, resolveMainWindowStatePath } from "./windows/window-state-store.ts";
+
+const MAIN_WINDOW_PROBE_TIMEOUT_MS = 1_500;
+
+export interface WindowsDeps
+  extends Pick<WindowAccess, "getMainWindow">,
+    Pick<WindowRuntimeDeps, "getDesktopUpdaterState" | "onMainWindowUrlChange"> {
+  appIconPath: string;
+  dockIconPath: string | null;
+  externalOpener: ExternalOpener;
+  launchUrls: LaunchUrls;
+  mainWindowServices: MainWindowServices;
+  platform: Platform;
+  quit: QuitSequence;
+  runtimeProfile: DesktopRuntimeProfile;
+  settings: SettingsRuntime;
+  srcDir: string;
+}
+
+/** The client's windows, what pages in them may do, and who speaks when one asks for something. */
+export function createWindows(deps: WindowsDeps) {
+  const { externalOpener, getMainWindow, launchUrls, mainWindowServices, platform, quit, runtimeProfile, settings } =
+    deps;
+  const { app, BrowserWindow, clipboard, Menu } = platform;
+  const pages = resolveLocalPages(deps.srcDir);
+  const appIcon = loadImage(platform, deps.dockIconPath);
+  const isAllowedAppUrl = (url: string) => isAllowedDesktopAppUrl(url, { runtimeProfile });
+
+  const windowRuntime = createWindowRuntime({
+    ...pages,
+    app,
+    BrowserWindow,
+    buildDesktopSettingsState: settings.buildDesktopSettingsState,
+    getDesktopUpdaterState: deps.getDesktopUpdaterState,
+    isAllowedAppUrl,
+    isQuitting: quit.isQuitting,
+    mainWindowIconPath: appIcon && deps.appIconPath,
+    mainWindowProbeRequest: (options) => platform.net.request(options),
+    mainWindowProbeTimeoutMs: MAIN_WINDOW_PROBE_TIMEOUT_MS,
+    mainWindowStateStore: createMainWindowStateStore({
+      screen: platform.screen,
+      statePath: resolveMainWindowStatePath(app.getPath("userData")),
+    }),
+    onMainWindowCreated: (window) => installTerminalImagePasteShortcut({ clipboard, runtimeProfile, window }),
+    onMainWindowDestroyedWhileQuitting: quit.resumeQuitAfterMainWindowDestroy,
+    onMainWindowUrlChange(url) {
+      launchUrls.setPending(null);
+      deps.onMainWindowUrlChange(url);
+    },
+    openValidatedExternalUrl: externalOpener.openValidatedExternalUrl,
+    resolveMainWindowHandoffNavigationPath: launchUrls.resolveDesktopHandoffNavigationPath,
+    resolveMainWindowInternalNavigationPath: launchUrls.resolveDesktopInternalNavigationPath,
+    resolveStartUrl: () => launchUrls.getPending() ?? settings.resolveStartUrl(),
+    shouldAllowMainWindowNavigation: (navigation) => shouldAllowMainWindowNavigation({ ...navigation, runtimeProfile }),
+    WebContentsView: platform.WebContentsView,
+    whenSettingsSaved: settings.whenSettingsSaved,
+    windowTitle: WINDOW_TITLE,
+  });
+  const sessionSecurity = createSessionSecurity({
+    getMainWindow,
+    runtimeProfile,
+    showDesktopContextMenu: createDesktopContextMenu({ ...externalOpener, BrowserWindow, clipboard, Menu }),
+  });
+  const senders = createSenderCheck({
+    getMainWindow,
+    isAllowedAppUrl,
+    settingsPagePath: pages.settingsWindowHtmlPath,
+  });
+
+  return {
+    senders,
+    sessionSecurity,
+    windowRuntime,
+    part: {
+      bridge: {
+        mainWindowServices: {
+          ...mainWindowServices,
+          ...externalOpener,
+          openDesktopMcpHandoff: launchUrls.openDesktopMcpHandoff,
+          showDesktopTerminalContextMenu: createTerminalContextMenu({ ...senders, clipboard, getMainWindow, Menu }),
+        },
+        windows: windowRuntime,
+      },
+      whenReady: {
+        "dockIcon.set": () => appIcon && app.dock?.setIcon(appIcon),
+        "sessionSecurity.configure": () =>
+          sessionSecurity.configureDesktopSessionSecurity(platform.session.defaultSession),
+        "mainWindow.create": windowRuntime.createMainWindow,
+      },
+      atQuit: {
+        "windowRuntime.clearDesktopTerminalBellAttention": windowRuntime.clearDesktopTerminalBellAttention,
+      },
+    },
+  };
+}
+
+/** Null for a file that is missing or holds no picture. */
+function loadImage({ nativeImage }: Platform, path: string | null) {
+  const image = path === null ? null : nativeImage.createFromPath(path);
+  return image?.isEmpty() ? null : image;
+}

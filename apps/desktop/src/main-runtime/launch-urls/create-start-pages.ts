@@ -1,0 +1,40 @@
+import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
+import type { PlatformApp } from "../../platform/app.ts";
+import type { WindowAccess } from "../window-access.ts";
+import { resolveDefaultStartUrl } from "./default-start-url.ts";
+import { createLaunchUrls } from "./launch-urls.ts";
+import type { ProtocolUrlQueue } from "./protocol-url-queue.ts";
+import { registerDesktopAppProtocolClient } from "./register-desktop-app-protocol-client.ts";
+
+export interface StartPagesDeps extends Pick<WindowAccess, "getWindowRuntime"> {
+  appIconPath: string;
+  argv: readonly string[];
+  env: NodeJS.ProcessEnv;
+  platform: { app: PlatformApp };
+  protocolUrls: ProtocolUrlQueue;
+  runtimeProfile: DesktopRuntimeProfile;
+}
+
+/** Which page the client opens at: its own, or the one that a link or the command line names. */
+export function createStartPages(deps: StartPagesDeps) {
+  const { appIconPath, argv, env, getWindowRuntime, platform, protocolUrls, runtimeProfile } = deps;
+  const { app } = platform;
+  const defaultStartUrl = resolveDefaultStartUrl({ env, runtimeProfile });
+  const launchUrls = createLaunchUrls({
+    argv,
+    defaultStartUrl,
+    getReadyWindows: () => (app.isReady() ? getWindowRuntime() : null),
+    protocolUrls,
+    runtimeProfile,
+  });
+  return {
+    defaultStartUrl,
+    launchUrls,
+    part: {
+      whenReady: {
+        "protocolClient.register": () =>
+          registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir: env.HOME }),
+      },
+    },
+  };
+}

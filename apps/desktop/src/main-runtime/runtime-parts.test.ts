@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DesktopPasskeyTarget } from "./bridge/contract/passkey.ts";
+import { createRuntimeParts } from "./runtime-parts.ts";
+
+beforeEach(() => void vi.spyOn(console, "error").mockReturnValue());
+afterEach(() => vi.restoreAllMocks());
+
+const fail = () => {
+  throw new Error("broken");
+};
+
+test("steps run in the client's order, whichever part was built first", () => {
+  const { add, getQuitSteps, runReadySteps } = createRuntimeParts();
+  const ran: string[] = [];
+  const run = (name: string) => () => ran.push(name);
+  add({
+    part: { whenReady: { "tray.create": run("tray") }, atQuit: { "desktopPasskeyBroker.dispose": run("broker") } },
+  });
+  add({
+    part: {
+      whenReady: { "mainWindow.create": run("window"), "bridge.register": run("bridge") },
+      atQuit: { "desktop-updater.prepareForQuit": run("updater") },
+    },
+  });
+  runReadySteps();
+  for (const step of getQuitSteps()) step.run();
+  expect(ran).toEqual(["bridge", "window", "tray", "updater", "broker"]);
+});
+
+test("a step that fails ends the start only while there is no main window", async () => {
+  const early = createRuntimeParts();
+  early.add({ part: { whenReady: { "applicationMenu.build": fail } } });
+  expect(early.runReadySteps).toThrow("broken");
+
+  const late = createRuntimeParts();
+  const broadcast = vi.fn();
+  late.add({ part: { whenReady: { "computerAccess.start": async () => fail(), "tray.create": fail } } });
+  late.add({ part: { whenReady: { "updater.broadcastState": broadcast } } });
+  late.runReadySteps();
+  expect(broadcast).toHaveBeenCalled();
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
+});
+
+test("a part that can't follow an account keeps no other from it", async () => {
+  const { add, tellAuthChange } = createRuntimeParts();
+  const follow = vi.fn();
+  add({ part: { onAuthChange: fail } });
+  add({ part: { onAuthChange: follow } });
+  tellAuthChange();
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalled());
+  expect(follow).toHaveBeenCalled();
+});
+
+test("only whole components with known names fit", () => {
+  const { add, getComponents } = createRuntimeParts();
+  const setTarget = (_target: DesktopPasskeyTarget | null) => {};
+  const mcpOauth = { authorize: async (_request: unknown) => fail(), cancel: async (_request: unknown) => false };
+  add({ part: { bridge: { mcpOauth, passkeyBroker: { setTarget } } } });
+  expect(getComponents().passkeyBroker.setTarget).toBe(setTarget);
+  expect(getComponents().codexTerminal.closeAll).toThrow("unavailable");
+
+  // Composers' results arrive as values, for which the compiler by itself ignores names that it doesn't know.
+  const misspeltOperation = { part: { bridge: { passkeyBroker: { setTraget: setTarget } } } };
+  const misspeltComponent = { part: { bridge: { mcpOauth, passkeyBrokr: { setTarget } } } };
+  const misspeltStep = { part: { bridge: { mcpOauth }, atQuit: { "desktopPasskeyBroker.dispsoe": fail } } };
+  const misspeltField = { part: { bridge: { mcpOauth }, atQiut: {} } };
+  const trusting = { part: { bridge: { mcpOauth: { ...mcpOauth, cancel: async (_id: string) => true } } } };
+  // @ts-expect-error: it lacks an operation
+  add(misspeltOperation);
+  // @ts-expect-error: no component has this name
+  add(misspeltComponent);
+  // @ts-expect-error: no step has this name
+  add(misspeltStep);
+  // @ts-expect-error: nothing would ever run it
+  add(misspeltField);
+  // @ts-expect-error: pages may send anything here
+  add(trusting);
+});

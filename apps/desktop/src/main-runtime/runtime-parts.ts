@@ -1,0 +1,78 @@
+import { describeError } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import { type Components, completeComponents, type SuppliedComponents } from "./bridge/components/components.ts";
+import type { CleanUpStep } from "./quit/clean-up.ts";
+import { QUIT_STEPS, type QuitStep, READY_STEPS, type ReadyStep } from "./runtime-steps.ts";
+
+/** How one subject plugs into the client. */
+export interface RuntimePart {
+  /** What pages may ask of it: whole components, under the names that the bridge gives them. */
+  readonly bridge?: SuppliedComponents;
+  readonly whenReady?: { readonly [Step in ReadyStep]?: () => unknown };
+  /** Nothing waits for a promise that a step returns. */
+  readonly atQuit?: { readonly [Step in QuitStep]?: () => unknown };
+  /** Follows every write to the stored sign-in, be it another account's or not. */
+  readonly onAuthChange?: () => unknown;
+}
+
+/** Refuses a name that the client doesn't know. What stands behind it would wait for ever. */
+type KnownNames<Part> = {
+  [Field in keyof Part]: Field extends "onAuthChange"
+    ? unknown
+    : Field extends keyof RuntimePart
+      ? { [Name in keyof Part[Field]]: Name extends keyof Required<RuntimePart>[Field] ? unknown : never }
+      : never;
+};
+
+/** Collects the parts as they are built. Everything is looked up when it is needed, so their order doesn't matter. */
+export function createRuntimeParts() {
+  const parts: RuntimePart[] = [];
+  return { add, getComponents, getQuitSteps, runReadySteps, tellAuthChange };
+
+  /** Takes what a composer hands back, and passes on what it has for other subjects. */
+  function add<Part, Others>(composed: { part: Part & RuntimePart & KnownNames<Part> } & Others): Others {
+    parts.push(composed.part);
+    return composed;
+  }
+
+  /** Everything that pages can ask for; what no part supplies says so. */
+  function getComponents(): Components {
+    return completeComponents(Object.assign({}, ...parts.map(({ bridge }) => bridge)));
+  }
+
+  function runReadySteps(): void {
+    let hasMainWindow = false;
+    for (const step of READY_STEPS) {
+      const logFailure = (error: unknown) =>
+        console.error(LOG_TAG, "ready step failed", { step, error: describeError(error) });
+      for (const { whenReady } of parts) {
+        try {
+          const result = whenReady?.[step]?.();
+          if (result instanceof Promise) result.catch(logFailure);
+        } catch (error) {
+          if (!hasMainWindow) throw error;
+          logFailure(error);
+        }
+      }
+      hasMainWindow ||= step === "mainWindow.create";
+    }
+  }
+
+  function getQuitSteps(): CleanUpStep[] {
+    return QUIT_STEPS.flatMap((step) =>
+      parts.flatMap(({ atQuit }) => {
+        const run = atQuit?.[step];
+        return run ? [{ step, run, logsOutcome: step === "desktopControlPlaneClient.close" }] : [];
+      }),
+    );
+  }
+
+  function tellAuthChange(): void {
+    for (const { onAuthChange } of parts) {
+      const follow = async () => onAuthChange?.();
+      follow().catch((error: unknown) =>
+        console.error("[desktop-auth] following the account failed", { error: describeError(error) }),
+      );
+    }
+  }
+}
