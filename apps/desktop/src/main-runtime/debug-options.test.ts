@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { createDebugOptions, type DesktopDebugMenuItem } from "./debug-options.ts";
+import type { DesktopDebugMenuItem } from "./bridge/contract/shell.ts";
+import { createDebugOptions } from "./debug-options.ts";
 
 function createOptions() {
   const refreshApplicationMenu = vi.fn();

@@ -1,18 +1,9 @@
 import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
-
-export const DESKTOP_DEBUG_LOG_CATEGORIES = ["workbench", "composer", "daemon", "disconnects", "user-actions"] as const;
-
-export type DesktopDebugLogCategory = (typeof DESKTOP_DEBUG_LOG_CATEGORIES)[number];
-
-/** A switch that the page asks the application menu to show. */
-export interface DesktopDebugMenuItem {
-  id: string;
-  label: string;
-  type: "checkbox";
-  checked: boolean;
-  enabled: boolean;
-  group: "diagnostics" | "toolWindows";
-}
+import {
+  DESKTOP_DEBUG_LOG_CATEGORIES,
+  type DesktopDebugLogCategory,
+  type DesktopDebugMenuItem,
+} from "./bridge/contract/shell.ts";
 
 export interface DebugOptionsDeps {
   refreshApplicationMenu(): void;

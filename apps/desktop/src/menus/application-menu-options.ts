@@ -1,5 +1,5 @@
 import type { DesktopSelectedForgebayState } from "../main-runtime/bridge/contract/forgebay.ts";
-import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../main-runtime/debug-options.ts";
+import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../main-runtime/bridge/contract/shell.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { DesktopUpdaterPhase } from "../updates/desktop-updater.ts";
 

@@ -1,4 +1,4 @@
-import { DESKTOP_DEBUG_LOG_CATEGORIES, type DesktopDebugLogCategory } from "../main-runtime/debug-options.ts";
+import { DESKTOP_DEBUG_LOG_CATEGORIES, type DesktopDebugLogCategory } from "../main-runtime/bridge/contract/shell.ts";
 import type { MenuItemTemplate } from "../platform/menus.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { ApplicationMenuOptions } from "./application-menu-options.ts";

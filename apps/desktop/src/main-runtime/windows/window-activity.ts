@@ -1,10 +1,6 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
+import type { DesktopWindowActivityState } from "../bridge/contract/shell.ts";
 import { isWindowUsable } from "./window-queries.ts";
-
-export interface DesktopWindowActivityState {
-  focused: boolean;
-  visible: boolean;
-}
 
 export function buildDesktopWindowActivityState(window: PlatformWindow | null): DesktopWindowActivityState {
   if (!isWindowUsable(window)) return { focused: false, visible: false };

@@ -1,19 +1,11 @@
+import type { DesktopWindowChromeState } from "../bridge/contract/shell.ts";
+
 export interface MainWindowChromeOptions {
-  titleBarStyle: "default" | "hiddenInset";
+  titleBarStyle: DesktopWindowChromeState["titleBarStyle"];
   /** Where the close, minimise and zoom buttons stand, in window points; null where the platform draws the title bar. */
   trafficLightPosition: { x: number; y: number } | null;
   leadingInsetWidth: number;
   forceWindowButtonVisibility: boolean;
-}
-
-/** What the web application needs to know to lay out a title bar of its own. */
-export interface DesktopWindowChromeState {
-  isDevApp: boolean;
-  platform: NodeJS.Platform;
-  titleBarStyle: MainWindowChromeOptions["titleBarStyle"];
-  /** In window points: the page divides it by its zoom factor. */
-  leadingInsetWidth: number;
-  zoomFactor: number;
 }
 
 const MAC_BUTTON_OFFSET = 16;

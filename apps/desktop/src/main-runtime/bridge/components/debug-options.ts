@@ -1,4 +1,4 @@
-import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../../debug-options.ts";
+import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../contract/shell.ts";
 import { answering, missing } from "./operation.ts";
 
 const NO_DEBUG_OPTIONS = "Desktop debug options unavailable.";

@@ -1,6 +1,3 @@
-import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../../debug-options.ts";
-import type { DesktopWindowActivityState } from "../../windows/window-activity.ts";
-import type { DesktopWindowChromeState } from "../../windows/window-chrome.ts";
 import { type EventReader, event, message, question, request } from "./channel.ts";
 import { asSent, field, fieldOf, fields, isBoolean, isFiniteNumber, isText, nothing } from "./event-readers.ts";
 
@@ -141,6 +138,34 @@ export interface MainWindowReloadDiagnostic {
   durationMs: number;
   probeCount: number;
   reachability: "not_checked" | "reachable" | "unreachable";
+}
+
+/** What the web application needs to know to lay out a title bar of its own. */
+export interface DesktopWindowChromeState {
+  isDevApp: boolean;
+  platform: NodeJS.Platform;
+  titleBarStyle: "default" | "hiddenInset";
+  /** In window points: the page divides it by its zoom factor. */
+  leadingInsetWidth: number;
+  zoomFactor: number;
+}
+
+export interface DesktopWindowActivityState {
+  focused: boolean;
+  visible: boolean;
+}
+
+export const DESKTOP_DEBUG_LOG_CATEGORIES = ["workbench", "composer", "daemon", "disconnects", "user-actions"] as const;
+export type DesktopDebugLogCategory = (typeof DESKTOP_DEBUG_LOG_CATEGORIES)[number];
+
+/** A switch that the page asks the application menu to show. */
+export interface DesktopDebugMenuItem {
+  id: string;
+  label: string;
+  type: "checkbox";
+  checked: boolean;
+  enabled: boolean;
+  group: "diagnostics" | "toolWindows";
 }
 
 export type DebugMenuItemRequest = Pick<DesktopDebugMenuItem, "id" | "label" | "type" | "checked"> &

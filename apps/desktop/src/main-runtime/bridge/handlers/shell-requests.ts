@@ -1,16 +1,14 @@
 import { isAbsolute } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
+import { exactText, finiteNumber, list, object, oneOf, record, text } from "../checks.ts";
 import {
   DESKTOP_DEBUG_LOG_CATEGORIES,
   type DesktopDebugLogCategory,
   type DesktopDebugMenuItem,
-} from "../../debug-options.ts";
-import { exactText, finiteNumber, list, object, oneOf, record, text } from "../checks.ts";
-import type {
-  DesktopDownloadRequest,
-  SupportImpersonationMenuState,
-  SystemResumeRecoveryReload,
-  ThreadReadyNotification,
+  type DesktopDownloadRequest,
+  type SupportImpersonationMenuState,
+  type SystemResumeRecoveryReload,
+  type ThreadReadyNotification,
 } from "../contract/shell.ts";
 
 export function normalizeDesktopDownloadRequest(value: unknown): DesktopDownloadRequest {
