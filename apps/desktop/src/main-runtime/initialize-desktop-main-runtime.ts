@@ -41,7 +41,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const { setWindowRuntime, ...windowAccess } = createWindowAccess();
   const core = { ...inputs, ...windowAccess, argv: process.argv, env: process.env };
   const externalOpener = createExternalOpener(platform);
-  const mainWindowServices = createMainWindowServices({ ...core, ...platform });
+  const mainWindowServices = createMainWindowServices({ ...core, app: platform.app });
 
   const { defaultStartUrl, launchUrls } = add(createStartPages(core));
   const { serviceClient } = add(

@@ -6,6 +6,8 @@ import type { WindowRuntime } from "./windows/window-runtime.ts";
 export interface WindowAccess {
   /** Throws until the windows are built, which they are before the platform is ready. */
   getWindowRuntime(): WindowRuntime;
+  /** Null until then. */
+  findWindowRuntime(): WindowRuntime | null;
   getMainWindow(): PlatformWindow | null;
   /** Drops what comes before there are windows. */
   sendMainWindowEvent: SendMainWindowEvent;
@@ -18,6 +20,7 @@ export function createWindowAccess() {
       if (!windowRuntime) throw new Error("Window runtime is not initialized.");
       return windowRuntime;
     },
+    findWindowRuntime: () => windowRuntime,
     getMainWindow: () => windowRuntime?.getMainWindow() ?? null,
     sendMainWindowEvent: (...event) => windowRuntime?.sendMainWindowEvent(...event),
   };

@@ -64,9 +64,13 @@ function reach(updater: DesktopUpdater, phase: DesktopUpdaterPhase): Promise<Des
   });
 }
 
-test("a release is found, downloaded, and installed by any quit", async () => {
+test("a release is found, downloaded, and installed by any quit, past a listener that fails", async () => {
   publish("1.10.0");
+  vi.spyOn(console, "error").mockReturnValue();
   const { relaunch, updater } = runAppImage();
+  updater.subscribe(() => {
+    throw new Error("no menu");
+  });
   const ready = reach(updater, "ready");
   updater.start();
   expect(updater.requestQuitAndInstall()).toBe(false);
@@ -80,12 +84,14 @@ test("a release is found, downloaded, and installed by any quit", async () => {
 
 test("a restart to update starts the new version with the same options", async () => {
   publish("2.0.0");
-  const { relaunch, updater } = runAppImage();
+  const { captureException, relaunch, updater } = runAppImage();
   const ready = reach(updater, "ready");
   updater.checkNow();
   await ready;
   expect(updater.requestQuitAndInstall()).toBe(true);
   updater.prepareForQuit();
+  updater.prepareForQuit();
+  expect(captureException).not.toHaveBeenCalled();
   const appImagePath = join(folder, "Orvane-1.0.0.AppImage");
   expect(relaunch).toHaveBeenCalledExactlyOnceWith({ appImagePath, args: ["--no-sandbox"] });
   expect(execFileSync(appImagePath, { encoding: "utf8" })).toBe("2.0.0\n");

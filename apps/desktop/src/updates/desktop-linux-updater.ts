@@ -160,6 +160,13 @@ function createAppImageUpdater({
     const { checkedAtMs, message, phase, updateVersion } = state;
     const fields = { checkedAtMs, installKind: "appimage", message, phase, updateVersion };
     console.info(LOG_TAG, "desktop updater publish state", fields);
-    for (const listener of listeners) listener(state);
+    for (const listener of listeners) {
+      try {
+        listener(state);
+      } catch (error) {
+        // A client too broken to show its updates needs the next one most.
+        console.error(LOG_TAG, "desktop updater listener failed", { error: errorMessage(error) });
+      }
+    }
   }
 }
