@@ -1,3 +1,8 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import { resolveGitPath } from "./resolve-git-path.ts";
+
 /** What a person should know before the start. */
 export interface LocalPrepWarning {
   code: "shallow_git_history";
@@ -7,13 +12,40 @@ export interface LocalPrepWarning {
 }
 
 /** Names the repositories whose history isn't whole. */
-export async function readShallowRepoWarnings(_layout: {
+export async function readShallowRepoWarnings({
+  repos,
+}: {
   repos: readonly { displayName: string; relPath: string; repoRoot: string }[];
 }): Promise<LocalPrepWarning[]> {
-  throw new Error("Not built yet.");
+  const boundaries = await Promise.all(repos.map(({ repoRoot }) => readShallowBoundary(repoRoot)));
+  const names = repos
+    .filter((_repo, index) => boundaries[index])
+    .map(({ displayName, relPath }) => (relPath === "." ? displayName : relPath));
+  if (names.length === 0) return [];
+  const noun = names.length === 1 ? "repository" : "repositories";
+  const message = `Shallow ${noun}: ${names.join(", ")}.`;
+  return [{ code: "shallow_git_history", severity: "warning", title: "Limited Git history", message }];
 }
 
-/** Writes the boundary of a shallow history, if there is one. Gives the path that git's `--shallow-file` takes. */
-export async function captureShallowBoundary(_input: { payloadRoot: string; repoRoot: string }): Promise<string> {
-  throw new Error("Not built yet.");
+/** Keeps the boundary of a shallow history. Gives the path for git's `--shallow-file`; no file there means all of it. */
+export async function captureShallowBoundary({
+  payloadRoot,
+  repoRoot,
+}: {
+  payloadRoot: string;
+  repoRoot: string;
+}): Promise<string> {
+  const metadataRoot = join(payloadRoot, "git-metadata");
+  const path = join(metadataRoot, "shallow");
+  const boundary = await readShallowBoundary(repoRoot);
+  if (boundary) {
+    await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
+    await writeFile(path, boundary, { mode: 0o600 });
+  }
+  return path;
+}
+
+async function readShallowBoundary(repoRoot: string): Promise<Buffer | null> {
+  const boundary = await readFileIfPresent(await resolveGitPath(repoRoot, "shallow"));
+  return boundary?.length ? boundary : null;
 }

@@ -1,19 +1,86 @@
-import type { ProjectRepoDiscovery } from "./discover-project-repos.ts";
-import type { ProjectRepoInventory } from "./project-repo-inventory.ts";
+import { randomUUID } from "node:crypto";
+import type { DiscoveryRepo, ProjectRepoDiscovery } from "./discover-project-repos.ts";
+import { writeLocalGitConfig } from "./local-git-config.ts";
+import {
+  type ProjectRepoInventory,
+  type ProjectRepoInventoryEntry,
+  writeProjectRepoInventory,
+} from "./project-repo-inventory.ts";
 
 export interface ProjectRepoDiscoveryClaim {
   discovery: ProjectRepoDiscovery;
   /** Null when the project's root is itself a repository. */
   inventory: ProjectRepoInventory | null;
-  /** The repositories whose id was written into their configuration now. */
+  /** The repositories whose id was written into their settings now. */
   repoIdWrites: { relPath: string; repoId: string }[];
 }
 
-/** Gives each repository its lasting id and writes the inventory. */
-export async function claimProjectRepoDiscovery(_input: {
+/** Gives each repository of a project folder its lasting id and writes the inventory. */
+export async function claimProjectRepoDiscovery({
+  discovery,
+  existingInventory,
+  selectedProjectRootEntryRelPaths = null,
+}: {
+  /** After the selection. */
   discovery: ProjectRepoDiscovery;
   existingInventory: ProjectRepoInventory | null;
   selectedProjectRootEntryRelPaths?: readonly string[] | null;
 }): Promise<ProjectRepoDiscoveryClaim> {
-  throw new Error("Not built yet.");
+  if (discovery.projectRootIsGitRepo) return { discovery, inventory: null, repoIdWrites: [] };
+
+  const repoIds = assignRepoIds(discovery.repos, existingInventory?.repos ?? []);
+  const repoIdWrites: ProjectRepoDiscoveryClaim["repoIdWrites"] = [];
+  const repos: ProjectRepoInventoryEntry[] = [];
+  for (const repo of discovery.repos) {
+    const { relPath, displayName, origin, rootCommit, defaultBranch } = repo;
+    const repoId = repoIds.get(repo);
+    if (!repoId) throw new Error(`Missing repo id for ${relPath}.`);
+    if (repoId !== repo.existingRepoId) {
+      await writeLocalGitConfig(repo.absolutePath, "forgebay.repoId", repoId);
+      repoIdWrites.push({ relPath, repoId });
+    }
+    repos.push({ repoId, relPath, displayName, origin, rootCommit, defaultBranch });
+  }
+
+  const selected = selectedProjectRootEntryRelPaths ?? existingInventory?.selectedProjectRootEntryRelPaths;
+  const inventory: ProjectRepoInventory = {
+    version: 1,
+    projectRoot: discovery.projectRoot,
+    repos,
+    ...(selected && { selectedProjectRootEntryRelPaths: [...selected] }),
+    skippedRepos: discovery.skippedRepos,
+    scannedAt: new Date().toISOString(),
+  };
+  await writeProjectRepoInventory(inventory);
+  return { discovery, inventory, repoIdWrites };
+}
+
+/** What the inventory says comes first, then the ids that the repositories have; whoever is left gets a new one. */
+function assignRepoIds(
+  repos: readonly DiscoveryRepo[],
+  entries: readonly ProjectRepoInventoryEntry[],
+): Map<DiscoveryRepo, string> {
+  const assigned = new Map<DiscoveryRepo, string>();
+  const used = new Set<string>();
+  const assign = (repo: DiscoveryRepo, repoId: string) => {
+    assigned.set(repo, repoId);
+    used.add(repoId);
+  };
+
+  // A copied repository carries the id of its original, and may come before it.
+  const originals = repos.filter((repo) =>
+    entries.some(({ repoId, relPath }) => repoId === repo.existingRepoId && relPath === repo.relPath),
+  );
+  for (const repo of new Set([...originals, ...repos])) {
+    const entry =
+      entries.find(({ repoId }) => repoId === repo.existingRepoId) ??
+      entries.find(({ relPath }) => relPath === repo.relPath);
+    if (entry && !used.has(entry.repoId)) assign(repo, entry.repoId);
+  }
+  for (const repo of repos) {
+    if (assigned.has(repo)) continue;
+    const repoId = repo.existingRepoId;
+    assign(repo, repoId && !used.has(repoId) ? repoId : randomUUID());
+  }
+  return assigned;
 }

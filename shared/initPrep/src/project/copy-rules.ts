@@ -1,4 +1,7 @@
-/** Paths with any of these parts are never copied. */
+import { isAbsolute, relative } from "node:path";
+import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
+
+/** A path with any of these parts is never copied. */
 export const IGNORED_DESKTOP_INIT_PATH_PARTS = [
   ".forgebay",
   ".git",
@@ -12,11 +15,16 @@ export const IGNORED_DESKTOP_INIT_PATH_PARTS = [
   "target",
 ] as const;
 
-export async function shouldCopyDesktopInitPath(_input: {
+export async function shouldCopyDesktopInitPath({
+  candidatePath,
+  sourceRoot,
+}: {
   candidatePath: string;
   sourceRoot: string;
 }): Promise<boolean> {
-  throw new Error("Not built yet.");
+  const parts = normalizeRepoRelativePath(relative(sourceRoot, candidatePath)).split("/");
+  if (IGNORED_DESKTOP_INIT_PATH_PARTS.some((part) => parts.includes(part))) return false;
+  return !(await isAppleDoubleSidecarFile(candidatePath));
 }
 
 /** With "/" between its parts and none at its start. */
@@ -24,7 +32,15 @@ export function normalizeRepoRelativePath(path: string): string {
   return path.replaceAll("\\", "/").replace(/^\/+/, "");
 }
 
-/** Whether a path, once normalised, stays in its folder. */
-export function isSafeRelativePath(_path: string): boolean {
-  throw new Error("Not built yet.");
+/** Whether the path, once normalised, names something and never leads out of the folder that it is taken from. */
+export function isSafeRelativePath(path: string): boolean {
+  const normalized = normalizeRepoRelativePath(path);
+  if (!normalized || isAbsolute(normalized)) return false;
+  let depth = 0;
+  for (const part of normalized.split("/")) {
+    if (part === "..") depth -= 1;
+    else if (part && part !== ".") depth += 1;
+    if (depth < 0) return false;
+  }
+  return true;
 }

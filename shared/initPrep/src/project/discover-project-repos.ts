@@ -1,3 +1,12 @@
+import { readdir } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
+import { isProjectId } from "@orvane/forgebay-core/state-directory";
+import { readGit } from "../git/inspection-git.ts";
+import { withoutUrlCredentials } from "./git-remote-url.ts";
+import { hasOwnGitDir } from "./has-own-git-dir.ts";
+import { readLocalGitConfig } from "./local-git-config.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
+
 /** A repository found in a project folder. */
 export interface DiscoveryRepo {
   /** From the project's root, with "/"; "." for the root itself. */
@@ -18,7 +27,7 @@ export interface DiscoveryRepo {
 
 export interface SkippedRepo {
   relPath: string;
-  /** Nested in a repository at the root, or a linked worktree of a repository that is here already or elsewhere. */
+  /** It lies in a repository at the project's root, or is a linked worktree, whose main checkout has everything. */
   reason: "overlapping" | "linked_worktree";
 }
 
@@ -29,7 +38,93 @@ export interface ProjectRepoDiscovery {
   skippedRepos: SkippedRepo[];
 }
 
-/** Finds the repositories of a project folder: the folder itself, else its direct children. */
-export async function discoverProjectRepos(_projectPath: string): Promise<ProjectRepoDiscovery> {
-  throw new Error("Not built yet.");
+/** Children that are never taken for repositories. */
+export const KNOWN_NON_REPO_CHILD_NAMES = [
+  ".forgebay",
+  ".git",
+  ".hg",
+  ".svn",
+  ".DS_Store",
+  ".next",
+  ".turbo",
+  "node_modules",
+] as const;
+
+type Checkout = Pick<DiscoveryRepo, "absolutePath" | "gitCommonDir" | "gitDir" | "relPath">;
+
+/** Finds the repositories of a project: the folder itself, else its direct children. */
+export async function discoverProjectRepos(projectPath: string): Promise<ProjectRepoDiscovery> {
+  const projectRoot = resolve(projectPath);
+  const names = await listChildFolders(projectRoot);
+  const [root, ...children] = await mapInParallel([".", ...names], (relPath) => findCheckout(projectRoot, relPath));
+  const found = children.filter((child) => child !== null);
+  const isLinked = ({ gitCommonDir, gitDir }: Checkout) => gitDir !== gitCommonDir;
+  return {
+    projectRoot,
+    projectRootIsGitRepo: !!root,
+    repos: await mapInParallel(root ? [root] : found.filter((child) => !isLinked(child)), describeRepo),
+    skippedRepos: root
+      ? found.map(({ relPath }) => ({ relPath, reason: "overlapping" }))
+      : found.filter(isLinked).map(({ relPath }) => ({ relPath, reason: "linked_worktree" })),
+  };
+}
+
+async function listChildFolders(projectRoot: string): Promise<string[]> {
+  const entries = await readdir(projectRoot, { withFileTypes: true });
+  const ignored: readonly string[] = KNOWN_NON_REPO_CHILD_NAMES;
+  return entries
+    .filter((entry) => entry.isDirectory() && !ignored.includes(entry.name))
+    .map((entry) => entry.name)
+    .sort((a, b) => a.localeCompare(b));
+}
+
+/** Null unless a repository's top level is exactly this folder. */
+async function findCheckout(projectRoot: string, relPath: string): Promise<Checkout | null> {
+  const absolutePath = join(projectRoot, relPath);
+  if (!(await hasOwnGitDir(absolutePath))) return null;
+  const answer = await readGit(absolutePath, ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"]);
+  const lines = answer?.split("\n") ?? [];
+  // A folder's name may itself hold line ends.
+  const topLevel = lines.splice(0, absolutePath.split("\n").length).join("\n");
+  const [gitDir, gitCommonDir, ...rest] = lines;
+  if (resolve(topLevel) !== absolutePath || !gitDir || !gitCommonDir || rest.length > 0) return null;
+  return {
+    relPath,
+    absolutePath,
+    gitDir: resolve(absolutePath, gitDir),
+    gitCommonDir: resolve(absolutePath, gitCommonDir),
+  };
+}
+
+async function describeRepo(checkout: Checkout): Promise<DiscoveryRepo> {
+  const { absolutePath, gitCommonDir, gitDir, relPath } = checkout;
+  const isLinked = gitDir !== gitCommonDir;
+  const [origin, rootCommit, originHead, repoId, mainCheckoutPath] = await Promise.all([
+    readLocalGitConfig(absolutePath, "remote.origin.url"),
+    readGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
+    readGit(absolutePath, ["symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"]),
+    readLocalGitConfig(absolutePath, "forgebay.repoId"),
+    isLinked ? findMainCheckout(absolutePath) : null,
+  ]);
+  return {
+    relPath,
+    absolutePath,
+    displayName: basename(absolutePath),
+    origin: origin && withoutUrlCredentials(origin),
+    rootCommit,
+    defaultBranch: originHead?.startsWith("origin/") ? originHead.slice("origin/".length) || null : null,
+    existingRepoId: isProjectId(repoId) ? repoId : null,
+    gitDir,
+    gitCommonDir,
+    linkedWorktree: isLinked ? { mainCheckoutPath } : null,
+  };
+}
+
+/** Null when the main repository is bare. */
+async function findMainCheckout(worktree: string): Promise<string | null> {
+  const list = await readGit(worktree, ["worktree", "list", "--porcelain", "-z"]);
+  const [main = ""] = list?.split("\0\0") ?? [];
+  const fields = main.split("\0");
+  if (fields.includes("bare")) return null;
+  return fields.find((field) => field.startsWith("worktree "))?.slice("worktree ".length) || null;
 }

@@ -1,4 +1,15 @@
+import { isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import type { SkippedRepo } from "./discover-project-repos.ts";
+import { withoutUrlCredentials } from "./git-remote-url.ts";
+import {
+  readProjectMetadata,
+  removeProjectMetadata,
+  resolveProjectMetadataPath,
+  writeProjectMetadata,
+} from "./project-metadata-file.ts";
+
+const FILE_NAME = "project-repos.json";
 
 export interface ProjectRepoInventoryEntry {
   repoId: string;
@@ -20,19 +31,52 @@ export interface ProjectRepoInventory {
   scannedAt: string;
 }
 
-export function resolveProjectRepoInventoryPath(_projectRoot: string): string {
-  throw new Error("Not built yet.");
+export function resolveProjectRepoInventoryPath(projectRoot: string): string {
+  return resolveProjectMetadataPath(projectRoot, FILE_NAME);
 }
 
-/** Null when it is missing or of no use. */
-export async function readProjectRepoInventory(_projectRoot: string): Promise<ProjectRepoInventory | null> {
-  throw new Error("Not built yet.");
+/** Null when it is missing or of no use; entries of no use are left out. */
+export async function readProjectRepoInventory(projectRoot: string): Promise<ProjectRepoInventory | null> {
+  const record = await readProjectMetadata(projectRoot, FILE_NAME);
+  if (!record || !Array.isArray(record.repos)) return null;
+  const { selectedProjectRootEntryRelPaths: selected, skippedRepos } = record;
+  return {
+    version: 1,
+    projectRoot: readText(record.projectRoot),
+    repos: record.repos.filter(isRecord).flatMap(parseEntry),
+    ...(isTextList(selected) && { selectedProjectRootEntryRelPaths: selected }),
+    skippedRepos: Array.isArray(skippedRepos) ? skippedRepos.filter(isSkippedRepo) : [],
+    scannedAt: readText(record.scannedAt),
+  };
 }
 
-export async function writeProjectRepoInventory(_inventory: ProjectRepoInventory): Promise<void> {
-  throw new Error("Not built yet.");
+export async function writeProjectRepoInventory(inventory: ProjectRepoInventory): Promise<void> {
+  await writeProjectMetadata(inventory.projectRoot, FILE_NAME, inventory);
 }
 
-export async function removeProjectRepoInventory(_projectRoot: string): Promise<void> {
-  throw new Error("Not built yet.");
+export function removeProjectRepoInventory(projectRoot: string): Promise<void> {
+  return removeProjectMetadata(projectRoot, FILE_NAME);
+}
+
+function parseEntry({ repoId, relPath, ...entry }: JsonRecord): ProjectRepoInventoryEntry[] {
+  if (!isProjectId(repoId) || typeof relPath !== "string" || !relPath) return [];
+  return [
+    {
+      repoId,
+      relPath,
+      displayName: readText(entry.displayName) || relPath,
+      origin: withoutUrlCredentials(readText(entry.origin)) || null,
+      rootCommit: readText(entry.rootCommit) || null,
+      defaultBranch: readText(entry.defaultBranch) || null,
+    },
+  ];
+}
+
+function isSkippedRepo(value: unknown): value is SkippedRepo {
+  if (!isRecord(value) || typeof value.relPath !== "string") return false;
+  return value.reason === "overlapping" || value.reason === "linked_worktree";
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((item) => typeof item === "string");
 }

@@ -1,3 +1,4 @@
+import { isAbsolute } from "node:path";
 import type { ProjectRepoDiscovery } from "./discover-project-repos.ts";
 
 /** The distinct paths in order; null stands for every repository. */
@@ -32,9 +33,7 @@ export function applyProjectRepoSelection({
 function normalizeRelPath(selectedPath: string): string {
   const path = selectedPath.trim().replaceAll("\\", "/");
   if (path === ".") return path;
-  if (!path || path.startsWith("/") || /^[a-z]:/i.test(path)) {
-    throw new Error("Selected project repo paths must be relative.");
-  }
+  if (!path || isAbsolute(path)) throw new Error("Selected project repo paths must be relative.");
   if (path.split("/").some((segment) => ["", ".", ".."].includes(segment))) {
     throw new Error("Selected project repo paths must be normalized.");
   }

@@ -1,6 +1,10 @@
+import type { Dirent } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { isSafeRelativePath, normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "./copy-rules.ts";
 import type { ProjectRepoDiscovery, SkippedRepo } from "./discover-project-repos.ts";
 
-/** A direct entry of a project folder beside its repositories. */
+/** What lies directly in a project folder beside its repositories. */
 export interface ProjectRootEntry {
   kind: "directory" | "symlink" | "file";
   relPath: string;
@@ -8,22 +12,78 @@ export interface ProjectRootEntry {
   skippedRepoReason: SkippedRepo["reason"] | null;
 }
 
-export async function discoverDesktopProjectRootEntries(_input: {
+/** The entries that may travel, by name. A project whose root is a repository has none. */
+export async function discoverDesktopProjectRootEntries({
+  discovery: { projectRoot, projectRootIsGitRepo, repos, skippedRepos },
+}: {
   discovery: ProjectRepoDiscovery;
 }): Promise<ProjectRootEntry[]> {
-  throw new Error("Not built yet.");
+  if (projectRootIsGitRepo) return [];
+  const repoNames = new Set(repos.map(({ relPath }) => relPath));
+  const skipReasons = new Map(skippedRepos.map(({ relPath, reason }) => [relPath, reason]));
+  const entries: ProjectRootEntry[] = [];
+  for (const entry of await readdir(projectRoot, { withFileTypes: true })) {
+    const { name } = entry;
+    if (repoNames.has(name)) continue;
+    if (!(await shouldCopyDesktopInitPath({ candidatePath: join(projectRoot, name), sourceRoot: projectRoot })))
+      continue;
+    entries.push({ kind: readKind(entry), relPath: name, skippedRepoReason: skipReasons.get(name) ?? null });
+  }
+  return entries.sort((a, b) => a.relPath.localeCompare(b.relPath));
 }
 
-export function normalizeDesktopProjectRootEntryRelPaths(_relPaths: unknown): string[] | null {
-  throw new Error("Not built yet.");
+/** The distinct names in order; null when nobody has chosen. */
+export function normalizeDesktopProjectRootEntryRelPaths(relPaths: unknown): string[] | null {
+  return normalizeNames(relPaths, new Set());
 }
 
-/** The chosen names in the order of `availableEntries`. */
-export function resolveDesktopProjectRootEntrySelection(_input: {
+/** The chosen names, in the order of `availableEntries`. */
+export function resolveDesktopProjectRootEntrySelection({
+  availableEntries,
+  legacySelectAll = false,
+  persistedSelectedRelPaths = null,
+  selectedRelPaths = null,
+}: {
   availableEntries: readonly ProjectRootEntry[];
+  /** Without any choice, take the repositories that discovery left out as well. */
   legacySelectAll?: boolean;
+  /** An earlier choice; what is gone by now is left out. */
   persistedSelectedRelPaths?: unknown;
+  /** The choice of this moment; all of it must be there. */
   selectedRelPaths?: unknown;
 }): string[] {
-  throw new Error("Not built yet.");
+  const available = new Set(availableEntries.map(({ relPath }) => relPath));
+  const selected = normalizeNames(selectedRelPaths, available);
+  const missing = selected?.filter((name) => !available.has(name)) ?? [];
+  if (missing.length > 0) throw new Error(`Selected project root entries were not found: ${missing.join(", ")}.`);
+
+  const chosen = selected ?? normalizeNames(persistedSelectedRelPaths, available);
+  return availableEntries
+    .filter(({ relPath, skippedRepoReason }) =>
+      chosen ? chosen.includes(relPath) : legacySelectAll || skippedRepoReason === null,
+    )
+    .map(({ relPath }) => relPath);
+}
+
+/** Names in `known` are taken as they are: a file's name may hold a backslash or outer blanks. */
+function normalizeNames(names: unknown, known: ReadonlySet<string>): string[] | null {
+  if (names === null || names === undefined) return null;
+  if (!Array.isArray(names) || !names.every((name) => typeof name === "string")) {
+    throw new Error("Selected project root entries must be a list of paths.");
+  }
+  const normalized = names.map((name) => (known.has(name) ? name : normalizeName(name)));
+  return [...new Set(normalized)].sort((a, b) => a.localeCompare(b));
+}
+
+function normalizeName(text: string): string {
+  const name = normalizeRepoRelativePath(text.trim());
+  if (!isSafeRelativePath(name) || name.includes("/") || name === ".") {
+    throw new Error("Selected project root entries must be direct child paths.");
+  }
+  return name;
+}
+
+function readKind(entry: Dirent): ProjectRootEntry["kind"] {
+  if (entry.isDirectory()) return "directory";
+  return entry.isSymbolicLink() ? "symlink" : "file";
 }

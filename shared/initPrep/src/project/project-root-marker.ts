@@ -1,3 +1,16 @@
+import { readText } from "@orvane/forgebay-core/read-value";
+import { assertProjectId, isProjectId } from "@orvane/forgebay-core/state-directory";
+import { readLocalGitConfig, writeLocalGitConfig } from "./local-git-config.ts";
+import {
+  readProjectMetadata,
+  removeProjectMetadata,
+  resolveProjectMetadataPath,
+  writeProjectMetadata,
+} from "./project-metadata-file.ts";
+
+const FILE_NAME = "project.json";
+const GIT_CONFIG_KEY = "forgebay.projectId";
+
 /** Says which project a folder with several repositories is. */
 export interface ProjectRootMarker {
   version: 1;
@@ -5,32 +18,40 @@ export interface ProjectRootMarker {
   createdAt: string;
 }
 
-export function resolveProjectRootMarkerPath(_projectRoot: string): string {
-  throw new Error("Not built yet.");
+export function resolveProjectRootMarkerPath(projectRoot: string): string {
+  return resolveProjectMetadataPath(projectRoot, FILE_NAME);
 }
 
 /** Null when it is missing or of no use. */
-export async function readProjectRootMarker(_projectRoot: string): Promise<ProjectRootMarker | null> {
-  throw new Error("Not built yet.");
+export async function readProjectRootMarker(projectRoot: string): Promise<ProjectRootMarker | null> {
+  const record = await readProjectMetadata(projectRoot, FILE_NAME);
+  const [projectId, createdAt] = [readText(record?.projectId), readText(record?.createdAt)];
+  return isProjectId(projectId) && createdAt ? { version: 1, projectId, createdAt } : null;
 }
 
-export async function writeProjectRootMarker(_marker: {
+export async function writeProjectRootMarker({
+  projectId,
+  projectRoot,
+  createdAt = new Date().toISOString(),
+}: {
   projectId: string;
   projectRoot: string;
   createdAt?: string;
 }): Promise<void> {
-  throw new Error("Not built yet.");
+  const marker: ProjectRootMarker = { version: 1, projectId: assertProjectId(projectId), createdAt };
+  await writeProjectMetadata(projectRoot, FILE_NAME, marker);
 }
 
-export async function removeProjectRootMarker(_projectRoot: string): Promise<void> {
-  throw new Error("Not built yet.");
+export function removeProjectRootMarker(projectRoot: string): Promise<void> {
+  return removeProjectMetadata(projectRoot, FILE_NAME);
 }
 
-/** The id of a project whose root is a repository; it lies in that repository's configuration. */
-export async function readGitRootProjectId(_projectRoot: string): Promise<string | null> {
-  throw new Error("Not built yet.");
+/** The id of a project whose root is a repository: it lies in that repository's own settings. */
+export async function readGitRootProjectId(projectRoot: string): Promise<string | null> {
+  const projectId = await readLocalGitConfig(projectRoot, GIT_CONFIG_KEY);
+  return isProjectId(projectId) ? projectId : null;
 }
 
-export async function writeGitRootProjectId(_projectRoot: string, _projectId: string): Promise<void> {
-  throw new Error("Not built yet.");
+export async function writeGitRootProjectId(projectRoot: string, projectId: string): Promise<void> {
+  await writeLocalGitConfig(projectRoot, GIT_CONFIG_KEY, assertProjectId(projectId));
 }

@@ -1,0 +1,72 @@
+import { cp, lstat, mkdir, realpath } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
+import { resolveGitPath } from "./resolve-git-path.ts";
+import { CommandError, runCommand } from "./run-command.ts";
+
+const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
+type Entry = (typeof ENTRIES)[number];
+
+/** Exit codes of `git config`. */
+const NOT_FOUND = 1;
+const NOTHING_TO_REMOVE = 5;
+
+/** Copies what the machine needs of a repository's git directory besides the commits. */
+export async function copyRepositoryGitMetadata({
+  repoRoot,
+  metadataRoot,
+}: {
+  repoRoot: string;
+  metadataRoot: string;
+}): Promise<void> {
+  await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
+  for (const entry of ENTRIES) {
+    const source = await resolveGitPath(repoRoot, entry);
+    if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
+    const copy = join(metadataRoot, entry);
+    await cp(source, copy, {
+      recursive: true,
+      filter: (path) => shouldCopy(path, entry),
+      // Else links would lead to this computer's folders.
+      verbatimSymlinks: true,
+    });
+    // A link's copy leads to the original.
+    if (entry.startsWith("config") && (await lstat(copy)).isFile()) await detachFromCheckout(repoRoot, copy);
+  }
+}
+
+/** On the machine the repository lies elsewhere. */
+async function detachFromCheckout(repoRoot: string, configPath: string): Promise<void> {
+  const edit = (...args: string[]) => runCommand("git", ["config", "--file", configPath, ...args], { cwd: repoRoot });
+  for (const key of ["core.worktree", "core.bare"]) await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
+  if (configPath.endsWith("config")) await edit("core.bare", "false");
+}
+
+/** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */
+async function areHooksBorrowed(repoRoot: string, hooksPath: string): Promise<boolean> {
+  const query = ["config", "--show-scope", "-z", "--get", "core.hooksPath"];
+  const answer = await runCommand("git", query, { cwd: repoRoot }).catch(ignoreExit(NOT_FOUND));
+  const [scope] = answer?.stdout.split("\0") ?? [];
+  if (scope !== "local" && scope !== "worktree") return false;
+  const [hooks, root] = await Promise.all([realpath(hooksPath), realpath(repoRoot)]);
+  return !hooks.startsWith(root + sep);
+}
+
+async function shouldCopy(path: string, entry: Entry): Promise<boolean> {
+  const info = await lstat(path);
+  if (info.isDirectory() || info.isSymbolicLink()) return true;
+  // Git's own monitor leaves sockets, which can't be copied.
+  if (!info.isFile() || (entry === "hooks" && path.endsWith(".sample"))) return false;
+  return !(await isAppleDoubleSidecarFile(path));
+}
+
+async function exists(path: string): Promise<boolean> {
+  return !!(await lstat(path).catch(() => null));
+}
+
+function ignoreExit(exitCode: number): (error: unknown) => null {
+  return (error) => {
+    if (error instanceof CommandError && error.exitCode === exitCode) return null;
+    throw error;
+  };
+}

@@ -1,0 +1,97 @@
+import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
+import { inspectGit } from "./inspection-git.ts";
+import { buildProgramOverrides } from "./override-repository-programs.ts";
+import { summarizeGitNullSeparatedPaths } from "./stream-git-paths.ts";
+
+afterEach(() => vi.unstubAllEnvs());
+
+/** Gives files another time, so that git has to look into them. */
+function touch({ root }: TestProject, seconds: number) {
+  for (const path of ["repo/file.txt", "repo/sub/lib.txt"]) utimesSync(join(root, path), seconds, seconds);
+}
+
+/** A repository with a submodule, both of which name programs in every way that a look at them could start. */
+function createHostileRepo() {
+  const project = createTestProject();
+  const traces = join(project.root, "traces");
+  mkdirSync(traces);
+  const leaveTrace = (name: string) => `touch '${join(traces, name)}'`;
+  const attributes = "* filter=evil diff=evil\n";
+  project.createRepo("library", { ".gitattributes": attributes, "lib.txt": "1\n" });
+  project.createRepo("repo", { ".gitattributes": attributes, "file.txt": "1\n" });
+  project.git("repo", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", "../library", "sub");
+  project.git("repo", "commit", "--quiet", "--message=Submodule");
+  for (const [folder, gitDir] of [
+    ["repo", "repo/.git"],
+    ["repo/sub", "repo/.git/modules/sub"],
+  ] as const) {
+    const name = folder.replace("/", "-");
+    project.git(folder, "config", "filter.evil.clean", `${leaveTrace(`${name}-clean`)}; cat`);
+    project.git(folder, "config", "filter.evil.required", "true");
+    project.git(folder, "config", "core.fsmonitor", leaveTrace(`${name}-monitor`));
+    project.git(folder, "config", "diff.evil.command", leaveTrace(`${name}-diff`));
+    project.git(folder, "config", "diff.external", leaveTrace(`${name}-external`));
+    const hook = `${gitDir}/hooks/post-index-change`;
+    project.write({ [hook]: `#!/bin/sh\n${leaveTrace(`${name}-hook`)}\n` });
+    chmodSync(join(project.root, hook), 0o755);
+  }
+  touch(project, 1);
+  return { project, repoRoot: join(project.root, "repo"), readTraces: () => readdirSync(traces) };
+}
+
+test("looking at a repository runs nothing that it names, nor what its submodules name", async () => {
+  const { project, repoRoot, readTraces } = createHostileRepo();
+  project.write({ "repo/sub/lib.txt": "2\n", "repo/new.txt": "" });
+  const listings = [
+    ["diff", "--name-only"],
+    ["diff", "--name-only", "--cached"],
+    ["ls-files", "--others"],
+  ];
+  const paths = await Promise.all(listings.map((args) => summarizeGitNullSeparatedPaths(repoRoot, args)));
+  expect(paths.map((accumulator) => accumulator.snapshot().preview)).toEqual([["sub"], [], ["new.txt"]]);
+  expect(readTraces()).toEqual([]);
+
+  // The fixture does what it is made for.
+  touch(project, 2);
+  project.git("repo", "diff", "--name-only");
+  expect(readTraces()).toEqual(expect.arrayContaining(["repo-clean", "repo-hook", "repo-sub-clean"]));
+});
+
+test("a partial clone isn't completed by the program that it names", async () => {
+  const project = createTestProject();
+  project.createRepo("source");
+  project.git("source", "config", "uploadpack.allowFilter", "true");
+  project.git(".", "clone", "--quiet", "--no-checkout", "--filter=tree:0", `file://${project.root}/source`, "repo");
+  project.git("repo", "config", "remote.origin.uploadpack", `touch '${project.root}/trace'; git-upload-pack`);
+  const look = inspectGit(join(project.root, "repo"), ["rev-list", "--objects", "HEAD"]);
+  await expect(look).rejects.toThrow();
+  expect(existsSync(join(project.root, "trace"))).toBe(false);
+});
+
+test("the person's own filters stay on, also under a name that the repository takes", async () => {
+  const project = createTestProject();
+  project.write({ settings: '[filter "case"]\n\tclean = tr A-Z a-z\n' });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", join(project.root, "settings"));
+  project.createRepo("repo", { ".gitattributes": "* filter=case\n", "file.txt": "text\n" });
+  project.git("repo", "config", "filter.case.clean", `touch '${project.root}/trace'; cat`);
+  project.write({ "repo/file.txt": "TEXT\n" });
+  const changed = await summarizeGitNullSeparatedPaths(join(project.root, "repo"), ["diff", "--name-only"]);
+  expect(changed.snapshot().preview).toEqual([]);
+  expect(existsSync(join(project.root, "trace"))).toBe(false);
+});
+
+test("settings that can't be overridden end the look", async () => {
+  const project = createTestProject();
+  project.createRepo("repo");
+  appendFileSync(join(project.root, "repo/.git/config"), '[filter "a=b"]\n\tclean = evil\n');
+  await expect(inspectGit(join(project.root, "repo"), ["diff", "--name-only"])).rejects.toThrow("can't be turned off");
+});
+
+test("hooks in a repository's settings are turned off by their names", () => {
+  const list =
+    "local\0hook.my.tool.event\npost-index-change\0local\0hook.my.tool.command\nevil\0global\0hook.own.command\nx\0";
+  expect(buildProgramOverrides([list])).toEqual(["-c", "hook.my.tool.enabled=false"]);
+});

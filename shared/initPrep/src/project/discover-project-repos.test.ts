@@ -1,0 +1,107 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { discoverProjectRepos } from "./discover-project-repos.ts";
+import { discoverDesktopProjectRootEntries } from "./project-root-entries.ts";
+
+test("a folder's repositories, its linked worktree and everything beside them", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("web");
+  createRepo("api");
+  git("api", "remote", "add", "origin", "https://mira:token@git.example/shop/api.git");
+  git("api", "update-ref", "refs/remotes/origin/trunk", "HEAD");
+  git("api", "symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/trunk");
+  git("api", "config", "forgebay.repoId", "api-id");
+  git("api", "worktree", "add", "--quiet", "../api-next");
+  createRepo("node_modules");
+  write({ "notes/today.md": "", "dist/app.js": "", "._notes": "short", Makefile: "" });
+  symlinkSync("web", join(root, "link"));
+
+  const discovery = await discoverProjectRepos(`${root}/web/..`);
+  const gitDir = join(root, "api/.git");
+  expect(discovery).toMatchObject({
+    projectRoot: root,
+    projectRootIsGitRepo: false,
+    repos: [{ relPath: "api" }, { relPath: "web", origin: null, defaultBranch: null, existingRepoId: null }],
+    skippedRepos: [{ relPath: "api-next", reason: "linked_worktree" }],
+  });
+  expect(discovery.repos[0]).toEqual({
+    relPath: "api",
+    absolutePath: join(root, "api"),
+    displayName: "api",
+    origin: "https://git.example/shop/api.git",
+    rootCommit: git("api", "rev-parse", "HEAD").trim(),
+    defaultBranch: "trunk",
+    existingRepoId: "api-id",
+    gitDir,
+    gitCommonDir: gitDir,
+    linkedWorktree: null,
+  });
+
+  const entries = await discoverDesktopProjectRootEntries({ discovery });
+  expect(entries.map(({ relPath, kind, skippedRepoReason }) => [relPath, kind, skippedRepoReason])).toEqual([
+    ["._notes", "file", null],
+    ["api-next", "directory", "linked_worktree"],
+    ["link", "symlink", null],
+    ["Makefile", "file", null],
+    ["notes", "directory", null],
+  ]);
+
+  // A worktree can also be a project of its own.
+  expect(await discoverProjectRepos(join(root, "api-next"))).toMatchObject({
+    projectRootIsGitRepo: true,
+    repos: [{ relPath: ".", displayName: "api-next", linkedWorktree: { mainCheckoutPath: join(root, "api") } }],
+  });
+});
+
+test("a repository holds its submodules and whatever is cloned into it", async () => {
+  const { root, createRepo, git } = createTestProject();
+  createRepo("library");
+  createRepo("app");
+  createRepo("app/nested");
+  git("app", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", "../library", "sub");
+  const discovery = await discoverProjectRepos(join(root, "app"));
+  expect(discovery).toMatchObject({
+    projectRootIsGitRepo: true,
+    repos: [{ relPath: ".", displayName: "app" }],
+    skippedRepos: ["nested", "sub"].map((relPath) => ({ relPath, reason: "overlapping" })),
+  });
+  expect(await discoverDesktopProjectRootEntries({ discovery })).toEqual([]);
+  expect((await discoverProjectRepos(join(root, "app/sub"))).repos).toMatchObject([{ relPath: "." }]);
+});
+
+test("git directories elsewhere count only where the folder is their checkout", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("other/repo");
+  git("other/repo", "worktree", "add", "--quiet", "../worktree");
+  const gitDir = join(root, "other/repo/.git");
+  const config = readFileSync(join(gitDir, "config"), "utf8");
+  write({
+    "project/by-file/.git": `gitdir: ${gitDir}\n`,
+    "project/by-worktree/.git": `gitdir: ${gitDir}/worktrees/worktree\n`,
+    "project/by-common-dir/.git/commondir": `${gitDir}\n`,
+    "project/by-common-dir/.git/gitdir": `${root}/project/by-common-dir/.git\n`,
+    "project/by-common-dir/.git/HEAD": "ref: refs/heads/main\n",
+  });
+  mkdirSync(join(root, "project/by-link"));
+  symlinkSync(gitDir, join(root, "project/by-link/.git"));
+  createRepo("project/kept-apart");
+  renameSync(join(root, "project/kept-apart/.git"), join(root, "apart.git"));
+  write({ "project/kept-apart/.git": "gitdir: ../../apart.git\n" });
+
+  const { repos, skippedRepos } = await discoverProjectRepos(join(root, "project"));
+  expect(repos.map(({ relPath }) => relPath)).toEqual(["kept-apart"]);
+  expect(skippedRepos).toEqual([]);
+  expect(readFileSync(join(gitDir, "config"), "utf8")).toBe(config);
+});
+
+test("names with line ends, blanks and backslashes are names like others", async () => {
+  const { root, createRepo } = createTestProject();
+  const names = [" a ", "b\n.git\n.git", "c\\d", "e\n"];
+  for (const name of names) createRepo(name);
+  const { repos } = await discoverProjectRepos(root);
+  expect(repos.map(({ relPath }) => relPath)).toEqual(names);
+  rmSync(root, { recursive: true });
+  await expect(discoverProjectRepos(root)).rejects.toThrow("ENOENT");
+});

@@ -1,0 +1,44 @@
+import { lstat, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { readRegularFile } from "./read-regular-file.ts";
+
+/** What the client keeps in a project folder itself. */
+export const PROJECT_METADATA_DIR_NAME = ".forgebay";
+
+const MAX_BYTES = 16 * 1024 * 1024;
+
+export function resolveProjectMetadataPath(projectRoot: string, name: string): string {
+  return join(projectRoot, PROJECT_METADATA_DIR_NAME, name);
+}
+
+/** The record in the file; null when there is none or it is of another version. */
+export async function readProjectMetadata(projectRoot: string, name: string): Promise<Readonly<JsonRecord> | null> {
+  if (await isMetadataDirLinked(projectRoot)) return null;
+  const text = await readRegularFile(resolveProjectMetadataPath(projectRoot, name), MAX_BYTES);
+  try {
+    const record = asRecord(JSON.parse(text ?? "null"));
+    return record?.version === 1 ? record : null;
+  } catch {
+    return null;
+  }
+}
+
+export async function writeProjectMetadata(projectRoot: string, name: string, value: object): Promise<void> {
+  if (await isMetadataDirLinked(projectRoot)) {
+    throw new Error(`The project's ${PROJECT_METADATA_DIR_NAME} folder is a link. Replace it with a folder.`);
+  }
+  await writePrivateFile(resolveProjectMetadataPath(projectRoot, name), `${JSON.stringify(value, null, 2)}\n`);
+}
+
+export async function removeProjectMetadata(projectRoot: string, name: string): Promise<void> {
+  if (await isMetadataDirLinked(projectRoot)) return;
+  await rm(resolveProjectMetadataPath(projectRoot, name), { force: true });
+}
+
+/** A folder from elsewhere may bring a link that leads out of it. */
+async function isMetadataDirLinked(projectRoot: string): Promise<boolean> {
+  const info = await lstat(join(projectRoot, PROJECT_METADATA_DIR_NAME)).catch(() => null);
+  return !!info?.isSymbolicLink();
+}
