@@ -22,20 +22,25 @@ export function applyProjectRepoSelection({
 }): ProjectRepoDiscovery {
   const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
   if (!selected) return discovery;
-  const found = new Set(discovery.repos.map((repo) => repo.relPath));
+  // A folder's name may itself hold a backslash or outer blanks.
+  const found = new Set(discovery.repos.map((repo) => unifyPath(repo.relPath)));
   const lost = selected.filter((relPath) => !found.has(relPath));
   if (missing === "error" && lost.length > 0) {
     throw new Error(`Selected project repos were not found: ${lost.join(", ")}.`);
   }
-  return { ...discovery, repos: discovery.repos.filter((repo) => selected.includes(repo.relPath)) };
+  return { ...discovery, repos: discovery.repos.filter((repo) => selected.includes(unifyPath(repo.relPath))) };
 }
 
 function normalizeRelPath(selectedPath: string): string {
-  const path = selectedPath.trim().replaceAll("\\", "/");
+  const path = unifyPath(selectedPath);
   if (path === ".") return path;
   if (!path || isAbsolute(path)) throw new Error("Selected project repo paths must be relative.");
   if (path.split("/").some((segment) => ["", ".", ".."].includes(segment))) {
     throw new Error("Selected project repo paths must be normalized.");
   }
   return path;
+}
+
+function unifyPath(path: string): string {
+  return path.trim().replaceAll("\\", "/");
 }

@@ -1,0 +1,70 @@
+import { existsSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
+import { captureShallowBoundary, readShallowRepoWarnings } from "./shallow-history.ts";
+
+test("a linked worktree's metadata is copied, free of this computer's places", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("main");
+  git("main", "worktree", "add", "--quiet", "../tree");
+  git("main", "config", "extensions.worktreeConfig", "true");
+  git("main", "config", "remote.origin.url", "https://mira:token@git.example/shop.git");
+  git("tree", "config", "--worktree", "core.worktree", join(root, "tree"));
+  const appleDouble = String.fromCharCode(0, 5, 0x16, 7, 0, 2, 0, 0);
+  write({ "main/.git/hooks/pre-push": "", "main/.git/hooks/a.sample": "", "main/.git/hooks/._pre-push": appleDouble });
+  write({ "main/.git/worktrees/tree/modules/sub/config": "" });
+  symlinkSync("../hooks/pre-push", join(root, "main/.git/hooks/link"));
+  const socket = createServer().listen(join(root, "main/.git/worktrees/tree/modules/sub/s"));
+  const original = readFileSync(join(root, "main/.git/config"), "utf8");
+
+  const metadataRoot = join(root, "payload");
+  try {
+    await copyRepositoryGitMetadata({ repoRoot: join(root, "tree"), metadataRoot });
+  } finally {
+    socket.close();
+  }
+  expect(readdirSync(metadataRoot).sort()).toEqual(["config", "config.worktree", "hooks", "logs", "modules"]);
+  expect(readdirSync(join(metadataRoot, "hooks")).sort()).toEqual(["link", "pre-push"]);
+  expect(readlinkSync(join(metadataRoot, "hooks/link"))).toBe("../hooks/pre-push");
+  expect(readdirSync(join(metadataRoot, "modules/sub"))).toEqual(["config"]);
+  const readConfig = (name: string) => git("payload", "config", "--file", name, "--list");
+  expect(readConfig("config")).toContain("core.bare=false\n");
+  expect(readConfig("config")).toContain("mira:token@");
+  expect(readConfig("config.worktree")).toBe("");
+  expect(readFileSync(join(root, "main/.git/config"), "utf8")).toBe(original);
+});
+
+test("hooks come from where the repository keeps them, not from where it points to", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("repo", { ".hooks/pre-push": "" });
+  write({ "keys/id": "secret" });
+  const copyHooks = async (hooksPath: string) => {
+    git("repo", "config", "core.hooksPath", hooksPath);
+    const metadataRoot = join(root, "payloads", encodeURIComponent(hooksPath));
+    await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot });
+    return existsSync(join(metadataRoot, "hooks")) && readdirSync(join(metadataRoot, "hooks"));
+  };
+  expect(await copyHooks(".hooks")).toEqual(["pre-push"]);
+  expect(await copyHooks("../keys")).toBe(false);
+});
+
+test("shallow repositories are named, and their boundary is kept", async () => {
+  const { root, createRepo, git } = createTestProject();
+  createRepo("full");
+  git("full", "commit", "--quiet", "--allow-empty", "--message=Second");
+  for (const name of ["a", "b"]) git(".", "clone", "--quiet", "--depth=1", `file://${root}/full`, name);
+  const repo = (name: string, relPath = name) => ({ displayName: name, relPath, repoRoot: join(root, name) });
+  const warn = async (...repos: ReturnType<typeof repo>[]) =>
+    (await readShallowRepoWarnings({ repos })).map(({ message }) => message);
+  expect(await warn(repo("full"))).toEqual([]);
+  expect(await warn(repo("a", "."), repo("full"))).toEqual(["Shallow repository: a."]);
+  expect(await warn(repo("b"), repo("a"))).toEqual(["Shallow repositories: b, a."]);
+
+  const capture = (name: string) =>
+    captureShallowBoundary({ payloadRoot: join(root, "p", name), repoRoot: join(root, name) });
+  expect(readFileSync(await capture("a"), "utf8")).toBe(git("full", "rev-parse", "HEAD"));
+  expect(existsSync(await capture("full"))).toBe(false);
+});

@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { isSafeRelativePath, shouldCopyDesktopInitPath } from "./copy-rules.ts";
+import { type ProjectRootEntry, resolveDesktopProjectRootEntrySelection } from "./project-root-entries.ts";
+
+const availableEntries: ProjectRootEntry[] = ["a", "b\\c", " d ", "nested"].map((relPath) => ({
+  kind: "directory",
+  relPath,
+  skippedRepoReason: relPath === "nested" ? "linked_worktree" : null,
+}));
+const select = (options: Omit<Parameters<typeof resolveDesktopProjectRootEntrySelection>[0], "availableEntries">) =>
+  resolveDesktopProjectRootEntrySelection({ availableEntries, ...options });
+
+test.each([
+  ["nobody has chosen", {}, ["a", "b\\c", " d "]],
+  ["nobody could choose yet", { legacySelectAll: true }, ["a", "b\\c", " d ", "nested"]],
+  [
+    "names as they are, in any order",
+    { selectedRelPaths: ["nested", " d ", "b\\c", "/a"] },
+    ["a", "b\\c", " d ", "nested"],
+  ],
+  ["an earlier choice, partly gone", { persistedSelectedRelPaths: ["gone", "a"] }, ["a"]],
+  ["a choice of nothing", { selectedRelPaths: [], persistedSelectedRelPaths: ["a"] }, []],
+])("entries when %s", (_case, options, expected) => {
+  expect(select(options)).toEqual(expected);
+});
+
+test.each([
+  [["gone", "a", "lost"], "Selected project root entries were not found: gone, lost."],
+  [["x/y"], "must be direct child paths"],
+  [["."], "must be direct child paths"],
+  [["../x"], "must be direct child paths"],
+  [["/"], "must be direct child paths"],
+  ["a", "must be a list of paths"],
+  [[1], "must be a list of paths"],
+])("a choice of %j is refused", (selectedRelPaths, message) => {
+  expect(() => select({ selectedRelPaths })).toThrow(message);
+});
+
+test("a safe path never leads out of its folder", () => {
+  const safe = ["a", "/a/", "a/../b", "a\\b", "..a", "."];
+  const unsafe = ["", "/", "..", "../a", "a/../../etc", "a\\..\\..\\b", "./.."];
+  expect(safe.filter((path) => !isSafeRelativePath(path))).toEqual([]);
+  expect(unsafe.filter(isSafeRelativePath)).toEqual([]);
+});
+
+test("build folders and what macOS leaves beside files aren't copied", async () => {
+  const { root, write } = createTestProject();
+  write({ "._a": "\0\x05\x16\x07\0\x02\0\0rest", "._b": "\0\x05\x16\x07" });
+  const shouldCopy = (path: string) =>
+    shouldCopyDesktopInitPath({ candidatePath: `${root}/${path}`, sourceRoot: root });
+  const paths = ["._a", "._b", "._missing", "src/dist/x", "distant", "a/.git"];
+  expect(await Promise.all(paths.map(shouldCopy))).toEqual([false, true, true, false, true, false]);
+});
