@@ -90,8 +90,19 @@ test("settings that can't be overridden end the look", async () => {
   await expect(inspectGit(join(project.root, "repo"), ["diff", "--name-only"])).rejects.toThrow("can't be turned off");
 });
 
-test("hooks in a repository's settings are turned off by their names", () => {
-  const list =
-    "local\0hook.my.tool.event\npost-index-change\0local\0hook.my.tool.command\nevil\0global\0hook.own.command\nx\0";
-  expect(buildProgramOverrides([list])).toEqual(["-c", "hook.my.tool.enabled=false"]);
+test("what the settings of git's helpers and of newer versions name is turned off by its key", () => {
+  const settings = [
+    ["local", "filter.plain"],
+    ["local", "hook.my.tool.event\npost-index-change"],
+    ["local", "hook.my.tool.command\nevil"],
+    ["worktree", "lfs.extension.my.tool.clean\nevil"],
+    ["local", "filter.lfs.required"],
+    ["global", "filter.lfs.required"],
+    ["global", "hook.own.command\nmine"],
+  ];
+  expect(buildProgramOverrides([`${settings.flat().join("\0")}\0`])).toEqual([
+    ...["-c", "hook.my.tool.command=true"],
+    ...["-c", "lfs.extension.my.tool.clean=cat"],
+    ...["-c", "filter.lfs.required=true"],
+  ]);
 });

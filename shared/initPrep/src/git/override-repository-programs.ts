@@ -3,14 +3,22 @@ import { join } from "node:path";
 import { runCommand } from "./run-command.ts";
 import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
+/** Settings that name a program which git runs when it compares files, and what stands for none. */
+const PROGRAM_SETTINGS = [
+  { pattern: /^filter\..*\.(?:clean|process|required)$/s, none: "" },
+  // Git LFS runs them, a filter that many people's own settings name.
+  { pattern: /^lfs\.extension\..*\.clean$/s, none: "cat" },
+  // Hooks in settings came with git 2.54.
+  { pattern: /^hook\..*\.command$/s, none: "true" },
+];
 const TIMEOUT_MS = 30_000;
 
 /**
- * Arguments that keep git from running the filters and hooks that a repository's own settings name, or those of its
- * submodules, into which git looks as well. What the person's settings name stays on.
+ * Arguments that keep git from running what a repository's own settings name, or those of its submodules, into which
+ * git looks as well. What the person's settings name stays on.
  */
 export async function overrideRepositoryPrograms(repoRoot: string): Promise<string[]> {
-  const lists: string[] = [];
+  const configLists: string[] = [];
   const seen = new Set<string>();
   const waiting = [repoRoot];
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
@@ -18,14 +26,15 @@ export async function overrideRepositoryPrograms(repoRoot: string): Promise<stri
     // A link can lead back to where git has been.
     if (seen.has(place)) continue;
     seen.add(place);
-    const [{ stdout }, submodules] = await Promise.all([
-      runCommand("git", ["config", "--list", "--show-scope", "-z"], { cwd: place, timeoutMs: TIMEOUT_MS }),
+    const [configList, topLevel, submodules] = await Promise.all([
+      askGit(place, ["config", "--list", "--show-scope", "-z"]),
+      askGit(place, ["rev-parse", "--show-toplevel"]),
       listSubmodules(place),
     ]);
-    lists.push(stdout);
-    waiting.push(...submodules);
+    configLists.push(configList);
+    waiting.push(...(await filterCheckouts(submodules.map((path) => join(topLevel.replace(/\r?\n$/, ""), path)))));
   }
-  return buildProgramOverrides(lists);
+  return buildProgramOverrides(configLists);
 }
 
 /** Takes what `git config --list --show-scope -z` prints. */
@@ -36,35 +45,36 @@ export function buildProgramOverrides(configLists: readonly string[]): string[] 
     const items = list.split("\0");
     for (let index = 0; index + 1 < items.length; index += 2) {
       const [key = "", ...lines] = items[index + 1]!.split("\n");
-      if (!/^(?:filter|hook)\./.test(key)) continue;
       if (items[index] === "local" || items[index] === "worktree") named.add(key);
       // A key without a value is a plain "yes".
       else personal.set(key, lines.length > 0 ? lines.join("\n") : "true");
     }
   }
-  return [...named].flatMap((key) => overrideKey(key, personal.get(key) ?? ""));
+  return [...named].flatMap((key) => {
+    const setting = PROGRAM_SETTINGS.find(({ pattern }) => pattern.test(key));
+    if (!setting) return [];
+    // Git would take the name to end there, and leave the setting as it is.
+    if (key.includes("=")) throw new Error("This repository's Git settings name a program that can't be turned off.");
+    return ["-c", `${key}=${personal.get(key) ?? setting.none}`];
+  });
 }
 
-function overrideKey(key: string, value: string): string[] {
-  // Git would end the name there and leave the setting as it is.
-  if (key.includes("=")) throw new Error("This repository's Git settings name a program that can't be turned off.");
-  if (key.startsWith("filter.")) return ["-c", `${key}=${value}`];
-  return key.endsWith(".command") ? ["-c", `${key.slice(0, -".command".length)}.enabled=false`] : [];
+async function askGit(cwd: string, args: readonly string[]): Promise<string> {
+  return (await runCommand("git", args, { cwd, timeoutMs: TIMEOUT_MS })).stdout;
 }
 
-/** The submodules that are checked out. */
 async function listSubmodules(repoRoot: string): Promise<string[]> {
-  const folders: string[] = [];
-  await streamNullSeparatedCommand("git", ["ls-files", "--stage", "-z"], {
+  const paths: string[] = [];
+  await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
     cwd: repoRoot,
     onEntry(entry) {
-      if (!entry.startsWith("160000 ")) return;
-      const folder = join(repoRoot, entry.slice(entry.indexOf("\t") + 1));
-      return lstat(join(folder, ".git")).then(
-        () => void folders.push(folder),
-        () => {},
-      );
+      if (entry.startsWith("160000 ")) paths.push(entry.slice(entry.indexOf("\t") + 1));
     },
   });
-  return folders;
+  return paths;
+}
+
+async function filterCheckouts(folders: readonly string[]): Promise<string[]> {
+  const entries = await Promise.all(folders.map((folder) => lstat(join(folder, ".git")).catch(() => null)));
+  return folders.filter((_folder, index) => entries[index]);
 }
