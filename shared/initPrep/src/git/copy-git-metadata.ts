@@ -1,8 +1,8 @@
 import { cp, lstat, mkdir, realpath } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { resolve, sep } from "node:path";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { resolveGitPath } from "./resolve-git-path.ts";
-import { CommandError, runCommand } from "./run-command.ts";
+import { CommandError, runGit } from "./run-command.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
 type Entry = (typeof ENTRIES)[number];
@@ -23,7 +23,7 @@ export async function copyRepositoryGitMetadata({
   for (const entry of ENTRIES) {
     const source = await resolveGitPath(repoRoot, entry);
     if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
-    const copy = join(metadataRoot, entry);
+    const copy = resolve(metadataRoot, entry);
     await cp(source, copy, {
       recursive: true,
       filter: (path) => shouldCopy(path, entry),
@@ -31,24 +31,23 @@ export async function copyRepositoryGitMetadata({
       verbatimSymlinks: true,
     });
     // A link's copy leads to the original.
-    if (entry.startsWith("config") && (await lstat(copy)).isFile()) await detachFromCheckout(repoRoot, copy);
+    if (!entry.startsWith("config") || !(await lstat(copy)).isFile()) continue;
+    // On the machine the repository lies elsewhere.
+    const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", copy, ...args]);
+    for (const key of ["core.worktree", "core.bare"]) {
+      await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
+    }
+    if (entry === "config") await edit("core.bare", "false");
   }
-}
-
-/** On the machine the repository lies elsewhere. */
-async function detachFromCheckout(repoRoot: string, configPath: string): Promise<void> {
-  const edit = (...args: string[]) => runCommand("git", ["config", "--file", configPath, ...args], { cwd: repoRoot });
-  for (const key of ["core.worktree", "core.bare"]) await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
-  if (configPath.endsWith("config")) await edit("core.bare", "false");
 }
 
 /** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */
 async function areHooksBorrowed(repoRoot: string, hooksPath: string): Promise<boolean> {
   const query = ["config", "--show-scope", "-z", "--get", "core.hooksPath"];
-  const answer = await runCommand("git", query, { cwd: repoRoot }).catch(ignoreExit(NOT_FOUND));
-  const [scope] = answer?.stdout.split("\0") ?? [];
+  const answer = await runGit(repoRoot, query).catch(ignoreExit(NOT_FOUND));
+  const [scope] = answer?.split("\0") ?? [];
   if (scope !== "local" && scope !== "worktree") return false;
-  const [hooks, root] = await Promise.all([realpath(hooksPath), realpath(repoRoot)]);
+  const [hooks, root] = await Promise.all([realpath(hooksPath).catch(() => ""), realpath(repoRoot)]);
   return !hooks.startsWith(root + sep);
 }
 

@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, utimesSync } from "node:fs";
+import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
@@ -42,9 +42,12 @@ function createHostileRepo() {
   return { project, repoRoot: join(project.root, "repo"), readTraces: () => readdirSync(traces) };
 }
 
-test("looking at a repository runs nothing that it names, nor what its submodules name", async () => {
+test("looking at a repository writes nothing and runs nothing that it or its submodules name", async () => {
   const { project, repoRoot, readTraces } = createHostileRepo();
   project.write({ "repo/sub/lib.txt": "2\n", "repo/new.txt": "" });
+  const indexes = ["repo/.git/index", "repo/.git/modules/sub/index"].map((path) => join(project.root, path));
+  const readIndexes = () => indexes.map((path) => readFileSync(path, "latin1"));
+  const before = readIndexes();
   const listings = [
     ["diff", "--name-only"],
     ["diff", "--name-only", "--cached"],
@@ -53,6 +56,7 @@ test("looking at a repository runs nothing that it names, nor what its submodule
   const paths = await Promise.all(listings.map((args) => summarizeGitNullSeparatedPaths(repoRoot, args)));
   expect(paths.map((accumulator) => accumulator.snapshot().preview)).toEqual([["sub"], [], ["new.txt"]]);
   expect(readTraces()).toEqual([]);
+  expect(readIndexes()).toEqual(before);
 
   // The fixture does what it is made for.
   touch(project, 2);

@@ -1,64 +1,82 @@
+import { copyFile, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { isFile } from "./is-file.ts";
 import { overrideRepositoryPrograms } from "./override-repository-programs.ts";
-import { type CommandOutput, gitEnvironment, type RunCommandOptions, runCommand } from "./run-command.ts";
+import { resolveGitPath } from "./resolve-git-path.ts";
+import { type RunCommandOptions, runGit } from "./run-command.ts";
+import { gitEnvironment } from "./start-command.ts";
 
-/** Longest wait for one answer: the history of a very big repository takes many seconds. */
-const TIMEOUT_MS = 30_000;
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
-/** In a partial clone git fetches what is missing, by a program that the repository may name. */
-const OFFLINE = {
+/** Commands, with the option that they need for it, that compare no file with what git holds. */
+const CONTENT_FREE_COMMANDS = [
+  ["config"],
+  ["diff", "--cached"],
+  ["ls-files", "--others"],
+  ["rev-list"],
+  ["rev-parse"],
+  ["symbolic-ref"],
+  ["worktree"],
+];
+
+const ENVIRONMENT = {
+  // In a partial clone git fetches what is missing, by a program that the repository may name.
   GIT_NO_LAZY_FETCH: "1",
-  // Older versions know only this way.
+  // Older versions know only this way to keep them from it.
   GIT_ALLOW_PROTOCOL: "none",
+  // Submodules too are only read.
+  GIT_OPTIONAL_LOCKS: "0",
 };
-
-/** Compare no file with what git holds, so no filter has a part in them. Each with an option that it needs for that. */
-const CONTENT_FREE_COMMANDS: Readonly<Record<string, string | null>> = {
-  config: null,
-  diff: "--cached",
-  "ls-files": "--others",
-  "rev-list": null,
-  "rev-parse": null,
-  "symbolic-ref": null,
-  worktree: null,
-};
-
-export interface InspectionCommand {
-  args: string[];
-  env: NodeJS.ProcessEnv;
-}
 
 /**
- * How git looks into a folder that nobody vouches for: no program that the repository itself names is started.
- * Commands that ask for the path of the hooks mustn't go this way.
+ * Looks into a folder that nobody vouches for: `run` starts git with these arguments and this environment. No program
+ * that the repository itself names is started, and nothing is written. Git then knows no hooks, nor where they lie.
  */
-export async function buildInspectionCommand(repoRoot: string, args: readonly string[]): Promise<InspectionCommand> {
-  const overrides = isContentFree(args) ? [] : await overrideRepositoryPrograms(repoRoot);
-  return { args: ["-c", "core.hooksPath=/dev/null", ...overrides, ...args], env: { ...gitEnvironment(), ...OFFLINE } };
-}
-
-/** Runs git in a repository that is only looked at. */
-export async function inspectGit(
+export async function withInspectionGit<Result>(
   repoRoot: string,
   args: readonly string[],
-  options: Pick<RunCommandOptions, "input" | "maxBuffer" | "timeoutMs"> = {},
-): Promise<CommandOutput> {
-  const command = await buildInspectionCommand(repoRoot, args);
-  const limits = { maxBuffer: MAX_ANSWER_BYTES, timeoutMs: TIMEOUT_MS };
-  return runCommand("git", command.args, { ...limits, ...options, cwd: repoRoot, env: command.env });
-}
+  run: (args: string[], env: NodeJS.ProcessEnv) => Promise<Result>,
+): Promise<Result> {
+  const env = { ...gitEnvironment(), ...ENVIRONMENT };
+  const withoutHooks = ["-c", "core.hooksPath=/dev/null"];
+  if (isContentFree(args)) return run([...withoutHooks, ...args], env);
 
-/** What git answers, without the final line end; null when it fails or has nothing to say. */
-export async function readGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
+  const folder = await mkdtemp(join(tmpdir(), "git-index-"));
   try {
-    const { stdout } = await inspectGit(repoRoot, args);
-    return stdout.replace(/\r?\n$/, "") || null;
-  } catch {
-    return null;
+    // Git would keep the index locked for a while, and note in it what it found.
+    const index = join(folder, "index");
+    const [overrides] = await Promise.all([overrideRepositoryPrograms(repoRoot), copyIndex(repoRoot, index)]);
+    return await run([...withoutHooks, ...overrides, ...args], { ...env, GIT_INDEX_FILE: index });
+  } finally {
+    await rm(folder, { recursive: true, force: true });
   }
 }
 
-function isContentFree([command = "", ...options]: readonly string[]): boolean {
-  const needed = Object.hasOwn(CONTENT_FREE_COMMANDS, command) ? CONTENT_FREE_COMMANDS[command] : undefined;
-  return needed === null || (needed !== undefined && options.includes(needed));
+/** Runs git in a folder that is only looked at, and gives what it prints, without the final line end. */
+export function inspectGit(
+  repoRoot: string,
+  args: readonly string[],
+  options: Omit<RunCommandOptions, "cwd" | "env"> = {},
+): Promise<string> {
+  return withInspectionGit(repoRoot, args, (safeArgs, env) =>
+    runGit(repoRoot, safeArgs, { maxBuffer: MAX_ANSWER_BYTES, ...options, env }),
+  );
+}
+
+/** What git answers; null when it fails or has nothing to say. */
+export async function readGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
+  return (await inspectGit(repoRoot, args).catch(() => null)) || null;
+}
+
+function isContentFree(args: readonly string[]): boolean {
+  return CONTENT_FREE_COMMANDS.some(
+    ([name, ...options]) => name === args[0] && options.every((option) => args.includes(option)),
+  );
+}
+
+/** A new repository has none. */
+async function copyIndex(repoRoot: string, copy: string): Promise<void> {
+  const index = await resolveGitPath(repoRoot, "index");
+  if (await isFile(index)) await copyFile(index, copy);
 }

@@ -1,6 +1,6 @@
 import { lstat, realpath } from "node:fs/promises";
 import { join } from "node:path";
-import { runCommand } from "./run-command.ts";
+import { runGit } from "./run-command.ts";
 import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
 /** Settings that name a program which git runs when it compares files, and what stands for none. */
@@ -11,7 +11,6 @@ const PROGRAM_SETTINGS = [
   // Hooks in settings came with git 2.54.
   { pattern: /^hook\..*\.command$/s, none: "true" },
 ];
-const TIMEOUT_MS = 30_000;
 
 /**
  * Arguments that keep git from running what a repository's own settings name, or those of its submodules, into which
@@ -27,12 +26,12 @@ export async function overrideRepositoryPrograms(repoRoot: string): Promise<stri
     if (seen.has(place)) continue;
     seen.add(place);
     const [configList, topLevel, submodules] = await Promise.all([
-      askGit(place, ["config", "--list", "--show-scope", "-z"]),
-      askGit(place, ["rev-parse", "--show-toplevel"]),
+      runGit(place, ["config", "--list", "--show-scope", "-z"]),
+      runGit(place, ["rev-parse", "--show-toplevel"]),
       listSubmodules(place),
     ]);
     configLists.push(configList);
-    waiting.push(...(await filterCheckouts(submodules.map((path) => join(topLevel.replace(/\r?\n$/, ""), path)))));
+    waiting.push(...(await filterCheckouts(submodules.map((path) => join(topLevel, path)))));
   }
   return buildProgramOverrides(configLists);
 }
@@ -57,10 +56,6 @@ export function buildProgramOverrides(configLists: readonly string[]): string[] 
     if (key.includes("=")) throw new Error("This repository's Git settings name a program that can't be turned off.");
     return ["-c", `${key}=${personal.get(key) ?? setting.none}`];
   });
-}
-
-async function askGit(cwd: string, args: readonly string[]): Promise<string> {
-  return (await runCommand("git", args, { cwd, timeoutMs: TIMEOUT_MS })).stdout;
 }
 
 async function listSubmodules(repoRoot: string): Promise<string[]> {

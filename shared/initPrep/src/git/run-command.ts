@@ -1,30 +1,12 @@
-import { type ChildProcess, spawn } from "node:child_process";
-
-/** Go before the arguments of every git command: a repository may name a file-system monitor that git would start. */
-export const SAFE_GIT_CONFIG_OVERRIDES = ["-c", "core.fsmonitor=", "-c", "core.useBuiltinFSMonitor=false"] as const;
+import { type StartCommandOptions, startCommand, stopCommand } from "./start-command.ts";
 
 const DEFAULT_MAX_BUFFER = 100 * 1024 * 1024;
 /** Of what a failed program wrote, this much of the end goes into the error. */
 const MAX_ERROR_TEXT_LENGTH = 64 * 1024;
-/** A program that doesn't end when asked is killed after this time. */
-const KILL_DELAY_MS = 2_000;
-/** Tie git to another repository than that of its folder. Git's own hooks and aliases hand them on. */
-const REPOSITORY_VARIABLES = [
-  "GIT_ALTERNATE_OBJECT_DIRECTORIES",
-  "GIT_COMMON_DIR",
-  "GIT_DIR",
-  "GIT_INDEX_FILE",
-  "GIT_NAMESPACE",
-  "GIT_OBJECT_DIRECTORY",
-  "GIT_PREFIX",
-  "GIT_WORK_TREE",
-];
+/** Longest wait for git's answer: the history of a very big repository takes many seconds. */
+const GIT_TIMEOUT_MS = 30_000;
 
-export interface RunCommandOptions {
-  cwd?: string;
-  env?: NodeJS.ProcessEnv;
-  /** Goes to standard input, which is closed in any case. */
-  input?: string | Uint8Array | null;
+export interface RunCommandOptions extends StartCommandOptions {
   /** Limit for standard output and for standard error, in bytes. */
   maxBuffer?: number;
   timeoutMessage?: string | null;
@@ -36,28 +18,15 @@ export interface CommandOutput {
   stderr: string;
 }
 
-/** The program ran and failed. The message is what it wrote: errors first, else its output. */
-export class CommandError extends Error {
-  override readonly name = "CommandError";
-  /** Null when a signal ended it. */
-  readonly exitCode: number | null;
-
-  constructor(command: string, exitCode: number | null, ...texts: string[]) {
-    const text = texts.map((candidate) => candidate.trim()).find(Boolean);
-    super(text?.slice(-MAX_ERROR_TEXT_LENGTH) ?? `${command} exited ${exitCode}`);
-    this.exitCode = exitCode;
-  }
-}
-
 /** Runs a program without a shell and collects what it writes. */
-export function runCommand(
+export async function runCommand(
   command: string,
   args: readonly string[],
   options: RunCommandOptions = {},
 ): Promise<CommandOutput> {
-  const { cwd, env, input = null, maxBuffer = DEFAULT_MAX_BUFFER, timeoutMessage, timeoutMs = null } = options;
+  const { maxBuffer = DEFAULT_MAX_BUFFER, timeoutMessage, timeoutMs = null, ...startOptions } = options;
   const { promise, resolve, reject } = Promise.withResolvers<CommandOutput>();
-  const child = startCommand(command, args, { cwd, env, input });
+  const child = startCommand(command, args, startOptions);
   const chunks = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
   const read = (name: keyof typeof chunks) => Buffer.concat(chunks[name]).toString("utf8");
   const timedOut = () => new Error(timeoutMessage?.trim() || `${command} timed out.`);
@@ -89,36 +58,25 @@ export function runCommand(
   }
 }
 
-/** The environment for git: this program's own, without what would lead git to another repository. */
-export function gitEnvironment(): NodeJS.ProcessEnv {
-  const env = { ...process.env };
-  for (const name of REPOSITORY_VARIABLES) delete env[name];
-  return env;
-}
-
-/** The start that all ways of running a program share. The caller reads both outputs and waits for "error" and "close". */
-export function startCommand(
-  command: string,
+/** Runs git in a folder and gives what it prints, without the final line end. */
+export async function runGit(
+  cwd: string,
   args: readonly string[],
-  { cwd, env, input = null }: Pick<RunCommandOptions, "cwd" | "env" | "input">,
-) {
-  const isGit = command === "git";
-  const child = spawn(command, isGit ? [...SAFE_GIT_CONFIG_OVERRIDES, ...args] : args, {
-    cwd,
-    env: env ?? (isGit ? gitEnvironment() : process.env),
-    windowsHide: true,
-  });
-  // A program may end without reading everything; its exit code tells whether that was right.
-  child.stdin.on("error", () => {}).end(input ?? undefined);
-  return child;
+  options: Omit<RunCommandOptions, "cwd"> = {},
+): Promise<string> {
+  const { stdout } = await runCommand("git", args, { timeoutMs: GIT_TIMEOUT_MS, ...options, cwd });
+  return stdout.replace(/\n$/, "");
 }
 
-/** Asks the program to end, then makes it. Nobody reads its output any more. */
-export function stopCommand(child: ChildProcess): void {
-  child.stdout?.destroy();
-  child.stderr?.destroy();
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  child.kill();
-  const timer = setTimeout(() => child.kill("SIGKILL"), KILL_DELAY_MS).unref();
-  child.once("exit", () => clearTimeout(timer));
+/** The program ran and failed. The message is what it wrote: errors first, else its output. */
+export class CommandError extends Error {
+  override readonly name = "CommandError";
+  /** Null when a signal ended it. */
+  readonly exitCode: number | null;
+
+  constructor(command: string, exitCode: number | null, ...texts: string[]) {
+    const text = texts.map((candidate) => candidate.trim()).find(Boolean);
+    super(text?.slice(-MAX_ERROR_TEXT_LENGTH) ?? `${command} exited ${exitCode}`);
+    this.exitCode = exitCode;
+  }
 }

@@ -1,6 +1,6 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import { isFile } from "./is-file.ts";
 import { resolveGitPath } from "./resolve-git-path.ts";
 
 /** What a person should know before the start. */
@@ -46,6 +46,7 @@ export async function captureShallowBoundary({
 }
 
 async function readShallowBoundary(repoRoot: string): Promise<Buffer | null> {
-  const boundary = await readFileIfPresent(await resolveGitPath(repoRoot, "shallow"));
-  return boundary?.length ? boundary : null;
+  const path = await resolveGitPath(repoRoot, "shallow");
+  const boundary = (await isFile(path)) && (await readFile(path));
+  return boundary && boundary.length > 0 ? boundary : null;
 }

@@ -1,5 +1,5 @@
 import { normalizeDesktopInitUntrackedDisplayPath } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { buildInspectionCommand } from "./inspection-git.ts";
+import { withInspectionGit } from "./inspection-git.ts";
 import { createPathPreviewAccumulator, type PathPreviewAccumulator } from "./path-preview.ts";
 import { type OnEntry, streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
@@ -11,8 +11,9 @@ export async function streamGitNullSeparatedPaths(
 ): Promise<void> {
   const end = args.includes("--") ? args.indexOf("--") : args.length;
   const listing = [...args.slice(0, end), "-z", ...args.slice(end)];
-  const command = await buildInspectionCommand(repoRoot, listing);
-  await streamNullSeparatedCommand("git", command.args, { cwd: repoRoot, env: command.env, onEntry: onPath });
+  await withInspectionGit(repoRoot, listing, (safeArgs, env) =>
+    streamNullSeparatedCommand("git", safeArgs, { cwd: repoRoot, env, onEntry: onPath }),
+  );
 }
 
 /** Counts the paths of a git listing that pass the filter. */

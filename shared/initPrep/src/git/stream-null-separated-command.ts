@@ -1,5 +1,6 @@
 import { StringDecoder } from "node:string_decoder";
-import { CommandError, type RunCommandOptions, startCommand, stopCommand } from "./run-command.ts";
+import { CommandError } from "./run-command.ts";
+import { type StartCommandOptions, startCommand, stopCommand } from "./start-command.ts";
 
 export const MAX_STREAM_COMMAND_STDERR_BYTES = 64 * 1024;
 /** Reading many changed files takes minutes; a named pipe in a repository holds git up for ever. */
@@ -12,7 +13,7 @@ export type OnEntry = (entry: string) => Promise<void> | void;
 export async function streamNullSeparatedCommand(
   command: string,
   args: readonly string[],
-  { onEntry, ...options }: Pick<RunCommandOptions, "env" | "input"> & { cwd: string; onEntry: OnEntry },
+  { onEntry, ...options }: StartCommandOptions & { onEntry: OnEntry },
 ): Promise<void> {
   const child = startCommand(command, args, options);
   const ended = Promise.withResolvers<number | null>();

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -78,6 +79,13 @@ test.each(["", "{", "[]", '{"version":2,"projectId":"a","createdAt":"now"}'])(
     expect([await readProjectRootMarker(root), await readProjectRepoInventory(root)]).toEqual([null, null]);
   },
 );
+
+test("a pipe in the marker's place holds nobody up", async () => {
+  const { root } = createTestProject();
+  mkdirSync(join(root, ".forgebay"));
+  execFileSync("mkfifo", [resolveProjectRootMarkerPath(root)]);
+  expect(await readProjectRootMarker(root)).toBeNull();
+});
 
 test("links lead nothing out of the project's folder", async () => {
   const project = createTestProject();

@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
-import { resolve } from "node:path";
-import { inspectGit, readGit } from "../git/inspection-git.ts";
+import { readGit } from "../git/inspection-git.ts";
+import { resolveGitPath } from "../git/resolve-git-path.ts";
+import { runGit } from "../git/run-command.ts";
 
 /** What a repository's own settings say; blank counts as nothing. */
 export async function readLocalGitConfig(repoRoot: string, key: string): Promise<string | null> {
@@ -8,9 +9,8 @@ export async function readLocalGitConfig(repoRoot: string, key: string): Promise
 }
 
 export async function writeLocalGitConfig(repoRoot: string, key: string, value: string): Promise<void> {
-  const { stdout } = await inspectGit(repoRoot, ["rev-parse", "--git-path", "config"]);
-  const path = resolve(repoRoot, stdout.replace(/\r?\n$/, ""));
+  const path = await resolveGitPath(repoRoot, "config");
   // Git would write to where it leads.
   if ((await lstat(path)).isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
-  await inspectGit(repoRoot, ["config", "--local", key, value]);
+  await runGit(repoRoot, ["config", "--local", key, value]);
 }

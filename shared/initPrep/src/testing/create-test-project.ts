@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import { gitEnvironment } from "../git/run-command.ts";
+import { gitEnvironment } from "../git/start-command.ts";
 
 // A test with real repositories starts git dozens of times; on a busy computer each start takes a while.
 vi.setConfig({ testTimeout: 60_000 });
