@@ -87,6 +87,20 @@ test("the person's own filters stay on, also under a name that the repository ta
   expect(existsSync(join(project.root, "trace"))).toBe(false);
 });
 
+test("a file that changed in the moment in which git noted it counts as changed", async () => {
+  const project = createTestProject();
+  project.createRepo("repo");
+  project.git("repo", "config", "core.trustctime", "false");
+  const setTime = (path: string) => utimesSync(join(project.root, path), 1_000_000, 1_000_000);
+  for (const content of ["1", "2"]) {
+    project.write({ "repo/file.txt": content });
+    setTime("repo/file.txt");
+    if (content === "1") project.git("repo", "add", "file.txt");
+  }
+  setTime("repo/.git/index");
+  expect(await inspectGit(join(project.root, "repo"), ["diff", "--name-only"])).toBe("file.txt");
+});
+
 test("settings that can't be overridden end the look", async () => {
   const project = createTestProject();
   project.createRepo("repo");

@@ -1,4 +1,4 @@
-import { copyFile, mkdtemp, rm } from "node:fs/promises";
+import { copyFile, mkdtemp, rm, stat, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isFile } from "./is-file.ts";
@@ -75,8 +75,13 @@ function isContentFree(args: readonly string[]): boolean {
   );
 }
 
-/** A new repository has none. */
 async function copyIndex(repoRoot: string, copy: string): Promise<void> {
   const index = await resolveGitPath(repoRoot, "index");
-  if (await isFile(index)) await copyFile(index, copy);
+  // A new repository has none.
+  if (!(await isFile(index))) return;
+  const { mtimeMs } = await stat(index);
+  await copyFile(index, copy);
+  // Git looks again into files that aren't older than the index: they may have changed right after it was written.
+  const time = new Date(Math.floor(mtimeMs) - 1);
+  await utimes(copy, time, time);
 }
