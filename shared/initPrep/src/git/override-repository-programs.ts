@@ -25,13 +25,12 @@ export async function overrideRepositoryPrograms(repoRoot: string): Promise<stri
     // A link can lead back to where git has been.
     if (seen.has(place)) continue;
     seen.add(place);
-    const [configList, topLevel, submodules] = await Promise.all([
+    const [configList, submodules] = await Promise.all([
       runGit(place, ["config", "--list", "--show-scope", "-z"]),
-      runGit(place, ["rev-parse", "--show-toplevel"]),
       listSubmodules(place),
     ]);
     configLists.push(configList);
-    waiting.push(...(await filterCheckouts(submodules.map((path) => join(topLevel, path)))));
+    waiting.push(...submodules);
   }
   return buildProgramOverrides(configLists);
 }
@@ -58,6 +57,7 @@ export function buildProgramOverrides(configLists: readonly string[]): string[] 
   });
 }
 
+/** The folders of the submodules that are checked out. */
 async function listSubmodules(repoRoot: string): Promise<string[]> {
   const paths: string[] = [];
   await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
@@ -66,10 +66,10 @@ async function listSubmodules(repoRoot: string): Promise<string[]> {
       if (entry.startsWith("160000 ")) paths.push(entry.slice(entry.indexOf("\t") + 1));
     },
   });
-  return paths;
-}
-
-async function filterCheckouts(folders: readonly string[]): Promise<string[]> {
+  if (paths.length === 0) return [];
+  // A repository's settings may say that its files lie elsewhere.
+  const topLevel = await runGit(repoRoot, ["rev-parse", "--show-toplevel"]);
+  const folders = paths.map((path) => join(topLevel, path));
   const entries = await Promise.all(folders.map((folder) => lstat(join(folder, ".git")).catch(() => null)));
   return folders.filter((_folder, index) => entries[index]);
 }

@@ -99,18 +99,18 @@ async function findCheckout(projectRoot: string, relPath: string): Promise<Check
 async function describeRepo(checkout: Checkout): Promise<DiscoveryRepo> {
   const { absolutePath, gitCommonDir, gitDir, relPath } = checkout;
   const isLinked = gitDir !== gitCommonDir;
-  const [origin, rootCommit, originHead, repoId, mainCheckoutPath] = await Promise.all([
-    readLocalGitConfig(absolutePath, "remote.origin.url"),
+  const [readConfig, rootCommit, originHead, mainCheckoutPath] = await Promise.all([
+    readLocalGitConfig(absolutePath),
     readGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
     readGit(absolutePath, ["symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"]),
-    readLocalGitConfig(absolutePath, "forgebay.repoId"),
     isLinked ? findMainCheckout(absolutePath) : null,
   ]);
+  const repoId = readConfig("forgebay.repoId");
   return {
     relPath,
     absolutePath,
     displayName: basename(absolutePath),
-    origin: origin && withoutUrlCredentials(origin),
+    origin: withoutUrlCredentials(readConfig("remote.origin.url") ?? "") || null,
     rootCommit,
     defaultBranch: originHead?.startsWith("origin/") ? originHead.slice("origin/".length) || null : null,
     existingRepoId: isProjectId(repoId) ? repoId : null,

@@ -3,9 +3,16 @@ import { readGit } from "../git/inspection-git.ts";
 import { resolveGitPath } from "../git/resolve-git-path.ts";
 import { runGit } from "../git/run-command.ts";
 
-/** What a repository's own settings say; blank counts as nothing. */
-export async function readLocalGitConfig(repoRoot: string, key: string): Promise<string | null> {
-  return (await readGit(repoRoot, ["config", "--local", "--get", key]))?.trim() || null;
+/** Gives what a repository's own settings say for a key; null for nothing or a blank. */
+export async function readLocalGitConfig(repoRoot: string): Promise<(key: string) => string | null> {
+  const list = await readGit(repoRoot, ["config", "--local", "--list", "-z"]);
+  const settings = new Map<string, string>();
+  for (const item of list?.split("\0") ?? []) {
+    const [key = "", ...lines] = item.split("\n");
+    settings.set(key, lines.join("\n").trim());
+  }
+  // Git prints keys in lower case.
+  return (key) => settings.get(key.toLowerCase()) || null;
 }
 
 export async function writeLocalGitConfig(repoRoot: string, key: string, value: string): Promise<void> {

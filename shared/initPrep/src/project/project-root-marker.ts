@@ -48,7 +48,7 @@ export function removeProjectRootMarker(projectRoot: string): Promise<void> {
 
 /** The id of a project whose root is a repository: it lies in that repository's own settings. */
 export async function readGitRootProjectId(projectRoot: string): Promise<string | null> {
-  const projectId = await readLocalGitConfig(projectRoot, GIT_CONFIG_KEY);
+  const projectId = (await readLocalGitConfig(projectRoot))(GIT_CONFIG_KEY);
   return isProjectId(projectId) ? projectId : null;
 }
 
