@@ -15,9 +15,38 @@ export async function readLocalGitConfig(repoRoot: string): Promise<(key: string
   return (key) => settings.get(key.toLowerCase()) || null;
 }
 
-export async function writeLocalGitConfig(repoRoot: string, key: string, value: string): Promise<void> {
+/** All values of the key; none when they can't be read. */
+export async function readGitConfigValues(repoRoot: string, key: string): Promise<string[]> {
+  const values = await readGit(repoRoot, ["config", "--local", "--get-all", key]);
+  return (values ?? "")
+    .split("\n")
+    .map((value) => value.trim())
+    .filter(Boolean);
+}
+
+export function writeLocalGitConfig(repoRoot: string, key: string, value: string): Promise<void> {
+  return editLocalGitConfig(repoRoot, [key, value]);
+}
+
+/** Leaves other values alone, and several of them; answers whether it removed the key. */
+export async function unsetGitConfigIfExactlyMatches({
+  key,
+  repoRoot,
+  value,
+}: {
+  key: string;
+  repoRoot: string;
+  value: string;
+}): Promise<boolean> {
+  const values = await readGitConfigValues(repoRoot, key);
+  if (values.length !== 1 || values[0] !== value) return false;
+  await editLocalGitConfig(repoRoot, ["--unset", key]);
+  return true;
+}
+
+async function editLocalGitConfig(repoRoot: string, args: readonly string[]): Promise<void> {
   const path = await resolveGitPath(repoRoot, "config");
   // Git would write to where it leads.
   if ((await lstat(path)).isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
-  await runGit(repoRoot, ["config", "--local", key, value]);
+  await runGit(repoRoot, ["config", "--local", ...args]);
 }

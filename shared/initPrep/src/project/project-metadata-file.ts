@@ -1,4 +1,4 @@
-import { lstat, rm } from "node:fs/promises";
+import { lstat, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
@@ -35,6 +35,13 @@ export async function writeProjectMetadata(projectRoot: string, name: string, va
 export async function removeProjectMetadata(projectRoot: string, name: string): Promise<void> {
   if (await isMetadataDirLinked(projectRoot)) return;
   await rm(resolveProjectMetadataPath(projectRoot, name), { force: true });
+}
+
+export async function removeProjectMetadataDirIfEmpty(projectRoot: string): Promise<void> {
+  if (await isMetadataDirLinked(projectRoot)) return;
+  await rmdir(join(projectRoot, PROJECT_METADATA_DIR_NAME)).catch((error: NodeJS.ErrnoException) => {
+    if (!["ENOENT", "ENOTEMPTY", "EEXIST"].includes(error.code ?? "")) throw error;
+  });
 }
 
 /** A folder from elsewhere may bring a link that leads out of it. */

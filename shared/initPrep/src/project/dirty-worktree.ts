@@ -1,0 +1,84 @@
+import {
+  DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
+  DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
+} from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { readGit } from "../git/inspection-git.ts";
+import {
+  buildDirtyWorktreeState,
+  DEFAULT_GIT_PATH_PREVIEW_LIMIT,
+  type DirtyWorktreeState,
+} from "../git/path-preview.ts";
+import {
+  buildUntrackedExactDirectoryExcludeArgs,
+  buildUntrackedExcludeArgs,
+  summarizeGitNullSeparatedPaths,
+} from "../git/stream-git-paths.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
+import type { DesktopProjectLayoutRepo } from "./project-layout.ts";
+import { isLinkedWorktreeEntry, isRepoInitArtifactPath } from "./untracked-defaults.ts";
+
+const UNTRACKED_FILES = [
+  "ls-files",
+  "--others",
+  "--exclude-standard",
+  ...buildUntrackedExcludeArgs(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES),
+  ...buildUntrackedExactDirectoryExcludeArgs(DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS),
+];
+
+/** The local changes of one repository. */
+export async function readDirtyWorktreeState(
+  repoRoot: string,
+  copyLocalChanges: boolean | null,
+): Promise<DirtyWorktreeState> {
+  const isOfProject = (path: string) => !isRepoInitArtifactPath(path);
+  const [staged, unstaged, untracked] = await Promise.all([
+    summarizeGitNullSeparatedPaths(repoRoot, ["diff", "--name-only", "--cached"], { filterPath: isOfProject }),
+    summarizeGitNullSeparatedPaths(repoRoot, ["diff", "--name-only"], { filterPath: isOfProject }),
+    summarizeGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, {
+      filterPath: (path) =>
+        isOfProject(path) && (!path.endsWith("/") || isLinkedWorktreeEntry(repoRoot, path).then((is) => !is)),
+    }),
+  ]);
+  return buildDirtyWorktreeState({ copyLocalChanges, staged, unstaged, untracked });
+}
+
+/** The local changes of all selected repositories; their paths begin at the project's root. */
+export async function readProjectDirtyWorktreeState(
+  { repos }: { repos: readonly Pick<DesktopProjectLayoutRepo, "relPath" | "repoRoot">[] },
+  copyLocalChanges: boolean | null,
+): Promise<DirtyWorktreeState> {
+  const states = await mapInParallel(repos, async ({ relPath, repoRoot }) => ({
+    prefix: relPath === "." ? "" : `${relPath}/`,
+    state: await readDirtyWorktreeState(repoRoot, copyLocalChanges),
+  }));
+  const sum = (key: "stagedPathCount" | "unstagedPathCount" | "untrackedPathCount") =>
+    states.reduce((total, { state }) => total + state[key], 0);
+  const join = (key: "stagedPathPreview" | "unstagedPathPreview" | "untrackedPathPreview") =>
+    states
+      .flatMap(({ prefix, state }) => state[key].map((path) => prefix + path))
+      .slice(0, DEFAULT_GIT_PATH_PREVIEW_LIMIT);
+
+  const combined = {
+    copyLocalChanges,
+    stagedPathCount: sum("stagedPathCount"),
+    unstagedPathCount: sum("unstagedPathCount"),
+    untrackedPathCount: sum("untrackedPathCount"),
+    stagedPathPreview: join("stagedPathPreview"),
+    unstagedPathPreview: join("unstagedPathPreview"),
+    untrackedPathPreview: join("untrackedPathPreview"),
+    pathPreviewLimit: DEFAULT_GIT_PATH_PREVIEW_LIMIT,
+  };
+  const shown =
+    combined.stagedPathPreview.length + combined.unstagedPathPreview.length + combined.untrackedPathPreview.length;
+  const count = combined.stagedPathCount + combined.unstagedPathCount + combined.untrackedPathCount;
+  return { ...combined, pathPreviewTruncated: count > shown };
+}
+
+/** Null for what a repository doesn't have: a branch while its HEAD is detached, a commit at its start. */
+export async function readGitHeadInfo(repoRoot: string): Promise<{ branch: string | null; commit: string | null }> {
+  const [branch, commit] = await Promise.all([
+    readGit(repoRoot, ["symbolic-ref", "--quiet", "--short", "HEAD"]),
+    readGit(repoRoot, ["rev-parse", "--verify", "HEAD"]),
+  ]);
+  return { branch, commit };
+}

@@ -1,0 +1,114 @@
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { claimDesktopProjectLayout, type ProjectLayoutSelection } from "./project-layout.ts";
+import { cleanupProjectLayoutClaims } from "./project-layout-claims.ts";
+import { normalizeRepo } from "./repo-identity.ts";
+
+function createProject() {
+  const project = createTestProject();
+  const repo = { repoRoot: project.root, projectId: "shop" };
+  return {
+    ...project,
+    claim: (selection?: ProjectLayoutSelection) => claimDesktopProjectLayout(repo, selection),
+    cleanUp: (claims: unknown) => cleanupProjectLayoutClaims({ claims, repo }),
+    readConfig: (folder: string) => readFileSync(join(project.root, folder, ".git/config"), "utf8"),
+  };
+}
+
+test("a folder with several repositories is claimed once, and its claims can be taken back", async () => {
+  const { root, claim, cleanUp, createRepo, git, readConfig, write } = createProject();
+  for (const name of ["api", "web"]) createRepo(name);
+  write({ "notes.md": "", "docs/a.md": "" });
+  const before = readConfig("api");
+
+  const first = await claim();
+  expect(first).toMatchObject({
+    projectRoot: root,
+    projectRootIsGitRepo: false,
+    availableRepoRelPaths: ["api", "web"],
+    selectedProjectRootEntryRelPaths: ["docs", "notes.md"],
+    repos: [
+      { relPath: "api", repoRoot: join(root, "api") },
+      { relPath: "web", repoRoot: join(root, "web") },
+    ],
+    markerClaims: {
+      version: 1,
+      rootGitProjectId: null,
+      rootMarker: { projectId: "shop", projectRoot: root },
+      projectRepoInventory: { projectRoot: root },
+      repoIdConfigs: [{ relPath: "api" }, { relPath: "web" }],
+    },
+  });
+  // The next claims keep what was chosen, and wrote nothing that was theirs.
+  await claim({ selectedRepoRelPaths: ["api"], selectedProjectRootEntryRelPaths: [] });
+  const last = await claim();
+  expect(last).toMatchObject({ selectedProjectRootEntryRelPaths: [], repos: [{ relPath: "api" }] });
+  expect(last.markerClaims).toMatchObject({ rootMarker: null, projectRepoInventory: null, repoIdConfigs: [] });
+  await cleanUp(last.markerClaims);
+  expect(existsSync(join(root, ".forgebay/project.json"))).toBe(true);
+
+  git("web", "config", "forgebay.repoId", "mine");
+  await cleanUp(first.markerClaims);
+  expect(readdirSync(root)).toEqual(["api", "docs", "notes.md", "web"]);
+  expect(readConfig("api").replace("[forgebay]\n", "")).toBe(before);
+  expect(git("web", "config", "forgebay.repoId")).toBe("mine\n");
+});
+
+test("a project whose root is a repository has its id in that repository's settings", async () => {
+  const { root, claim, cleanUp, createRepo, git } = createProject();
+  createRepo(".");
+  const { markerClaims, repos } = await claim();
+  expect(repos).toMatchObject([{ relPath: ".", repoId: "shop", repoRoot: root }]);
+  expect(markerClaims).toMatchObject({ rootGitProjectId: { projectId: "shop", repoRoot: root }, repoIdConfigs: [] });
+  expect((await claim()).markerClaims.rootGitProjectId).toBeNull();
+  expect(readdirSync(root)).toEqual([".git", "README.md"]);
+
+  await cleanUp(markerClaims);
+  expect(() => git(".", "config", "forgebay.projectId")).toThrow();
+  git(".", "config", "forgebay.projectId", "other");
+  await expect(claim()).rejects.toThrow("Expected shop, found other.");
+});
+
+test("a folder that belongs to another project is left alone", async () => {
+  const { root, claim, cleanUp, createRepo, write } = createProject();
+  await expect(claim()).rejects.toThrow("Desktop local prep project has no supported repos.");
+  expect(readdirSync(root)).toEqual([]);
+
+  createRepo("api");
+  const { markerClaims } = await claim();
+  write({ ".forgebay/project.json": JSON.stringify({ version: 1, projectId: "other", createdAt: "now" }) });
+  await expect(claim()).rejects.toThrow("Project id changed before setup started. Expected shop, found other.");
+  mkdirSync(join(root, "copy"));
+  cpSync(join(root, ".forgebay"), join(root, "copy"), { recursive: true });
+  for (const claims of [markerClaims, null, [], { ...markerClaims, version: 2 }, { ...markerClaims, projectId: "x" }]) {
+    await cleanUp(claims);
+  }
+  expect(readdirSync(join(root, ".forgebay"))).toEqual(readdirSync(join(root, "copy")));
+
+  // Nothing is left to take back, nor any damage in that.
+  rmSync(root, { recursive: true });
+  await cleanUp(markerClaims);
+});
+
+test("a request names its project by a plain id", () => {
+  const repo = {
+    repoRoot: " /work/shop ",
+    projectId: "p1",
+    alias: "shop",
+    origin: "https://me:key@Code.example/a/b.git",
+  };
+  expect(normalizeRepo({ ...repo, originDefaultBranch: "main;ls" })).toEqual({
+    ...repo,
+    repoRoot: "/work/shop",
+    folderName: "shop",
+    originDefaultBranch: null,
+    normalizedOrigin: "code.example/a/b",
+    fingerprint: "p1",
+  });
+  for (const wrong of [null, [repo], "x"]) expect(() => normalizeRepo(wrong)).toThrow("requires a repo");
+  for (const wrong of [{ projectId: "../.." }, { projectId: ".." }, { alias: " " }, { repoRoot: 7 }]) {
+    expect(() => normalizeRepo({ ...repo, ...wrong })).toThrow("repo is incomplete");
+  }
+});

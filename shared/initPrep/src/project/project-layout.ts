@@ -1,0 +1,188 @@
+import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
+import { discoverProjectRepos, type ProjectRepoDiscovery } from "./discover-project-repos.ts";
+import type { ProjectLayoutClaims } from "./project-layout-claims.ts";
+import { type ProjectRepoInventory, readProjectRepoInventory } from "./project-repo-inventory.ts";
+import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "./project-repo-selection.ts";
+import {
+  discoverDesktopProjectRootEntries,
+  type ProjectRootEntry,
+  resolveDesktopProjectRootEntrySelection,
+} from "./project-root-entries.ts";
+import {
+  readGitRootProjectId,
+  readProjectRootMarker,
+  writeGitRootProjectId,
+  writeProjectRootMarker,
+} from "./project-root-marker.ts";
+import type { RepoIdentity } from "./repo-identity.ts";
+
+export interface DesktopProjectLayoutRepo {
+  repoId: string;
+  /** From the project's root; "." for the root itself. */
+  relPath: string;
+  repoRoot: string;
+  displayName: string;
+  origin: string | null;
+  rootCommit: string | null;
+  defaultBranch: string | null;
+}
+
+/** What of a project's folder travels, with the ids that its repositories keep. */
+export interface DesktopProjectLayout {
+  projectRoot: string;
+  projectRootIsGitRepo: boolean;
+  /** The selected repositories. */
+  repos: DesktopProjectLayoutRepo[];
+  selectedProjectRootEntryRelPaths: string[];
+  /** All that can be selected. */
+  availableRepoRelPaths: string[];
+  availableProjectRootEntries: ProjectRootEntry[];
+  markerClaims: ProjectLayoutClaims;
+}
+
+export interface ProjectLayoutSelection {
+  selectedProjectRootEntryRelPaths?: unknown;
+  selectedRepoRelPaths?: unknown;
+}
+
+/**
+ * Looks the project's folder through and makes sure that it carries the project's identity; so it may write into the
+ * folder. Without a selection the last one holds.
+ */
+export async function claimDesktopProjectLayout(
+  { projectId, repoRoot }: Pick<RepoIdentity, "projectId" | "repoRoot">,
+  { selectedProjectRootEntryRelPaths = null, selectedRepoRelPaths = null }: ProjectLayoutSelection = {},
+): Promise<DesktopProjectLayout> {
+  const discovery = await discoverProjectRepos(repoRoot);
+  const { projectRoot, projectRootIsGitRepo } = discovery;
+  const existingInventory = projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
+  const availableEntries = await discoverDesktopProjectRootEntries({ discovery });
+  const persistedEntries = existingInventory?.selectedProjectRootEntryRelPaths;
+  const selectedEntries = resolveDesktopProjectRootEntrySelection({
+    availableEntries,
+    selectedRelPaths: selectedProjectRootEntryRelPaths,
+    persistedSelectedRelPaths: persistedEntries,
+    legacySelectAll: !selectedProjectRootEntryRelPaths && !persistedEntries,
+  });
+  const selected = applyProjectRepoSelection({
+    discovery,
+    ...resolveSelectedProjectRepoRelPaths({
+      discovery,
+      existingInventory,
+      selectedRepoRelPaths: normalizeSelectedProjectRepoRelPaths(selectedRepoRelPaths),
+    }),
+  });
+  if (selected.repos.length === 0) throw new Error("Desktop local prep project has no supported repos.");
+
+  const claimed = projectRootIsGitRepo
+    ? await claimRootRepo(selected, projectId)
+    : await claimChildRepos(selected, projectId, existingInventory, selectedEntries);
+  return {
+    projectRoot,
+    projectRootIsGitRepo,
+    repos: claimed.repos,
+    selectedProjectRootEntryRelPaths: selectedEntries,
+    availableRepoRelPaths: discovery.repos.map(({ relPath }) => relPath),
+    availableProjectRootEntries: availableEntries,
+    markerClaims: {
+      version: 1,
+      projectId,
+      projectRoot,
+      rootGitProjectId: null,
+      rootMarker: null,
+      projectRepoInventory: null,
+      repoIdConfigs: [],
+      ...claimed.claims,
+    },
+  };
+}
+
+/** Reads a selection from a page; null stands for none. */
+export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] | null {
+  if (value === null || value === undefined) return null;
+  if (!Array.isArray(value) || !value.every((path) => typeof path === "string")) {
+    throw new Error("Desktop local prep selected repos are invalid.");
+  }
+  return normalizeProjectRepoRelPathSelection(value);
+}
+
+/** The selection of this moment, else the last one as far as it is still there, else every repository. */
+export function resolveSelectedProjectRepoRelPaths({
+  discovery,
+  existingInventory,
+  selectedRepoRelPaths,
+}: {
+  discovery: ProjectRepoDiscovery;
+  existingInventory: ProjectRepoInventory | null;
+  selectedRepoRelPaths: readonly string[] | null;
+}): { missing: "error" | "ignore"; selectedRepoRelPaths: string[] | null } {
+  const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
+  if (selected) return { missing: "error", selectedRepoRelPaths: selected };
+  if (discovery.projectRootIsGitRepo || !existingInventory) return { missing: "error", selectedRepoRelPaths: null };
+  const found = new Set(discovery.repos.map(({ relPath }) => relPath));
+  const kept = existingInventory.repos.map(({ relPath }) => relPath).filter((relPath) => found.has(relPath));
+  return { missing: "ignore", selectedRepoRelPaths: kept.length > 0 ? kept : null };
+}
+
+interface ClaimedRepos {
+  repos: DesktopProjectLayoutRepo[];
+  claims: Partial<ProjectLayoutClaims>;
+}
+
+async function claimRootRepo({ projectRoot, repos }: ProjectRepoDiscovery, projectId: string): Promise<ClaimedRepos> {
+  const [root] = repos;
+  if (!root) throw new Error("Desktop local prep project has no root repo.");
+  const found = await readGitRootProjectId(projectRoot);
+  assertSameProject(projectId, found);
+  if (!found) await writeGitRootProjectId(projectRoot, projectId);
+  return {
+    repos: [describeRepo(root, projectId, root.absolutePath)],
+    claims: { rootGitProjectId: found ? null : { projectId, repoRoot: projectRoot } },
+  };
+}
+
+async function claimChildRepos(
+  discovery: ProjectRepoDiscovery,
+  projectId: string,
+  existingInventory: ProjectRepoInventory | null,
+  selectedProjectRootEntryRelPaths: readonly string[],
+): Promise<ClaimedRepos> {
+  const { projectRoot } = discovery;
+  const marker = await readProjectRootMarker(projectRoot);
+  assertSameProject(projectId, marker?.projectId);
+  if (!marker) await writeProjectRootMarker({ projectId, projectRoot });
+  const { inventory, repoIdWrites } = await claimProjectRepoDiscovery({
+    discovery,
+    existingInventory,
+    selectedProjectRootEntryRelPaths,
+  });
+  if (!inventory) throw new Error("Desktop local prep project repo inventory was not written.");
+
+  const findRoot = (relPath: string) => {
+    const repo = discovery.repos.find((candidate) => candidate.relPath === relPath);
+    if (!repo) throw new Error(`Desktop local prep could not resolve repo ${relPath}.`);
+    return repo.absolutePath;
+  };
+  return {
+    repos: inventory.repos.map((repo) => describeRepo(repo, repo.repoId, findRoot(repo.relPath))),
+    claims: {
+      rootMarker: marker ? null : { projectId, projectRoot },
+      projectRepoInventory: existingInventory ? null : { projectRoot },
+      repoIdConfigs: repoIdWrites.map(({ relPath, repoId }) => ({ relPath, repoId, repoRoot: findRoot(relPath) })),
+    },
+  };
+}
+
+function assertSameProject(expected: string, found: string | null | undefined): void {
+  if (!found || found === expected) return;
+  throw new Error(`Project id changed before setup started. Expected ${expected}, found ${found}.`);
+}
+
+function describeRepo(
+  repo: Omit<DesktopProjectLayoutRepo, "repoId" | "repoRoot">,
+  repoId: string,
+  repoRoot: string,
+): DesktopProjectLayoutRepo {
+  const { relPath, displayName, origin, rootCommit, defaultBranch } = repo;
+  return { repoId, relPath, repoRoot, displayName, origin, rootCommit, defaultBranch };
+}

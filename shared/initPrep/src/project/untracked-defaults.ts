@@ -1,0 +1,27 @@
+import { lstat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { PROJECT_METADATA_DIR_NAME } from "./project-metadata-file.ts";
+
+/** Whether the path, from a repository's root, is the client's own. */
+export function isRepoInitArtifactPath(path: string): boolean {
+  return path === PROJECT_METADATA_DIR_NAME || path.startsWith(`${PROJECT_METADATA_DIR_NAME}/`);
+}
+
+/** Whether git lists a whole folder, with "/" at its end, because it is a linked worktree of some repository. */
+export async function isLinkedWorktreeEntry(repoRoot: string, path: string): Promise<boolean> {
+  return path.endsWith("/") && !!(await readEntry(join(repoRoot, path, ".git")))?.isFile();
+}
+
+/** A link named like a dependency or build folder stands for one. */
+export async function isDefaultExcludedUntrackedSymlink(path: string): Promise<boolean> {
+  const names: readonly string[] = DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES;
+  return names.includes(basename(path)) && !!(await readEntry(path))?.isSymbolicLink();
+}
+
+async function readEntry(path: string) {
+  return lstat(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return null;
+    throw error;
+  });
+}
