@@ -106,17 +106,17 @@ export interface UntrackedExclusionNode {
   kind: "directory" | "file";
   path: string;
   autoExclude: boolean;
-  children: readonly UntrackedExclusionNode[];
+  children: Iterable<UntrackedExclusionNode>;
 }
 
 export function computeDefaultDesktopInitUntrackedExclusions(
-  roots: readonly UntrackedExclusionNode[],
+  roots: Iterable<UntrackedExclusionNode>,
 ): UntrackedExclusions {
   const paths: string[] = [];
   const waiting = [...roots];
   for (let node = waiting.pop(); node; node = waiting.pop()) {
     if (node.autoExclude) paths.push(node.kind === "directory" ? `${node.path}/` : node.path);
-    else waiting.push(...node.children);
+    else for (const child of node.children) waiting.push(child);
   }
   return buildExclusions(paths);
 }

@@ -1,29 +1,15 @@
-import {
-  DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
-  DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
-} from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { readGit } from "../git/inspection-git.ts";
 import {
   buildDirtyWorktreeState,
   DEFAULT_GIT_PATH_PREVIEW_LIMIT,
   type DirtyWorktreeState,
 } from "../git/path-preview.ts";
-import {
-  buildUntrackedExactDirectoryExcludeArgs,
-  buildUntrackedExcludeArgs,
-  summarizeGitNullSeparatedPaths,
-} from "../git/stream-git-paths.ts";
+import { summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import { DEFAULT_EXCLUDE_ARGS } from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
-import type { DesktopProjectLayoutRepo } from "./project-layout.ts";
+import { type DesktopProjectLayoutRepo, getRepoPathPrefix } from "./project-layout.ts";
+import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
 import { isLinkedWorktreeEntry, isRepoInitArtifactPath } from "./untracked-defaults.ts";
-
-const UNTRACKED_FILES = [
-  "ls-files",
-  "--others",
-  "--exclude-standard",
-  ...buildUntrackedExcludeArgs(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES),
-  ...buildUntrackedExactDirectoryExcludeArgs(DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS),
-];
 
 /** The local changes of one repository. */
 export async function readDirtyWorktreeState(
@@ -34,7 +20,7 @@ export async function readDirtyWorktreeState(
   const [staged, unstaged, untracked] = await Promise.all([
     summarizeGitNullSeparatedPaths(repoRoot, ["diff", "--name-only", "--cached"], { filterPath: isOfProject }),
     summarizeGitNullSeparatedPaths(repoRoot, ["diff", "--name-only"], { filterPath: isOfProject }),
-    summarizeGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, {
+    summarizeGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...DEFAULT_EXCLUDE_ARGS], {
       filterPath: (path) =>
         isOfProject(path) && (!path.endsWith("/") || isLinkedWorktreeEntry(repoRoot, path).then((is) => !is)),
     }),
@@ -47,9 +33,9 @@ export async function readProjectDirtyWorktreeState(
   { repos }: { repos: readonly Pick<DesktopProjectLayoutRepo, "relPath" | "repoRoot">[] },
   copyLocalChanges: boolean | null,
 ): Promise<DirtyWorktreeState> {
-  const states = await mapInParallel(repos, async ({ relPath, repoRoot }) => ({
-    prefix: relPath === "." ? "" : `${relPath}/`,
-    state: await readDirtyWorktreeState(repoRoot, copyLocalChanges),
+  const states = await mapInParallel(repos, async (repo) => ({
+    prefix: getRepoPathPrefix(repo),
+    state: await readDirtyWorktreeState(repo.repoRoot, copyLocalChanges),
   }));
   const sum = (key: "stagedPathCount" | "unstagedPathCount" | "untrackedPathCount") =>
     states.reduce((total, { state }) => total + state[key], 0);

@@ -97,6 +97,11 @@ export async function claimDesktopProjectLayout(
   };
 }
 
+/** Goes before a repository's own paths to give those from the project's root. */
+export function getRepoPathPrefix({ relPath }: Pick<DesktopProjectLayoutRepo, "relPath">): string {
+  return relPath === "." ? "" : `${relPath}/`;
+}
+
 /** Reads a selection from a page; null stands for none. */
 export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] | null {
   if (value === null || value === undefined) return null;

@@ -3,6 +3,13 @@ import { basename, join } from "node:path";
 import { DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { PROJECT_METADATA_DIR_NAME } from "./project-metadata-file.ts";
 
+const autoExcludedNames: ReadonlySet<string> = new Set(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES);
+
+/** Whether a folder of this name stays at home unless the person wants it. */
+export function isAutoExcludedName(name: string): boolean {
+  return autoExcludedNames.has(name);
+}
+
 /** Whether the path, from a repository's root, is the client's own. */
 export function isRepoInitArtifactPath(path: string): boolean {
   return path === PROJECT_METADATA_DIR_NAME || path.startsWith(`${PROJECT_METADATA_DIR_NAME}/`);
@@ -15,8 +22,7 @@ export async function isLinkedWorktreeEntry(repoRoot: string, path: string): Pro
 
 /** A link named like a dependency or build folder stands for one. */
 export async function isDefaultExcludedUntrackedSymlink(path: string): Promise<boolean> {
-  const names: readonly string[] = DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES;
-  return names.includes(basename(path)) && !!(await readEntry(path))?.isSymbolicLink();
+  return isAutoExcludedName(basename(path)) && !!(await readEntry(path))?.isSymbolicLink();
 }
 
 async function readEntry(path: string) {

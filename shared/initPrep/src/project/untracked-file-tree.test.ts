@@ -1,0 +1,164 @@
+import { mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { resolveUntrackedFileRules } from "./untracked-file-rules.ts";
+import { enumerateUntrackedFileTree } from "./untracked-file-tree.ts";
+import { enumerateUntrackedTreeChildren } from "./untracked-tree-children.ts";
+import type { UntrackedTreeNode } from "./untracked-tree-node.ts";
+
+const AGENT_FOLDERS = [".claude/worktrees/", ".codex/worktrees/"];
+
+function createProject(...relPaths: string[]) {
+  const project = createTestProject();
+  for (const relPath of relPaths) project.createRepo(relPath);
+  const repos = relPaths.map((relPath) => ({ relPath, repoRoot: join(project.root, relPath) }));
+  return { ...project, projectLayout: { repos } as Parameters<typeof enumerateUntrackedFileTree>[0]["projectLayout"] };
+}
+
+function flatten(nodes: readonly UntrackedTreeNode[]): UntrackedTreeNode[] {
+  return nodes.flatMap((node) => [node, ...flatten(node.children)]);
+}
+
+test("the tree shows what travels, and why the rest stays at home", async () => {
+  const { root, createRepo, git, projectLayout, write } = createProject(".");
+  write({ "lib/dist/kept.js": "", ".gitignore": "ignored/\n" });
+  git(".", "add", "--all");
+  git(".", "commit", "--quiet", "--message=More");
+  write({
+    "docs/big.md": "12345",
+    "docs/small.md": "1",
+    "coverage/index.html": "",
+    "dist/app.js": "",
+    "new/package/node_modules/x.js": "",
+    "lib/dist/more.js": "",
+    "ignored/node_modules/x.js": "",
+    ".claude/worktrees/one/build/x": "",
+    ".forgebay/project.json": "",
+  });
+  git(".", "worktree", "add", "--quiet", "linked");
+  createRepo("nested");
+  symlinkSync("docs", join(root, "venv"));
+
+  const tree = await enumerateUntrackedFileTree({ projectLayout });
+  const nodes = flatten(tree.roots).map((node) => [
+    node.path,
+    node.heavyReason,
+    node.autoExclude,
+    node.descendantFileCount,
+  ]);
+  const dependencies = "Dependency, cache, or build directory";
+  expect(nodes.sort()).toEqual([
+    [".claude", null, false, 0],
+    [".claude/worktrees", "Disposable agent worktree", true, 0],
+    ["coverage", "Build output directory", false, 1],
+    ["coverage/index.html", null, false, 1],
+    ["dist", dependencies, true, 0],
+    ["docs", null, false, 2],
+    ["docs/big.md", null, false, 1],
+    ["docs/small.md", null, false, 1],
+    ["lib", null, false, 0],
+    ["lib/dist", dependencies, true, 0],
+    ["linked", "Git worktree", true, 0],
+    ["nested", null, false, 1],
+    ["new", null, false, 0],
+    ["new/package", null, false, 0],
+    ["new/package/node_modules", dependencies, true, 0],
+    ["venv", dependencies, true, 1],
+  ]);
+  expect(tree.defaultExclusions.excludedPaths).toEqual([
+    ...AGENT_FOLDERS,
+    "dist/",
+    "lib/dist/",
+    "linked/",
+    "new/package/node_modules/",
+    "venv",
+  ]);
+  expect(tree.roots.find(({ path }) => path === "docs")).toMatchObject({
+    sizeBytes: 6,
+    sizeApproximate: false,
+    childrenTruncated: false,
+    children: [{ label: "big.md" }, { label: "small.md" }],
+  });
+  expect(tree.roots.find(({ path }) => path === "dist")).toMatchObject({
+    kind: "directory",
+    sizeBytes: null,
+    sizeApproximate: false,
+    heavy: true,
+    childrenTruncated: true,
+    children: [],
+  });
+});
+
+test("a long folder is listed in part and read page by page, and its defaults are whole", async () => {
+  const { projectLayout, write } = createProject("api", "web");
+  const names = Array.from({ length: 1200 }, (_, index) => `file${String(index).padStart(4, "0")}`);
+  write(Object.fromEntries(names.map((name) => [`api/${name}`, "1"])));
+  write({ "api/node_modules/x.js": "", "api/big": "12345", "web/[slug]/page.js": "1", "web/s/page.js": "1" });
+
+  const tree = await enumerateUntrackedFileTree({ projectLayout, maxStats: 1201 });
+  expect(tree).toMatchObject({ totalFileCount: 1203, totalSizeBytes: 1205, sizeApproximate: true });
+  const [api] = tree.roots;
+  expect(api).toMatchObject({
+    path: "api",
+    heavy: true,
+    heavyReason: "Large directory (1,201 files)",
+    childrenTruncated: true,
+  });
+  expect(api?.children.map(({ label }) => label)).toEqual(["big", ...names.slice(0, 499)]);
+  // Behind the first children, yet left out.
+  expect(tree.defaultExclusions.excludedPaths).toEqual([
+    ...AGENT_FOLDERS.map((path) => `api/${path}`),
+    "api/node_modules/",
+    ...AGENT_FOLDERS.map((path) => `web/${path}`),
+  ]);
+
+  const readPage = async (dirPath: string, offset?: number, limit?: number) => {
+    const page = await enumerateUntrackedTreeChildren({ projectLayout, dirPath, offset, limit });
+    return [page.children.length, page.children[0]?.label, page.nextOffset];
+  };
+  expect(await readPage("api")).toEqual([500, "big", 500]);
+  expect(await readPage(" api/ ", 1000, 0)).toEqual([202, "file0999", null]);
+  expect(await readPage("api", 2000)).toEqual([0, undefined, null]);
+  expect(await readPage("api/node_modules")).toEqual([1, "x.js", null]);
+  expect(await readPage("web/[slug]")).toEqual([1, "page.js", null]);
+  expect(await readPage("gone")).toEqual([0, undefined, null]);
+  await expect(readPage(" ")).rejects.toThrow("Untracked tree children require a directory path.");
+});
+
+test("a name can't lead out of the project", async () => {
+  const { projectLayout, root, write } = createProject("repo");
+  write({ "repo/..\\outside": "1", outside: "12345" });
+  expect(await enumerateUntrackedFileTree({ projectLayout })).toMatchObject({ totalFileCount: 1, totalSizeBytes: 1 });
+  mkdirSync(join(root, "secret"));
+  await expect(enumerateUntrackedTreeChildren({ projectLayout, dirPath: "repo/../secret" })).rejects.toThrow("outside");
+});
+
+test("rules name what stays at home", async () => {
+  const { projectLayout, write } = createProject(".");
+  write({
+    "docs/.env": "",
+    "docs/x/b.md": "",
+    "docs/keep.md": "",
+    "build/x": "",
+    "src/a.txt": "",
+    ".claude/worktrees/keep/a": "",
+    ".claude/worktrees/other/a": "",
+    ".forgebay/x": "",
+  });
+  const resolve = async (exclude: string[], include: string[], useDefaults: boolean) =>
+    (await resolveUntrackedFileRules({ exclude, include, projectLayout, useDefaults })).excludedPaths;
+  expect(await resolve(["docs/", "**/*.t?t"], ["**/keep.md"], false)).toEqual([
+    "docs/.env",
+    "docs/x/b.md",
+    "src/a.txt",
+  ]);
+  expect(await resolve([], [".claude/worktrees/keep"], true)).toEqual([
+    ".claude/worktrees/other/a",
+    "build/x",
+    ".codex/worktrees/",
+  ]);
+  // Short patterns can cost minutes.
+  write({ ["a".repeat(250)]: "" });
+  expect(await resolve(["*a*a*a*a*a*a*b"], [], false)).toEqual([]);
+});

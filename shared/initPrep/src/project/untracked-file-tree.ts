@@ -1,0 +1,85 @@
+import {
+  classifyDesktopInitUntrackedDirectory,
+  computeDefaultDesktopInitUntrackedExclusions,
+  DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
+  DESKTOP_INIT_UNTRACKED_TREE_VERSION,
+  normalizeDesktopInitBundleUntrackedExclusions,
+  type UntrackedExclusions,
+} from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { DEFAULT_EXCLUDE_ARGS, findAgentWorktreeFolders, findHeavyFolders } from "./find-collapsed-folders.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
+import { type DesktopProjectLayout, getRepoPathPrefix } from "./project-layout.ts";
+import {
+  DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
+  LINKED_WORKTREE_CLASSIFICATION,
+  readUntrackedTree,
+} from "./read-untracked-tree.ts";
+import { addCollapsedFolder } from "./untracked-tree.ts";
+import { listUntrackedNodes, type UntrackedTreeNode } from "./untracked-tree-node.ts";
+
+export interface UntrackedFileTree {
+  version: typeof DESKTOP_INIT_UNTRACKED_TREE_VERSION;
+  totalFileCount: number;
+  totalSizeBytes: number | null;
+  /** Not every size was read. */
+  sizeApproximate: boolean;
+  roots: UntrackedTreeNode[];
+  defaultExclusions: UntrackedExclusions;
+}
+
+const AGENT_WORKTREE_CLASSIFICATION = { autoExclude: true, heavyReason: "Disposable agent worktree" };
+
+/** The files that git neither tracks nor ignores, and what of them stays at home by default. */
+export async function enumerateUntrackedFileTree({
+  projectLayout: { repos },
+  maxStats = DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
+}: {
+  projectLayout: Pick<DesktopProjectLayout, "repos">;
+  maxStats?: number;
+}): Promise<UntrackedFileTree> {
+  const [{ linkedWorktrees, root }, collapsed] = await Promise.all([
+    readUntrackedTree({
+      maxStats,
+      targets: repos.map((repo) => ({
+        repoRoot: repo.repoRoot,
+        prefix: getRepoPathPrefix(repo),
+        args: DEFAULT_EXCLUDE_ARGS,
+      })),
+    }),
+    mapInParallel(repos, findCollapsedFolders),
+  ]);
+  for (const path of collapsed.flatMap(({ heavy }) => heavy)) {
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    addCollapsedFolder(root, path, classifyDesktopInitUntrackedDirectory({ name, descendantFileCount: 0 }));
+  }
+  for (const path of collapsed.flatMap(({ agentWorktrees }) => agentWorktrees)) {
+    addCollapsedFolder(root, path, AGENT_WORKTREE_CLASSIFICATION);
+  }
+  for (const path of linkedWorktrees) addCollapsedFolder(root, path, LINKED_WORKTREE_CLASSIFICATION);
+
+  const { descendantFileCount, sizeBytes, statedDescendantCount } = root;
+  // An agent may make its worktrees later.
+  const reserved = repos.flatMap((repo) =>
+    DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS.map((path) => `${getRepoPathPrefix(repo)}${path}/`),
+  );
+  const { excludedPaths } = computeDefaultDesktopInitUntrackedExclusions(root.children);
+  return {
+    version: DESKTOP_INIT_UNTRACKED_TREE_VERSION,
+    totalFileCount: descendantFileCount,
+    totalSizeBytes: statedDescendantCount > 0 ? sizeBytes : null,
+    sizeApproximate: statedDescendantCount < descendantFileCount,
+    roots: listUntrackedNodes(root),
+    defaultExclusions: normalizeDesktopInitBundleUntrackedExclusions({
+      excludedPaths: [...excludedPaths, ...reserved],
+    }),
+  };
+}
+
+async function findCollapsedFolders(repo: DesktopProjectLayout["repos"][number]) {
+  const [heavy, agentWorktrees] = await Promise.all([
+    findHeavyFolders(repo.repoRoot),
+    findAgentWorktreeFolders(repo.repoRoot),
+  ]);
+  const toDisplayPath = (path: string) => getRepoPathPrefix(repo) + path;
+  return { heavy: heavy.map(toDisplayPath), agentWorktrees: agentWorktrees.map(toDisplayPath) };
+}
