@@ -1,7 +1,7 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AccountPlace, resolveForgebayAccountProjectDir } from "./account-paths.ts";
-import { isRecord, type JsonRecord, readRecord } from "./read-value.ts";
+import { readJsonRecord } from "./read-json-record.ts";
+import { isRecord, readRecord } from "./read-value.ts";
 import { resolveForgebayProjectDir } from "./state-directory.ts";
 
 /** A project whose state belongs to no account yet. */
@@ -21,10 +21,11 @@ export interface ProjectCandidate {
 
 export async function buildProjectCandidate(projectId: string, place: AccountPlace): Promise<ProjectCandidate> {
   const legacyProjectDir = resolveForgebayProjectDir(projectId, place.homeDir);
+  const readFields = async (name: string) => (await readJsonRecord(join(legacyProjectDir, name))) ?? {};
   const [marker, init, prep] = await Promise.all([
-    readFields(join(legacyProjectDir, "box.json")),
-    readFields(join(legacyProjectDir, "init-state.json")),
-    readFields(join(legacyProjectDir, "desktop-init", "desktop-prep-state.json")),
+    readFields("box.json"),
+    readFields("init-state.json"),
+    readFields("desktop-init/desktop-prep-state.json"),
   ]);
   const steps = readRecord(init.steps);
   const prepJob = readRecord(prep.backendJob);
@@ -64,15 +65,6 @@ export async function buildProjectCandidate(projectId: string, place: AccountPla
       isRecord(init.checkpoints) ||
       firstText(prepJob.jobId) !== null,
   };
-}
-
-/** A damaged file says as little as a missing one. */
-async function readFields(path: string): Promise<JsonRecord> {
-  try {
-    return readRecord(JSON.parse(await readFile(path, "utf8")));
-  } catch {
-    return {};
-  }
 }
 
 function firstText(...values: unknown[]): string | null {

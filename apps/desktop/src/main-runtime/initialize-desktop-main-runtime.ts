@@ -15,6 +15,7 @@ import { followAppLifecycle } from "./follow-app-lifecycle.ts";
 import { createStartPages } from "./launch-urls/create-start-pages.ts";
 import type { ProtocolUrlQueue } from "./launch-urls/protocol-url-queue.ts";
 import { createMainWindowServices } from "./main-window-services.ts";
+import { createProjects } from "./projects/create-projects.ts";
 import { createRuntimeParts } from "./runtime-parts.ts";
 import { createWindowAccess } from "./window-access.ts";
 
@@ -44,7 +45,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const mainWindowServices = createMainWindowServices({ ...core, app: platform.app });
 
   const { defaultStartUrl, launchUrls } = add(createStartPages(core));
-  const { serviceClient } = add(
+  const accounts = add(
     createAccounts({
       ...core,
       onAuthChange: tellAuthChange,
@@ -62,13 +63,14 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createLifecycle({
       ...core,
       cleanUpSteps: getQuitSteps,
-      getConnectionState: serviceClient.getConnectionState,
+      getConnectionState: accounts.serviceClient.getConnectionState,
       launchUrls,
     }),
   );
   const { applicationMenu, selectedAlias, unreadBadge } = add(
     createDesktopSurfaces({ ...core, mainWindowServices, quit, settings }),
   );
+  add(createProjects({ ...core, accounts }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({
       ...core,

@@ -1,6 +1,10 @@
 import { join } from "node:path";
-import { type ForgebayAccountScope, resolveForgebayAccountProjectDir } from "../account-scope.ts";
-import { resolveForgebayProjectDir } from "../state-directory.ts";
+import {
+  type ForgebayAccountScope,
+  resolveForgebayAccountProjectDir,
+  resolveForgebayAccountProjectsDir,
+} from "../account-scope.ts";
+import { resolveForgebayProjectDir, resolveForgebayProjectsDir } from "../state-directory.ts";
 import type { DesktopInitScanCategory } from "./scans.ts";
 
 export const DESKTOP_INIT_LOCAL_STATE_DIR_NAME = "desktop-init";
@@ -36,12 +40,26 @@ export interface DesktopInitProject {
   projectId: string;
 }
 
-/** The folder with everything that the client keeps for a project's init. */
-export function resolveDesktopInitProjectStateDir({ accountScope, homeDir, projectId }: DesktopInitProject): string {
-  const projectDir = accountScope
+/** Holds a folder for each project, named after its id. */
+export function resolveDesktopInitProjectsDir({
+  accountScope,
+  homeDir,
+}: Pick<DesktopInitProject, "accountScope" | "homeDir">): string {
+  return accountScope
+    ? resolveForgebayAccountProjectsDir({ accountScope, homeDir })
+    : resolveForgebayProjectsDir(homeDir);
+}
+
+/** The folder with everything that this computer keeps for a project. */
+export function resolveDesktopInitProjectDir({ accountScope, homeDir, projectId }: DesktopInitProject): string {
+  return accountScope
     ? resolveForgebayAccountProjectDir({ accountScope, homeDir, projectId })
     : resolveForgebayProjectDir(projectId, homeDir);
-  return join(projectDir, DESKTOP_INIT_LOCAL_STATE_DIR_NAME);
+}
+
+/** What the client keeps in it for the project's init. */
+export function resolveDesktopInitProjectStateDir(project: DesktopInitProject): string {
+  return join(resolveDesktopInitProjectDir(project), DESKTOP_INIT_LOCAL_STATE_DIR_NAME);
 }
 
 export function resolveDesktopInitLocalPrepStatePath(project: DesktopInitProject): string {

@@ -21,6 +21,8 @@ export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindo
   systemPlatform?: NodeJS.Platform;
 }
 
+export type Accounts = ReturnType<typeof createAccounts>;
+
 /** Who is signed in: the stored tokens, the service's client that uses them, and what follows the account. */
 export function createAccounts({
   crashReports,
@@ -47,11 +49,14 @@ export function createAccounts({
   });
   void syncCrashReportViewer();
 
+  /** Holds the folder with the accounts' local state. */
+  const homeDir = env.HOME?.trim() ? env.HOME : undefined;
   return {
+    homeDir,
     resolveDesktopAccountScope: createAccountScopeResolver({
       appDir: app.getAppPath(),
       crashReports,
-      homeDir: env.HOME?.trim() ? env.HOME : undefined,
+      homeDir,
       isPackaged,
       serviceClient,
     }),

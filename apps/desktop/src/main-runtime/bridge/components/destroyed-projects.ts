@@ -1,11 +1,9 @@
-import type {
-  DestroyedDesktopProjectCleanupRequest,
-  DestroyedDesktopProjectCleanupResult,
-} from "../contract/forgebay.ts";
+import type { DestroyedProjectCleanup } from "@orvane/init-prep/selection/cleanup-destroyed-project";
+import type { DestroyedDesktopProjectCleanupRequest } from "../contract/forgebay.ts";
 import { missing } from "./operation.ts";
 
 export const destroyedProjects = {
   cleanupDestroyedDesktopProject: missing<
-    (request: DestroyedDesktopProjectCleanupRequest) => Promise<DestroyedDesktopProjectCleanupResult>
+    (request: DestroyedDesktopProjectCleanupRequest) => Promise<DestroyedProjectCleanup>
   >("Desktop destroyed project cleanup unavailable."),
 };

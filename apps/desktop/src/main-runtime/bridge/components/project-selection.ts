@@ -1,20 +1,18 @@
+import type { DesktopProjectSelectionService } from "@orvane/init-prep/selection/create-desktop-project-selection-service";
 import type { PlatformWindow } from "../../../platform/windows.ts";
-import type {
-  DesktopProjectDirectoryValidationRequest,
-  DesktopProjectPick,
-  DesktopProjectValidationResult,
-} from "../contract/onboarding.ts";
 import { missing } from "./operation.ts";
 
+type ProjectSelection = DesktopProjectSelectionService<PlatformWindow>;
+
 export const projectSelection = {
-  pickProjectDirectory: missing<
-    (pick: { parentWindow: PlatformWindow | null; selectedPath: string | null }) => Promise<DesktopProjectPick>
-  >("Desktop project picker unavailable."),
-  listInProgressSetups: missing<() => Promise<object[]>>("Desktop in-progress setup list unavailable."),
-  validateProjectDirectory: missing<
-    (request: DesktopProjectDirectoryValidationRequest) => Promise<DesktopProjectValidationResult>
-  >("Desktop project validation unavailable."),
-  validateProjectAlias: missing<(request: { alias: string }) => object>(
+  pickProjectDirectory: missing<ProjectSelection["pickProjectDirectory"]>("Desktop project picker unavailable."),
+  listInProgressSetups: missing<ProjectSelection["listInProgressSetups"]>(
+    "Desktop in-progress setup list unavailable.",
+  ),
+  validateProjectDirectory: missing<ProjectSelection["validateProjectDirectory"]>(
+    "Desktop project validation unavailable.",
+  ),
+  validateProjectAlias: missing<ProjectSelection["validateProjectAlias"]>(
     "Desktop project alias validation unavailable.",
   ),
 };

@@ -1,3 +1,4 @@
+import type { DestroyedProjectCleanup } from "@orvane/init-prep/selection/cleanup-destroyed-project";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import type { DesktopLocalhostOwner } from "../../../settings/desktop-settings.ts";
 import { event, request } from "./channel.ts";
@@ -40,7 +41,7 @@ export const forgebayChannels = {
     1,
   ),
   cleanupDestroyedProject: request<
-    (request: Partial<DestroyedDesktopProjectCleanupRequest>) => DestroyedDesktopProjectCleanupResult
+    (request: Partial<DestroyedDesktopProjectCleanupRequest>) => DestroyedProjectCleanup
   >("desktop-forgebay:cleanup-destroyed-project", 1),
   getPortState: request<() => DesktopPortState>("desktop-forgebay:get-port-state"),
 
@@ -97,12 +98,6 @@ export interface DestroyedDesktopProjectCleanupRequest {
   projectFingerprint: string | null;
   projectId: string | null;
   providerInstanceId: string | null;
-}
-
-export interface DestroyedDesktopProjectCleanupResult {
-  ok: true;
-  removedProjectDirs: number;
-  failedProjectDirs: { projectId: string; error: string }[];
 }
 
 /** The ports of the selected machine on this computer; the bridge reads nothing of it. */

@@ -1,3 +1,7 @@
+import type { DesktopProjectPick } from "@orvane/init-prep/selection/create-desktop-project-selection-service";
+import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
+import type { DesktopProjectAliasValidation } from "@orvane/init-prep/selection/validate-project-alias";
+import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
 import type { DesktopOnboardingState } from "../../../settings/onboarding-state.ts";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
@@ -20,11 +24,11 @@ export const onboardingChannels = {
   ),
   clearWizardState: request<() => DesktopOnboardingState | null>("desktop-onboarding:clear-wizard-state"),
   pickProjectDirectory: request<() => DesktopProjectPick>("desktop-onboarding:pick-project-directory"),
-  listInProgressSetups: request<() => object[]>("desktop-onboarding:list-in-progress-setups"),
+  listInProgressSetups: request<() => InProgressLocalSetup[]>("desktop-onboarding:list-in-progress-setups"),
   validateProjectDirectory: request<
     (request: string | Partial<DesktopProjectDirectoryValidationRequest>) => DesktopProjectValidationResult
   >("desktop-onboarding:validate-project-directory", 1),
-  validateProjectAlias: request<(request: string | { alias: string }) => object>(
+  validateProjectAlias: request<(request: string | { alias: string }) => DesktopProjectAliasValidation>(
     "desktop-onboarding:validate-project-alias",
     1,
   ),
@@ -132,8 +136,3 @@ export interface DesktopProjectDirectoryValidationRequest {
   selectedProjectRootEntryRelPaths: string[] | null;
   selectedRepoRelPaths: string[] | null;
 }
-
-export type DesktopProjectValidationResult = { ok: boolean; [field: string]: unknown };
-
-export type DesktopProjectPick =
-  { canceled: true; result: null } | { canceled: false; result: DesktopProjectValidationResult };

@@ -1,0 +1,50 @@
+import { readdirSync, symlinkSync } from "node:fs";
+import { join, relative } from "node:path";
+import { resolveDesktopInitProjectsDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { cleanupDestroyedDesktopProjectState } from "./cleanup-destroyed-project.ts";
+
+test("the state of a destroyed machine goes, whatever names it, and no other", async () => {
+  const { root, write } = createTestProject();
+  const request = {
+    accountScope: null,
+    homeDir: root,
+    alias: " API ",
+    canonical: "fgb-1-api",
+    projectFingerprint: "f1",
+    projectId: "named",
+    providerInstanceId: "i1",
+  };
+  expect(await cleanupDestroyedDesktopProjectState(request)).toEqual({
+    ok: true,
+    removedProjectDirs: 0,
+    failedProjectDirs: [],
+  });
+
+  const identities = {
+    "named/x": {},
+    "alias/box.json": { alias: "api" },
+    "repo-alias/desktop-init/desktop-prep-state.json": { repo: { alias: "Api" } },
+    "canonical/init-state.json": { alias: "other", canonical: "fgb-1-api" },
+    "fingerprint/init-state.json": { repo: { fingerprint: "f1" } },
+    "sandbox/box.json": { sandboxId: "i1" },
+    "provider/desktop-init/desktop-prep-state.json": { backendJob: { providerState: { providerInstanceId: "i1" } } },
+    "other/box.json": { alias: "web", canonical: "c", fingerprint: "f2", providerInstanceId: "i2" },
+    "blank/box.json": { alias: "" },
+    file: {},
+  };
+  const projects = relative(root, resolveDesktopInitProjectsDir(request));
+  write(
+    Object.fromEntries(Object.entries(identities).map(([path, text]) => [join(projects, path), JSON.stringify(text)])),
+  );
+  write({ "elsewhere/box.json": JSON.stringify({ alias: "api" }) });
+  symlinkSync(join(root, "elsewhere"), join(root, projects, "link"));
+  expect(await cleanupDestroyedDesktopProjectState(request)).toMatchObject({
+    removedProjectDirs: 7,
+    failedProjectDirs: [],
+  });
+  expect(readdirSync(join(root, projects)).sort()).toEqual(["blank", "file", "link", "other"]);
+  expect(readdirSync(join(root, "elsewhere"))).toEqual(["box.json"]);
+  await expect(cleanupDestroyedDesktopProjectState({ ...request, alias: " " })).rejects.toThrow("requires an alias");
+});

@@ -1,0 +1,104 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { normalizeAlias } from "@orvane/forgebay-core/alias-naming";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitLocalPrepStatePath,
+  resolveDesktopInitProjectDir,
+  resolveDesktopInitProjectsDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import { asRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+
+/** Names a destroyed machine and its project; each further name may match as well. */
+export interface DestroyedProject {
+  alias: string;
+  aliases?: readonly string[];
+  canonical?: string | null;
+  canonicals?: readonly string[];
+  projectFingerprint?: string | null;
+  projectFingerprints?: readonly string[];
+  projectId?: string | null;
+  projectIds?: readonly string[];
+  providerInstanceId?: string | null;
+  providerInstanceIds?: readonly string[];
+}
+
+export interface DestroyedProjectCleanup {
+  ok: true;
+  removedProjectDirs: number;
+  failedProjectDirs: { projectId: string; error: string }[];
+}
+
+/** Deletes what this computer keeps for a destroyed machine's project. The project's own folder stays as it is. */
+export async function cleanupDestroyedDesktopProjectState({
+  accountScope,
+  homeDir,
+  ...project
+}: Pick<DesktopInitProject, "accountScope" | "homeDir"> & DestroyedProject): Promise<DestroyedProjectCleanup> {
+  if (!readText(project.alias)) throw new Error("Destroyed desktop project cleanup requires an alias.");
+  const isDestroyed = createIdentityTest(project);
+  const place = { accountScope, homeDir };
+  const entries = await readdir(resolveDesktopInitProjectsDir(place), { withFileTypes: true }).catch(() => []);
+  const cleanup: DestroyedProjectCleanup = { ok: true, removedProjectDirs: 0, failedProjectDirs: [] };
+  for (const entry of entries) {
+    const candidate = { ...place, projectId: entry.name };
+    if (!entry.isDirectory() || !(await isDestroyed(candidate))) continue;
+    try {
+      await rm(resolveDesktopInitProjectDir(candidate), { recursive: true, force: true });
+      cleanup.removedProjectDirs += 1;
+    } catch (error) {
+      cleanup.failedProjectDirs.push({ projectId: entry.name, error: errorMessage(error) });
+    }
+  }
+  return cleanup;
+}
+
+function createIdentityTest(project: DestroyedProject) {
+  const projectIds = collect(project.projectId, project.projectIds);
+  const names = {
+    alias: collect(project.alias, project.aliases, normalizeAlias),
+    canonical: collect(project.canonical, project.canonicals),
+    fingerprint: collect(project.projectFingerprint, project.projectFingerprints),
+    providerInstanceId: collect(project.providerInstanceId, project.providerInstanceIds),
+  };
+  return async function isDestroyed(candidate: DesktopInitProject): Promise<boolean> {
+    if (projectIds.has(candidate.projectId)) return true;
+    const projectDir = resolveDesktopInitProjectDir(candidate);
+    const files = [
+      join(projectDir, "box.json"),
+      join(projectDir, "init-state.json"),
+      resolveDesktopInitLocalPrepStatePath(candidate),
+    ];
+    for (const file of files) {
+      const identity = await readIdentity(file);
+      if (IDENTITY_FIELDS.some((field) => names[field].has(identity[field]))) return true;
+    }
+    return false;
+  };
+}
+
+const IDENTITY_FIELDS = ["alias", "canonical", "fingerprint", "providerInstanceId"] as const;
+
+/** Empty where the file says nothing. */
+async function readIdentity(path: string): Promise<Record<(typeof IDENTITY_FIELDS)[number], string>> {
+  const file = (await readJsonRecord(path)) ?? {};
+  const repo = readRecord(file.repo);
+  const providerState = asRecord(file.providerState) ?? readRecord(readRecord(file.backendJob).providerState);
+  return {
+    alias: normalizeAlias(readText(file.alias) || readText(repo.alias)),
+    canonical: readText(file.canonical),
+    fingerprint: readText(file.fingerprint) || readText(repo.fingerprint),
+    providerInstanceId:
+      readText(file.providerInstanceId) || readText(file.sandboxId) || readText(providerState.providerInstanceId),
+  };
+}
+
+function collect(
+  value: unknown,
+  further: readonly unknown[] = [],
+  normalize: (text: string) => string = (text) => text,
+): ReadonlySet<string> {
+  return new Set([value, ...further].map((name) => normalize(readText(name))).filter(Boolean));
+}

@@ -1,0 +1,123 @@
+import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { type InProgressLocalSetup, listInProgressLocalSetups } from "./in-progress-setups.ts";
+import type { ProcessProbe } from "./local-locks.ts";
+import { DEFAULT_SELECTED_AGENTS, type SelectedAgents } from "./remote-preflight.ts";
+import { type DesktopProjectAliasValidation, validateDesktopProjectAlias } from "./validate-project-alias.ts";
+import {
+  type DesktopProjectValidationResult,
+  type ProjectDirectoryContext,
+  type ProjectDirectoryValidation,
+  validateDesktopProjectDirectory,
+} from "./validate-project-directory.ts";
+
+export interface FolderPickerOptions {
+  buttonLabel: string;
+  message: string;
+  properties: "openDirectory"[];
+  title: string;
+}
+
+export interface FolderPicker<Window> {
+  showOpenDialog(options: FolderPickerOptions): Promise<{ canceled: boolean; filePaths: string[] }>;
+  showOpenDialog(parent: Window, options: FolderPickerOptions): Promise<{ canceled: boolean; filePaths: string[] }>;
+}
+
+export interface ProjectSelectionDeps<Window>
+  extends Pick<ProjectDirectoryValidation, "activeLocalWorkProvider" | "homeDir" | "remotePreflight"> {
+  dialog: FolderPicker<Window>;
+  /** Rejects when nobody is signed in. */
+  accountScopeProvider?: () => Promise<ForgebayAccountScope | null>;
+  selectedAgentsProvider?: () => Promise<SelectedAgents>;
+  processProbe?: ProcessProbe;
+}
+
+export type DesktopProjectPick =
+  { canceled: true; result: null } | { canceled: false; result: DesktopProjectValidationResult };
+
+export interface DesktopProjectSelectionService<Window> {
+  listInProgressSetups(): Promise<InProgressLocalSetup[]>;
+  /** With a path it asks nobody. */
+  pickProjectDirectory(pick: { parentWindow: Window | null; selectedPath: string | null }): Promise<DesktopProjectPick>;
+  validateProjectAlias(request: { alias: unknown }): DesktopProjectAliasValidation;
+  validateProjectDirectory(request: ProjectDirectoryRequest): Promise<DesktopProjectValidationResult>;
+}
+
+export type ProjectDirectoryRequest = Pick<
+  ProjectDirectoryValidation,
+  "alias" | "selectedPath" | "selectedProjectRootEntryRelPaths" | "selectedRepoRelPaths"
+>;
+
+/** How a person chooses the folder that becomes a machine. */
+export function createDesktopProjectSelectionService<Window>({
+  accountScopeProvider = async () => null,
+  dialog,
+  homeDir,
+  processProbe,
+  remotePreflight = null,
+  selectedAgentsProvider = async () => DEFAULT_SELECTED_AGENTS,
+  ...deps
+}: ProjectSelectionDeps<Window>): DesktopProjectSelectionService<Window> {
+  /** From the last validation, while the person changes its selection. */
+  let reusable: { accountKey: string | undefined; context: ProjectDirectoryContext } | null = null;
+  return { listInProgressSetups, pickProjectDirectory, validateProjectAlias, validateProjectDirectory };
+
+  async function listInProgressSetups() {
+    return listInProgressLocalSetups({ accountScope: await accountScopeProvider(), homeDir, processProbe });
+  }
+
+  async function pickProjectDirectory({
+    parentWindow,
+    selectedPath,
+  }: {
+    parentWindow: Window | null;
+    selectedPath: string | null;
+  }): Promise<DesktopProjectPick> {
+    const path = selectedPath ?? (await showFolderPicker(parentWindow));
+    if (path === null) return { canceled: true, result: null };
+    return { canceled: false, result: await validateProjectDirectory({ selectedPath: path }) };
+  }
+
+  async function showFolderPicker(parentWindow: Window | null): Promise<string | null> {
+    const options: FolderPickerOptions = {
+      title: "Choose Project Folder",
+      message: "Choose a Git repo or a folder containing project repos",
+      buttonLabel: "Choose Project",
+      properties: ["openDirectory"],
+    };
+    const pick = await (parentWindow ? dialog.showOpenDialog(parentWindow, options) : dialog.showOpenDialog(options));
+    return (!pick.canceled && pick.filePaths[0]) || null;
+  }
+
+  function validateProjectAlias({ alias }: { alias: unknown }) {
+    return validateDesktopProjectAlias(alias);
+  }
+
+  async function validateProjectDirectory(request: ProjectDirectoryRequest): Promise<DesktopProjectValidationResult> {
+    if ((request.selectedRepoRelPaths ?? null) === null) reusable = null;
+    const accountScope = await accountScopeProvider();
+    const accountKey = accountScope?.accountKey;
+    const selectedAgents = await selectedAgentsProvider();
+    return validateDesktopProjectDirectory({
+      ...deps,
+      ...request,
+      accountScope,
+      homeDir,
+      processProbe,
+      selectedAgents,
+      remotePreflight:
+        remotePreflight &&
+        (async (query) => {
+          const answer = await remotePreflight(query);
+          // It was given for whoever is signed in by now, and may cost a setup its local state.
+          if ((await accountScopeProvider())?.accountKey === accountKey) return answer;
+          throw new Error("The signed-in account changed while the project was checked.");
+        }),
+      reuse: {
+        context: reusable?.accountKey === accountKey ? (reusable?.context ?? null) : null,
+        onContext(context) {
+          reusable = { accountKey, context };
+        },
+      },
+    });
+  }
+}

@@ -1,0 +1,77 @@
+import { readdir } from "node:fs/promises";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitProjectsDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { normalizeRepo, type RepoIdentity } from "../project/repo-identity.ts";
+import { type LocalLocks, type ProcessProbe, readLocalLocks } from "./local-locks.ts";
+import { readLocalPrepStateRecord } from "./local-prep-summary.ts";
+
+/** A setup that was begun on this computer and hasn't ended. */
+export interface InProgressLocalSetup {
+  currentMessage: string | null;
+  localLockStatus: LocalLocks["status"];
+  phase: string;
+  repo: RepoIdentity;
+  updatedAt: string | null;
+  uploadStatus: string | null;
+}
+
+const ENDED_PHASES = ["complete", "destroyed"];
+
+/** The latest first. Asks nobody and changes nothing. */
+export async function listInProgressLocalSetups({
+  processProbe,
+  ...place
+}: Pick<DesktopInitProject, "accountScope" | "homeDir"> & { processProbe?: ProcessProbe }): Promise<
+  InProgressLocalSetup[]
+> {
+  const entries = await readdir(resolveDesktopInitProjectsDir(place), { withFileTypes: true }).catch(
+    (error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT") return [];
+      throw error;
+    },
+  );
+  const setups = await Promise.all(
+    entries
+      .filter((entry) => entry.isDirectory())
+      .map(({ name }) => readInProgressSetup({ ...place, projectId: name }, processProbe)),
+  );
+  return setups.filter((setup) => setup !== null).sort((a, b) => compareTexts(b.updatedAt ?? "", a.updatedAt ?? ""));
+}
+
+async function readInProgressSetup(
+  project: DesktopInitProject,
+  processProbe: ProcessProbe | undefined,
+): Promise<InProgressLocalSetup | null> {
+  const { parsed: state, summary } = await readLocalPrepStateRecord(project);
+  const phase = readText(state?.phase);
+  if (
+    !state ||
+    !phase ||
+    [phase, readText(readRecord(state.backendJob).phase)].some((it) => ENDED_PHASES.includes(it))
+  ) {
+    return null;
+  }
+  const repo = readRepo({ ...readRecord(state.repo), projectId: project.projectId });
+  if (!repo || !(await exists(repo.repoRoot))) return null;
+  const { status } = await readLocalLocks(project, processProbe);
+  const { updatedAt, uploadStatus } = summary;
+  const currentMessage = readText(state.currentMessage) || null;
+  return { currentMessage, localLockStatus: status, phase, repo, updatedAt, uploadStatus };
+}
+
+/** Null when the stored record names no project. */
+function readRepo(stored: object): RepoIdentity | null {
+  try {
+    return normalizeRepo(stored);
+  } catch {
+    return null;
+  }
+}
+
+function compareTexts(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}

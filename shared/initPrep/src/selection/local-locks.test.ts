@@ -1,0 +1,38 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { resolveDesktopInitProjectDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { type ProcessProbe, readLocalLocks } from "./local-locks.ts";
+
+const cliLock = { pid: 7, args: ["init", 1, "--yes"], cwd: "/shop", createdAt: "now" };
+
+test.each([
+  ["none", null, null, []],
+  [
+    "another user's",
+    { pid: 1, surface: "desktop", action: "local_prep", cwd: "/shop" },
+    null,
+    ["live desktop init local_prep in /shop (pid 1)"],
+  ],
+  ["a desktop lock of an ended program", { pid: 9 }, null, ["stale fgb init init in (unknown) (pid 9)"]],
+  ["the command line's", null, cliLock, ["live fgb init --yes in /shop (pid 7)"]],
+  ["of no use", { pid: 0 }, { ...cliLock, createdAt: " " }, []],
+  ["damaged", [], "x", []],
+])("a lock: %s", async (_name, desktopLock, commandLock, expected) => {
+  const { root } = createTestProject();
+  const place = { accountScope: null, homeDir: root, projectId: "p1" };
+  const projectDir = resolveDesktopInitProjectDir(place);
+  mkdirSync(join(projectDir, "desktop-init"), { recursive: true });
+  if (desktopLock) writeFileSync(join(projectDir, "desktop-init/desktop-init.lock.json"), JSON.stringify(desktopLock));
+  if (commandLock) writeFileSync(join(projectDir, "init.lock.json"), JSON.stringify(commandLock));
+  const processProbe = {
+    kill(pid: number) {
+      if (pid === 7) return true;
+      throw Object.assign(new Error(), { code: pid === 1 ? "EPERM" : "ESRCH" });
+    },
+  } as ProcessProbe;
+  const { records, status } = await readLocalLocks(place, processProbe);
+  expect(records.map((record) => `${record.status} ${record.holder}`)).toEqual(expected);
+  expect(status).toBe(expected[0]?.split(" ")[0] ?? "none");
+});

@@ -1,0 +1,86 @@
+import { join } from "node:path";
+import { formatDesktopInitLockHolder } from "@orvane/forgebay-core/init-contract/lock-holder";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitLocalLockPath,
+  resolveDesktopInitProjectDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+
+export interface LocalLockRecord {
+  /** Names the program, for people. */
+  holder: string;
+  path: string;
+  pid: number;
+  startedAt: string | null;
+  /** "live" while the process that took it still runs. */
+  status: "live" | "stale";
+  surface: "cli" | "desktop";
+}
+
+export interface LocalLocks {
+  records: LocalLockRecord[];
+  status: "live" | "none" | "stale";
+}
+
+/** Sends a signal to a process; 0 only asks whether it is there. */
+export type ProcessProbe = Pick<NodeJS.Process, "kill">;
+
+/** Who works on a project's init: this client, another one or the command-line tool. */
+export async function readLocalLocks(
+  project: DesktopInitProject,
+  processProbe: ProcessProbe = process,
+): Promise<LocalLocks> {
+  const paths = [
+    resolveDesktopInitLocalLockPath(project),
+    join(resolveDesktopInitProjectDir(project), "init.lock.json"),
+  ];
+  const [desktopLock, cliLock] = await Promise.all(paths.map(readJsonRecord));
+  const records = [desktopLock && readDesktopLock(desktopLock), cliLock && readCliLock(cliLock)].flatMap(
+    (lock, index): LocalLockRecord[] => {
+      if (!lock) return [];
+      const status = isProcessRunning(lock.pid, processProbe) ? "live" : "stale";
+      return [{ ...lock, path: paths[index]!, status }];
+    },
+  );
+  const isLive = records.some(({ status }) => status === "live");
+  return { records, status: isLive ? "live" : records.length > 0 ? "stale" : "none" };
+}
+
+export function isProcessRunning(pid: unknown, processProbe: ProcessProbe = process): boolean {
+  if (!isProcessId(pid)) return false;
+  try {
+    return processProbe.kill(pid, 0);
+  } catch (error) {
+    // Another user's process can't be signalled, and runs.
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+}
+
+type Lock = Omit<LocalLockRecord, "path" | "status">;
+
+function readDesktopLock(lock: Readonly<JsonRecord>): Lock | null {
+  if (!isProcessId(lock.pid)) return null;
+  const { pid } = lock;
+  const surface = lock.surface === "desktop" ? "desktop" : "cli";
+  const cwd = readText(lock.cwd) || "(unknown)";
+  return {
+    holder: formatDesktopInitLockHolder({ surface, action: readText(lock.action), cwd, pid }),
+    pid,
+    startedAt: readText(lock.startedAt) || readText(lock.createdAt) || null,
+    surface,
+  };
+}
+
+function readCliLock({ args, pid, ...lock }: Readonly<JsonRecord>): Lock | null {
+  const [cwd, startedAt] = [readText(lock.cwd), readText(lock.createdAt)];
+  if (!isProcessId(pid) || !cwd || !startedAt) return null;
+  const words = Array.isArray(args) ? args.filter((word) => typeof word === "string") : [];
+  const command = words.join(" ").trim() || "init";
+  return { holder: `fgb ${command} in ${cwd} (pid ${pid})`, pid, startedAt, surface: "cli" };
+}
+
+function isProcessId(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) > 0;
+}

@@ -1,0 +1,111 @@
+import { basename, dirname } from "node:path";
+import type { DiscoveryRepo, SkippedRepo } from "../project/discover-project-repos.ts";
+import { normalizeGitRemoteUrl } from "../project/git-remote-url.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import type { ProjectRepoInventory } from "../project/project-repo-inventory.ts";
+import type { ProjectRootEntry } from "../project/project-root-entries.ts";
+import { readGitRootProjectId, readProjectRootMarker } from "../project/project-root-marker.ts";
+import type { RepoIdentity } from "../project/repo-identity.ts";
+import type { ProjectContent } from "./select-project-content.ts";
+
+export interface ProjectRepoPreview {
+  /** Null for a repository that no setup has used. */
+  repoId: string | null;
+  relPath: string;
+  displayName: string;
+  origin: string | null;
+  rootCommit: string | null;
+  defaultBranch: string | null;
+  linkedWorktree: { mainCheckoutPath: string | null } | null;
+}
+
+/** A project as a machine would get it. */
+export interface ProjectPreview {
+  /** A project whose folder this one lies in. */
+  ancestorProject: { projectId: string; projectRoot: string } | null;
+  availableProjectRootEntries: ProjectRootEntry[];
+  availableRepos: ProjectRepoPreview[];
+  projectId: string;
+  projectRoot: string;
+  projectRootIsGitRepo: boolean;
+  /** The selected repositories. */
+  repos: ProjectRepoPreview[];
+  selectedRepoRelPaths: string[];
+  selectedProjectRootEntryRelPaths: string[];
+  skippedRepos: SkippedRepo[];
+  inventory: ProjectRepoInventory | null;
+  /** Selected repositories that are projects of their own. */
+  standaloneChildProjects: { projectId: string; relPath: string }[];
+}
+
+export async function buildProjectPreview(
+  { available, inventory, rootEntries, selected, selectedRootEntryRelPaths }: ProjectContent,
+  projectId: string,
+): Promise<ProjectPreview> {
+  const { projectRoot, projectRootIsGitRepo } = available;
+  const [ancestorProject, standaloneChildProjects] = await Promise.all([
+    findAncestorProject(projectRoot),
+    projectRootIsGitRepo ? [] : findStandaloneProjects(selected.repos),
+  ]);
+  const preview = (repo: DiscoveryRepo) => buildProjectRepoPreview(repo, projectId);
+  return {
+    ancestorProject,
+    availableProjectRootEntries: rootEntries,
+    availableRepos: available.repos.map(preview),
+    projectId,
+    projectRoot,
+    projectRootIsGitRepo,
+    repos: selected.repos.map(preview),
+    selectedRepoRelPaths: selected.repos.map(({ relPath }) => relPath),
+    selectedProjectRootEntryRelPaths: selectedRootEntryRelPaths,
+    skippedRepos: available.skippedRepos,
+    inventory,
+    standaloneChildProjects,
+  };
+}
+
+/** The record that every later request names the project by. */
+export function buildRepoIdentity(
+  { available, selected }: Pick<ProjectContent, "available" | "selected">,
+  projectId: string,
+  alias: string,
+): RepoIdentity {
+  const [repo] = selected.repos;
+  if (!repo) throw new Error("Project discovery returned no repos.");
+  const { defaultBranch, origin } = available.projectRootIsGitRepo ? repo : { defaultBranch: null, origin: null };
+  return {
+    repoRoot: available.projectRoot,
+    projectId,
+    folderName: basename(available.projectRoot),
+    alias,
+    origin,
+    normalizedOrigin: origin && normalizeGitRemoteUrl(origin),
+    originDefaultBranch: defaultBranch,
+    fingerprint: projectId,
+  };
+}
+
+function buildProjectRepoPreview(repo: DiscoveryRepo, projectId: string): ProjectRepoPreview {
+  const { defaultBranch, displayName, existingRepoId, linkedWorktree, origin, relPath, rootCommit } = repo;
+  const repoId = relPath === "." ? projectId : existingRepoId;
+  return { repoId, relPath, displayName, origin, rootCommit, defaultBranch, linkedWorktree };
+}
+
+async function findAncestorProject(projectRoot: string): Promise<ProjectPreview["ancestorProject"]> {
+  for (let folder = projectRoot; dirname(folder) !== folder; ) {
+    folder = dirname(folder);
+    const marker = await readProjectRootMarker(folder);
+    if (marker) return { projectId: marker.projectId, projectRoot: folder };
+  }
+  return null;
+}
+
+async function findStandaloneProjects(
+  repos: readonly DiscoveryRepo[],
+): Promise<ProjectPreview["standaloneChildProjects"]> {
+  const projectIds = await mapInParallel(repos, ({ absolutePath }) => readGitRootProjectId(absolutePath));
+  return repos.flatMap(({ relPath }, index) => {
+    const projectId = projectIds[index];
+    return projectId ? [{ projectId, relPath }] : [];
+  });
+}

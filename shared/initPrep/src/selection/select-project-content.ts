@@ -1,0 +1,120 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { discoverProjectRepos, type ProjectRepoDiscovery } from "../project/discover-project-repos.ts";
+import { resolveSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
+import { type ProjectRepoInventory, readProjectRepoInventory } from "../project/project-repo-inventory.ts";
+import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "../project/project-repo-selection.ts";
+import {
+  discoverDesktopProjectRootEntries,
+  type ProjectRootEntry,
+  resolveDesktopProjectRootEntrySelection,
+} from "../project/project-root-entries.ts";
+import { DesktopProjectSelectionValidationError } from "./project-selection-error.ts";
+
+export interface ProjectContent {
+  /** Every repository of the folder. */
+  available: ProjectRepoDiscovery;
+  /** The chosen ones. */
+  selected: ProjectRepoDiscovery;
+  inventory: ProjectRepoInventory | null;
+  rootEntries: ProjectRootEntry[];
+  selectedRootEntryRelPaths: string[];
+}
+
+/** Finds what a folder offers and applies the choice, or refuses it. Reads only. */
+export async function selectProjectContent({
+  known,
+  projectRoot,
+  selectedProjectRootEntryRelPaths,
+  selectedRepoRelPaths,
+}: {
+  /** What an earlier look found. */
+  known: Pick<ProjectContent, "available" | "inventory"> | null;
+  projectRoot: string;
+  selectedProjectRootEntryRelPaths: unknown;
+  selectedRepoRelPaths: unknown;
+}): Promise<ProjectContent> {
+  const available = known?.available ?? (await discoverProjectRepos(projectRoot));
+  const { projectRootIsGitRepo } = available;
+  const inventory = known ? known.inventory : projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
+
+  const rootEntries = await discoverDesktopProjectRootEntries({ discovery: available });
+  const selectedRootEntryRelPaths = refuseIfFailing(
+    () =>
+      resolveDesktopProjectRootEntrySelection({
+        availableEntries: rootEntries,
+        selectedRelPaths: selectedProjectRootEntryRelPaths,
+        persistedSelectedRelPaths: inventory?.selectedProjectRootEntryRelPaths,
+        legacySelectAll: !!inventory && !inventory.selectedProjectRootEntryRelPaths,
+      }),
+    {
+      action: "Choose files and folders from the current project root.",
+      code: "selected_project_root_entries_invalid",
+      message: "The selected project root file list is no longer current.",
+    },
+  );
+
+  const selected = selectRepos({ available, inventory, selectedRepoRelPaths });
+  if (!projectRootIsGitRepo && selected.repos.length === 0) {
+    throw new DesktopProjectSelectionValidationError({
+      ...(available.repos.length > 0 ? NO_SELECTED_REPOS : NO_SUPPORTED_REPOS),
+      details: { selectedPath: projectRoot },
+    });
+  }
+  return { available, selected, inventory, rootEntries, selectedRootEntryRelPaths };
+}
+
+const NO_SELECTED_REPOS = {
+  action: "Select at least one repo to include.",
+  code: "no_selected_repos",
+  message: "No project repos are selected.",
+};
+const NO_SUPPORTED_REPOS = {
+  action: "Choose a Git repo root or a folder with direct child repos.",
+  code: "no_supported_repos",
+  message: "The selected project folder does not contain a supported Git repo.",
+};
+
+function selectRepos({
+  available,
+  inventory,
+  selectedRepoRelPaths,
+}: Pick<ProjectContent, "available" | "inventory"> & { selectedRepoRelPaths: unknown }): ProjectRepoDiscovery {
+  const action = "Choose repos from the current project folder.";
+  const invalid = {
+    action,
+    code: "selected_repo_paths_invalid",
+    message: "The selected project repo list is invalid.",
+  };
+  const isChosen = selectedRepoRelPaths !== null && selectedRepoRelPaths !== undefined;
+  if (isChosen && !isTextList(selectedRepoRelPaths)) throw new DesktopProjectSelectionValidationError(invalid);
+  const chosen = isChosen
+    ? refuseIfFailing(() => normalizeProjectRepoRelPathSelection(selectedRepoRelPaths), invalid)
+    : null;
+  return refuseIfFailing(
+    () =>
+      applyProjectRepoSelection({
+        discovery: available,
+        ...resolveSelectedProjectRepoRelPaths({
+          discovery: available,
+          existingInventory: inventory,
+          selectedRepoRelPaths: chosen,
+        }),
+      }),
+    { action, code: "selected_repo_missing", message: "The selected project repo list is no longer current." },
+  );
+}
+
+function refuseIfFailing<Result>(
+  step: () => Result,
+  refusal: { action: string; code: string; message: string },
+): Result {
+  try {
+    return step();
+  } catch (error) {
+    throw new DesktopProjectSelectionValidationError({ ...refusal, details: { reason: errorMessage(error) } });
+  }
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((path) => typeof path === "string");
+}
