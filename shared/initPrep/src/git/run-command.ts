@@ -1,4 +1,4 @@
-import { type StartCommandOptions, startCommand, stopCommand } from "./start-command.ts";
+import { type StartCommandOptions, startCommand, stopCommand, takeStartTurn } from "./start-command.ts";
 
 const DEFAULT_MAX_BUFFER = 100 * 1024 * 1024;
 /** Of what a failed program wrote, this much of the end goes into the error. */
@@ -26,6 +26,7 @@ export async function runCommand(
 ): Promise<CommandOutput> {
   const { maxBuffer = DEFAULT_MAX_BUFFER, timeoutMessage, timeoutMs = null, ...startOptions } = options;
   const { promise, resolve, reject } = Promise.withResolvers<CommandOutput>();
+  await takeStartTurn();
   const child = startCommand(command, args, startOptions);
   const chunks = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
   const read = (name: keyof typeof chunks) => Buffer.concat(chunks[name]).toString("utf8");

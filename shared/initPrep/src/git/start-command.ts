@@ -24,6 +24,14 @@ export interface StartCommandOptions {
   input?: string | Uint8Array | null;
 }
 
+let lastStart = Promise.resolve();
+
+/** Wait for it before a start, which holds this whole process up for a moment: windows are answered in between. */
+export function takeStartTurn(): Promise<void> {
+  lastStart = lastStart.then(() => new Promise((resolve) => setImmediate(resolve)));
+  return lastStart;
+}
+
 /** Starts a program without a shell. The caller reads both outputs and waits for "error" and "close". */
 export function startCommand(
   command: string,

@@ -1,6 +1,6 @@
 import { StringDecoder } from "node:string_decoder";
 import { CommandError } from "./run-command.ts";
-import { type StartCommandOptions, startCommand, stopCommand } from "./start-command.ts";
+import { type StartCommandOptions, startCommand, stopCommand, takeStartTurn } from "./start-command.ts";
 
 export const MAX_STREAM_COMMAND_STDERR_BYTES = 64 * 1024;
 /** Reading many changed files takes minutes; a named pipe in a repository holds git up for ever. */
@@ -15,6 +15,7 @@ export async function streamNullSeparatedCommand(
   args: readonly string[],
   { onEntry, ...options }: StartCommandOptions & { onEntry: OnEntry },
 ): Promise<void> {
+  await takeStartTurn();
   const child = startCommand(command, args, options);
   const ended = Promise.withResolvers<number | null>();
   child.on("error", ended.reject).on("close", ended.resolve);

@@ -126,6 +126,17 @@ test("a long folder is listed in part and read page by page, and its defaults ar
   await expect(readPage(" ")).rejects.toThrow("Untracked tree children require a directory path.");
 });
 
+test("a tree of very many folders leaves the lowest ones to be asked for", async () => {
+  const { projectLayout, write } = createProject(".");
+  const paths = Array.from({ length: 60 }, (_, folder) =>
+    Array.from({ length: 100 }, (_, file) => `d${folder}/f${file}`),
+  );
+  write(Object.fromEntries(paths.flat().map((path) => [path, ""])));
+  const { roots, totalFileCount } = await enumerateUntrackedFileTree({ projectLayout, maxStats: 0 });
+  expect([totalFileCount, flatten(roots).length]).toEqual([6000, 5060]);
+  expect(roots.at(-1)).toMatchObject({ path: "d9", descendantFileCount: 100, childrenTruncated: true, children: [] });
+});
+
 test("a name can't lead out of the project", async () => {
   const { projectLayout, root, write } = createProject("repo");
   write({ "repo/..\\outside": "1", outside: "12345" });

@@ -21,20 +21,35 @@ export interface UntrackedTreeNode {
   children: UntrackedTreeNode[];
 }
 
+/** More would hold up the window that they go to. What a page doesn't get at once it asks for, folder by folder. */
+const MAX_NODES = 5_000;
+
 const compareLabels = new Intl.Collator().compare;
 
-/** Some of a folder's children, the biggest first. */
+/** Some of a folder's children, the biggest first, with what lies in them. */
 export function listUntrackedNodes(
   folder: UntrackedFolder,
   { offset = 0, limit = DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR } = {},
 ): UntrackedTreeNode[] {
-  return takeFirst(folder.entries.values(), offset + limit, compareEntries)
-    .slice(offset)
-    .map(buildNode);
-}
+  const open: { node: UntrackedTreeNode; entries: UntrackedFolder["entries"] }[] = [];
+  const buildNodes = (entries: readonly UntrackedEntry[]) =>
+    entries.map((entry) => {
+      if (entry.kind === "file") return buildFileNode(entry);
+      const node = buildFolderNode(entry);
+      if (!entry.collapse && !node.autoExclude) open.push({ node, entries: entry.entries });
+      return node;
+    });
 
-function buildNode(entry: UntrackedEntry): UntrackedTreeNode {
-  return entry.kind === "file" ? buildFileNode(entry) : buildFolderNode(entry);
+  const nodes = buildNodes(takeFirst(folder.entries, offset + limit).slice(offset));
+  let count = nodes.length;
+  // Grows on the way: the upper folders are listed first.
+  for (const { entries, node } of open) {
+    if (count >= MAX_NODES) break;
+    node.children = buildNodes(takeFirst(entries, DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR));
+    node.childrenTruncated = node.children.length < entries.size;
+    count += node.children.length;
+  }
+  return nodes;
 }
 
 function buildFileNode({ autoExclude, label, path, sizeBytes }: UntrackedFile): UntrackedTreeNode {
@@ -54,12 +69,12 @@ function buildFileNode({ autoExclude, label, path, sizeBytes }: UntrackedFile): 
   };
 }
 
+/** Without its children. */
 function buildFolderNode(folder: UntrackedFolder): UntrackedTreeNode {
   const { collapse, descendantFileCount, entries, label, path, statedDescendantCount } = folder;
-  const classification = collapse
+  const { autoExclude, heavy, heavyReason } = collapse
     ? { ...collapse, heavy: true }
     : classifyDesktopInitUntrackedDirectory({ name: label, descendantFileCount });
-  const children = classification.autoExclude || collapse ? [] : listUntrackedNodes(folder);
   return {
     path,
     label,
@@ -67,28 +82,28 @@ function buildFolderNode(folder: UntrackedFolder): UntrackedTreeNode {
     descendantFileCount,
     sizeBytes: statedDescendantCount > 0 ? folder.sizeBytes : null,
     sizeApproximate: statedDescendantCount < descendantFileCount,
-    heavy: classification.heavy,
-    autoExclude: classification.autoExclude,
-    heavyReason: classification.heavyReason,
-    childrenTruncated: !!collapse || children.length < entries.size,
-    children,
+    heavy,
+    autoExclude,
+    heavyReason,
+    childrenTruncated: !!collapse || entries.size > 0,
+    children: [],
   };
+}
+
+/** Sorting a folder with very many files whole would hold up the window, too. */
+function takeFirst(entries: UntrackedFolder["entries"], count: number): UntrackedEntry[] {
+  let first: UntrackedEntry[] = [];
+  let last: UntrackedEntry | undefined;
+  for (const entry of entries.values()) {
+    if (last && compareEntries(entry, last) >= 0) continue;
+    first.push(entry);
+    if (first.length < 2 * count) continue;
+    first = first.sort(compareEntries).slice(0, count);
+    last = first.at(-1);
+  }
+  return first.sort(compareEntries).slice(0, count);
 }
 
 function compareEntries(a: UntrackedEntry, b: UntrackedEntry): number {
   return (b.sizeBytes ?? 0) - (a.sizeBytes ?? 0) || compareLabels(a.label, b.label);
-}
-
-/** Sorting a folder with very many files whole would hold the window up. */
-function takeFirst<Item>(items: Iterable<Item>, count: number, compare: (a: Item, b: Item) => number): Item[] {
-  let first: Item[] = [];
-  let last: Item | undefined;
-  for (const item of items) {
-    if (last !== undefined && compare(item, last) >= 0) continue;
-    first.push(item);
-    if (first.length < 2 * count) continue;
-    first = first.sort(compare).slice(0, count);
-    last = first.at(-1);
-  }
-  return first.sort(compare).slice(0, count);
 }
