@@ -102,6 +102,7 @@ test("a request names its project by a plain id", () => {
   expect(normalizeRepo({ ...repo, originDefaultBranch: "main;ls" })).toEqual({
     ...repo,
     repoRoot: "/work/shop",
+    origin: "https://Code.example/a/b.git",
     folderName: "shop",
     originDefaultBranch: null,
     normalizedOrigin: "code.example/a/b",

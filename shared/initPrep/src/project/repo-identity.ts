@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { isRecord, readText } from "@orvane/forgebay-core/read-value";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { normalizeForkStartupBranchName } from "../git/fork-startup-script.ts";
-import { normalizeGitRemoteUrl } from "./git-remote-url.ts";
+import { normalizeGitRemoteUrl, withoutUrlCredentials } from "./git-remote-url.ts";
 
 /** A project as every request names it. */
 export interface RepoIdentity {
@@ -22,7 +22,7 @@ export function normalizeRepo(value: unknown): RepoIdentity {
   if (!isRecord(value)) throw new Error("Desktop local prep requires a repo.");
   const [repoRoot, projectId, alias] = [readText(value.repoRoot), readText(value.projectId), readText(value.alias)];
   if (!repoRoot || !isProjectId(projectId) || !alias) throw new Error("Desktop local prep repo is incomplete.");
-  const origin = readText(value.origin) || null;
+  const origin = withoutUrlCredentials(readText(value.origin)) || null;
   return {
     repoRoot,
     projectId,

@@ -4,8 +4,10 @@ import {
   readForgebayAccountActiveConvexTarget,
   writeForgebayAccountMetadata,
 } from "@orvane/forgebay-core/account-scope";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../../foundation/crash-reporting.ts";
 import { resolveDesktopDevRepoRoot } from "../../foundation/development-repository.ts";
+import { AUTH_MISSING_MESSAGE } from "../service-client/account-connection.ts";
 import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 
 export interface AccountScopeDeps {
@@ -25,7 +27,10 @@ export function createAccountScopeResolver({
   serviceClient,
 }: AccountScopeDeps) {
   return async function resolveDesktopAccountScope(): Promise<ForgebayAccountScope> {
-    const viewer = await serviceClient.fetchViewerIdentity();
+    const viewer = await serviceClient.fetchViewerIdentity().catch((error: unknown) => {
+      if (errorMessage(error) === AUTH_MISSING_MESSAGE) return null;
+      throw error;
+    });
     if (!viewer) throw new Error("Sign in to Orvane before using local project state.");
     const { email, userId } = viewer;
     crashReports.syncViewer({ userId, email });
