@@ -1,25 +1,47 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { readFileSync } from "node:fs";
+import { replaceFileSync } from "@orvane/forgebay-core/replace-file";
+import type { Model } from "./model/model.ts";
+import type { Store } from "./model/store.ts";
 
-/** What a service leaves to the next one, so that people stay signed in. */
+/** What a service leaves to the next one: who is signed in, and how far their projects have come. */
 export interface Memory {
-  /** Signs access tokens. */
-  tokenKey: string;
-  /** The subject of each refresh token. */
-  sessions: Record<string, string>;
+  /** Signs access tokens and upload addresses. */
+  key: string;
+  model: Partial<Model>;
 }
+
+const REMEMBERED = ["sessions", "initJobs", "uploads"] as const satisfies (keyof Model)[];
 
 export function readMemory(file: string | undefined): Memory {
   try {
-    if (file) return JSON.parse(readFileSync(file, "utf8"));
+    if (file) {
+      const { tokenKey: key, ...model } = JSON.parse(readFileSync(file, "utf8"));
+      return { key, model };
+    }
   } catch {
-    // The first service, or one whose predecessor was killed as it wrote.
+    // The first service.
   }
-  return { tokenKey: randomBytes(32).toString("hex"), sessions: {} };
+  return { key: randomBytes(32).toString("hex"), model: {} };
 }
 
-export function writeMemory(file: string, memory: Memory): void {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(memory), { mode: 0o600 });
+/** Writes each change before anyone hears of it, since the service may be killed at any time. */
+export function keepMemory(file: string, { key }: Memory, { model, watch }: Store): void {
+  const describe = () => JSON.stringify({ tokenKey: key, ...pick(model) });
+  // A second service beside the first leaves the file alone until it has news of its own.
+  let written = describe();
+  watch(() => {
+    const text = describe();
+    if (text === written) return;
+    try {
+      replaceFileSync(file, text, { mode: 0o600 });
+      written = text;
+    } catch (error) {
+      console.error("[service] can't remember this for the next start:", error);
+    }
+  });
+}
+
+function pick(model: Model): Partial<Model> {
+  return Object.fromEntries(REMEMBERED.map((name) => [name, model[name]]));
 }

@@ -26,7 +26,7 @@ export interface PeerServer {
 }
 
 export interface PeerServerOptions {
-  /** 0 takes a free port. */
+  /** When someone else has it, or by default, any free one. */
   port?: number;
   tls?: { key: string; cert: string };
   answer(request: http.IncomingMessage, response: http.ServerResponse): void | Promise<void>;
@@ -57,7 +57,10 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
     handleUpgrade(request, socket, head);
   });
   let port = options.port ?? 0;
-  port = await listen();
+  port = await listen().catch(() => {
+    port = 0;
+    return listen();
+  });
 
   return {
     port,
@@ -105,10 +108,7 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
       socket.destroy();
     } else if (active?.kind === "answer" || active?.kind === "redirect") {
       const status = active.kind === "answer" ? active.status : 302;
-      const body = active.kind === "answer" && active.body !== undefined ? JSON.stringify(active.body) : "";
-      socket.end(
-        `HTTP/1.1 ${status} ${http.STATUS_CODES[status] ?? ""}\r\ncontent-length: ${Buffer.byteLength(body)}\r\nconnection: close\r\n\r\n${body}`,
-      );
+      refuseUpgrade(socket, status, active.kind === "answer" ? active.body : undefined);
     } else {
       void delay(active?.kind === "late" ? active.ms : 0, socket).then(() => upgrade(request, socket, head));
     }
@@ -132,6 +132,14 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
       for (const socket of upgraded) socket.destroy();
     });
   }
+}
+
+/** Answers a request for a WebSocket as plain HTTP does. */
+export function refuseUpgrade(socket: Duplex, status: number, answer?: unknown): void {
+  const body = answer === undefined ? "" : JSON.stringify(answer);
+  socket.end(
+    `HTTP/1.1 ${status} ${http.STATUS_CODES[status] ?? ""}\r\ncontent-length: ${Buffer.byteLength(body)}\r\nconnection: close\r\n\r\n${body}`,
+  );
 }
 
 function breakOff(response: http.ServerResponse, kind: "cut" | "stall"): void {

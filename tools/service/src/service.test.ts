@@ -1,12 +1,8 @@
-import { readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { captureException, close, init } from "@sentry/node";
-import { ConvexClient } from "convex/browser";
-import type { FunctionReference } from "convex/server";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { WebSocket } from "ws";
 import { type Service, startService } from "./service.ts";
 import type { WebFault } from "./web/web-application.ts";
 
@@ -91,69 +87,6 @@ test("a sign-in never sends the browser to a stranger", async () => {
   const started = await post("/auth/signin/start", { redirect_to: "https://elsewhere.example/callback" });
   expect(started).toMatchObject({ status: 400 });
 });
-
-test("a machine admits the holder of a grant and carries connections to its ports", async () => {
-  Object.assign(process.env, { ORVANE_HOST_ROUTES: service.environment.ORVANE_HOST_ROUTES });
-  await import("./route-hosts.ts");
-  const backend = new ConvexClient(service.addresses.backend, {
-    logger: false,
-    webSocketConstructor: WebSocket as unknown as typeof globalThis.WebSocket,
-  });
-  backend.setAuth(async () => service.control.sessions.start("user_mira").token);
-  const connect = () =>
-    new WebSocket("wss://32123-sbx-harbor-api.ports.example/ws", {
-      ca: readFileSync(service.environment.SSL_CERT_FILE!),
-    });
-
-  const socket = connect();
-  const send = (frame: object) => socket.send(JSON.stringify(frame));
-  const frames = listen(socket);
-  await new Promise((resolve) => socket.once("open", resolve));
-  send({ type: "control_auth_init", version: 1, capabilities: [] });
-  const { type: _, version, ...challenge } = await frames.next();
-  const { grant, expectedConfirmation } = await backend.mutation(
-    "managedDaemonControlGrants:issueForViewer" as unknown as FunctionReference<"mutation">,
-    { ...challenge, requestId: "r1", protocolVersion: version },
-  );
-  send({ type: "control_auth_grant", version, grant });
-  expect(await frames.next()).toMatchObject({ type: "control_ready", authConfirmation: expectedConfirmation });
-
-  send({ type: "tcp_open", requestId: "r2", channelId: "c1", host: "localhost", port: 3000 });
-  expect(await frames.next()).toMatchObject({ type: "tcp_open_result", status: "ok" });
-  const request = "GET /health HTTP/1.1\r\nhost: localhost\r\nconnection: close\r\n\r\n";
-  send({ type: "tcp_data", channelId: "c1", data: Buffer.from(request).toString("base64") });
-  const answer = Buffer.from(String((await frames.next()).data), "base64").toString();
-  expect(answer).toContain("200 OK");
-
-  // A grant belongs to one challenge.
-  const other = connect();
-  const otherFrames = listen(other);
-  await new Promise((resolve) => other.once("open", resolve));
-  other.send(JSON.stringify({ type: "control_auth_init", version: 1, capabilities: [] }));
-  await otherFrames.next();
-  other.send(JSON.stringify({ type: "control_auth_grant", version, grant }));
-  expect(await otherFrames.next()).toMatchObject({ type: "error", code: "forbidden" });
-
-  socket.terminate();
-  await backend.close();
-});
-
-function listen(socket: WebSocket): { next(): Promise<Record<string, unknown>> } {
-  const waiting: ((frame: Record<string, unknown>) => void)[] = [];
-  const received: Record<string, unknown>[] = [];
-  socket.on("message", (data) => {
-    const frame = JSON.parse(String(data)) as Record<string, unknown>;
-    const next = waiting.shift();
-    if (next) next(frame);
-    else received.push(frame);
-  });
-  return {
-    next() {
-      const frame = received.shift();
-      return frame ? Promise.resolve(frame) : new Promise((resolve) => waiting.push(resolve));
-    },
-  };
-}
 
 test("crash reports of the client library are understood", async () => {
   init({ dsn: service.addresses.crashReportDsn, defaultIntegrations: false });

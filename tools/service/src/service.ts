@@ -8,10 +8,9 @@ import { createSessions, type Sessions } from "./control-plane/sessions.ts";
 import { createSignIns } from "./control-plane/sign-ins.ts";
 import { createCrashReportReceiver } from "./crash-reports/crash-reports.ts";
 import { createEventLog, type EventLog } from "./event-log.ts";
-import { findPort } from "./find-port.ts";
 import { createControlGrants } from "./machines/control-grants.ts";
 import { createMachineDaemons, type MachineDaemons } from "./machines/machine-daemon.ts";
-import { readMemory, writeMemory } from "./memory.ts";
+import { keepMemory, readMemory } from "./memory.ts";
 import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
@@ -20,13 +19,13 @@ import { createUpdateFeed, type UpdateFeed } from "./updates/update-feed.ts";
 import { createWebApplication, type WebApplication } from "./web/web-application.ts";
 
 export interface ServiceOptions {
-  /** Port of the web application; a free one by default. */
+  /** Port of the web application, if it is free. */
   port?: number;
   /** Serve a packaged client: https under the host names that such builds hold. */
   packaged?: boolean;
   /**
-   * File in which the service finds who was signed in at the last one. It also takes the same ports, if it can: pages and
-   * sign-ins are kept by address.
+   * File in which the service finds what the last one knew of sign-ins and init jobs; a folder beside it has what was
+   * uploaded. It also takes the same ports, if it can: pages, sign-ins and uploads go on by address.
    */
   memoryFile?: string;
 }
@@ -57,7 +56,7 @@ export interface ServiceControl {
   controlPlane: Pick<PeerServer, "fail" | "recover">;
   identityProvider: Pick<PeerServer, "fail" | "recover">;
   machines: Pick<MachineDaemons, "fail" | "recover" | "dropConnections">;
-  storage: Omit<ObjectStorage, "close">;
+  storage: Pick<ObjectStorage, "expireAddresses" | "fail" | "partSizeBytes" | "read" | "recover">;
   crashReports: Pick<PeerServer, "fail" | "recover">;
   updates: Pick<UpdateFeed, "fail" | "publish" | "recover">;
   sessions: Sessions;
@@ -65,7 +64,7 @@ export interface ServiceControl {
   events: EventLog;
 }
 
-const USUAL_PORTS = { web: 4710, backend: 4711, controlPlane: 4712 };
+const USUAL_PORTS = { web: 4710, backend: 4711, controlPlane: 4712, storage: 4713 };
 const PROVIDER_HOST = "accounts.identity.example";
 
 /** Brings up every outside peer of the desktop client on loopback, with its state in memory. */
@@ -85,17 +84,23 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   ]);
   const tls = packaged ? certificates.server : undefined;
   const events = createEventLog();
-  const store = createStore(createSampleModel());
   const memory = readMemory(memoryFile);
-  const ports = memoryFile ? USUAL_PORTS : { web: 0, backend: 0, controlPlane: 0 };
-  const tokens = createAccessTokens(memory.tokenKey);
-  const sessions = createSessions(tokens, store, memory.sessions);
+  const store = createStore({ ...createSampleModel(), ...memory.model });
+  if (memoryFile) keepMemory(memoryFile, memory, store);
+  const ports = memoryFile ? USUAL_PORTS : { web: 0, backend: 0, controlPlane: 0, storage: 0 };
+  const tokens = createAccessTokens(memory.key);
+  const sessions = createSessions(tokens, store);
   const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
   const grants = createControlGrants();
 
-  const storage = await createObjectStorage();
+  const storage = await createObjectStorage({
+    port: ports.storage,
+    store,
+    folder: memoryFile && `${memoryFile}.objects`,
+    key: memory.key,
+  });
   const backend = await createBackend({
-    port: await findPort(ports.backend),
+    port: ports.backend,
     tls,
     store,
     tokens,
@@ -107,7 +112,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   const identityProvider = await createIdentityProvider({ store, signIns });
   const secureIdentityProvider = await createIdentityProvider({ store, signIns, tls: certificates.server });
   const controlPlane = await createControlPlane({
-    port: await findPort(ports.controlPlane),
+    port: ports.controlPlane,
     tls,
     tokens,
     sessions,
@@ -126,7 +131,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   });
   const updates = await createUpdateFeed({ tls: certificates.server });
   const web = await createWebApplication({
-    port: port || (await findPort(ports.web)),
+    port: port || ports.web,
     tls,
     peers: () => ({ backend: addresses.backend, controlPlane: addresses.controlPlane }),
     onRequest: (url) => events.add({ kind: "page-request", url }),
@@ -181,7 +186,6 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
       ...{ sessions, store, events },
     },
     async close() {
-      if (memoryFile) writeMemory(memoryFile, { ...memory, sessions: sessions.list() });
       await Promise.all(peers.map((peer) => peer.close()));
       await certificates.remove();
     },

@@ -1,5 +1,6 @@
+import { type Expected, findMismatch } from "../find-mismatch.ts";
 import type { ControlGrants } from "../machines/control-grants.ts";
-import type { Account, Machine, Model } from "../model/model.ts";
+import type { Account, Machine, Model, Upload } from "../model/model.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 
 export type FunctionKind = "query" | "mutation" | "action";
@@ -51,6 +52,18 @@ export function requireViewer({ account }: CallContext): Account {
 export function findMachine(context: CallContext, instanceId: unknown): Machine | undefined {
   const viewer = requireViewer(context);
   return context.model.machines.find((machine) => machine.instanceId === instanceId && machine.ownerId === viewer.id);
+}
+
+export async function completeUpload({ storage }: CallContext, upload: Upload, parts: unknown): Promise<void> {
+  const outcome = await storage.complete(upload, parts);
+  if (outcome === "incomplete") throw new BackendError("The upload is incomplete.");
+  if (outcome === "damaged") throw new BackendError("What was uploaded is not what was announced.");
+}
+
+/** For calls that the client alone makes, and always in the same form. */
+export function requireArguments(args: FunctionArguments, expected: Expected): void {
+  const path = findMismatch(args, expected);
+  if (path !== null) throw new BackendError(`Argument "${path}" is wrong.`);
 }
 
 export function textArgument(args: FunctionArguments, name: string): string {

@@ -1,10 +1,11 @@
 import type { BackendFunctions } from "./backend-function.ts";
 import { agentCredentialFunctions } from "./functions/agent-credentials.ts";
+import { bundleUploadFunctions } from "./functions/bundle-uploads.ts";
 import { computerAccessFunctions } from "./functions/computer-access.ts";
 import { initJobFunctions } from "./functions/init-jobs.ts";
 import { integrationFunctions } from "./functions/integrations.ts";
 import { machineFunctions } from "./functions/machines.ts";
-import { uploadFunctions } from "./functions/uploads.ts";
+import { objectTransferFunctions } from "./functions/object-transfers.ts";
 import { viewerFunctions } from "./functions/viewer.ts";
 import { workbenchFunctions } from "./functions/workbench.ts";
 
@@ -14,7 +15,8 @@ export const backendFunctions: BackendFunctions = {
   ...agentCredentialFunctions,
   ...machineFunctions,
   ...initJobFunctions,
-  ...uploadFunctions,
+  ...bundleUploadFunctions,
+  ...objectTransferFunctions,
   ...integrationFunctions,
   ...computerAccessFunctions,
   ...workbenchFunctions,

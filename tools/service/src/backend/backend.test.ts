@@ -6,7 +6,7 @@ import { type AccessTokens, createAccessTokens } from "../access-tokens.ts";
 import { createControlGrants } from "../machines/control-grants.ts";
 import { createSampleModel } from "../model/sample-model.ts";
 import { createStore, type Store } from "../model/store.ts";
-import { createObjectStorage, type ObjectStorage, type SignedPart } from "../storage/object-storage.ts";
+import { createObjectStorage, type ObjectStorage } from "../storage/object-storage.ts";
 import { type Backend, createBackend } from "./backend.ts";
 
 let store: Store;
@@ -18,7 +18,7 @@ let clients: ConvexClient[];
 beforeEach(async () => {
   store = createStore(createSampleModel());
   tokens = createAccessTokens("key");
-  storage = await createObjectStorage();
+  storage = await createObjectStorage({ store, key: "key" });
   backend = await createBackend({
     storage,
     store,
@@ -85,31 +85,6 @@ test("an upload address takes one file, which its id then gives back", async () 
   expect((await fetch(uploadUrl, { method: "POST", body: "again" })).status).toBe(404);
   const stored = await fetch(`http://127.0.0.1:${backend.port}/api/storage/${storageId}`);
   expect(await stored.text()).toBe("the output");
-});
-
-test("a bundle goes up in parts, and again after its addresses expired", async () => {
-  storage.partSizeBytes = 4;
-  const client = connect(signedIn);
-  const job = { jobId: "job_1" };
-  const name = (text: string) => action(`projectInitJobsNode:${text}ForViewer`);
-  const { objectKey, uploadStrategy } = await client.action(name("createUploadSession"), {
-    ...job,
-    encryptedSizeBytes: 10,
-  });
-  const put = ({ uploadUrl, startByte, endByteExclusive }: SignedPart) =>
-    fetch(uploadUrl, { method: "PUT", body: "0123456789".slice(startByte, endByteExclusive) });
-
-  const [first, ...rest] = uploadStrategy.parts as SignedPart[];
-  expect((await put(first!)).status).toBe(200);
-  storage.expireAddresses();
-  expect((await put(rest[0]!)).status).toBe(403);
-  const upload = { ...job, uploadId: uploadStrategy.uploadId };
-  const { parts } = await client.action(name("refreshMultipartUploadParts"), { ...upload, partNumbers: [2, 3] });
-  await Promise.all(parts.map(put));
-
-  const uploaded = await client.action(name("listMultipartUploadedParts"), upload);
-  await client.action(name("completeMultipartUpload"), { ...upload, parts: uploaded.parts });
-  expect(storage.objects.get(objectKey)?.toString()).toBe("0123456789");
 });
 
 test("refusals reach the caller with message and data", async () => {

@@ -1,3 +1,4 @@
+import { delay } from "@orvane/forgebay-core/time-limit";
 import { WebSocketServer } from "ws";
 import type { AccessTokens } from "../access-tokens.ts";
 import type { ControlGrants } from "../machines/control-grants.ts";
@@ -7,6 +8,7 @@ import type { ObjectStorage } from "../storage/object-storage.ts";
 import { BackendError, type FunctionArguments, type FunctionKind } from "./backend-function.ts";
 import { backendFunctions } from "./backend-functions.ts";
 import { createFileStorage } from "./file-storage.ts";
+import { createInitWorkflow } from "./init-workflow.ts";
 import { createPracticeAgent } from "./practice-agent.ts";
 import { NO_ANSWER, type SyncBackend, serveSyncConnection } from "./sync-connection.ts";
 
@@ -47,6 +49,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
   const functionFaults = new Map<string, FunctionFault>();
   const sockets = new WebSocketServer({ noServer: true });
   const agent = createPracticeAgent(store);
+  const initWorkflow = createInitWorkflow(store, storage);
   const files = createFileStorage(store);
   const createUploadUrl = () => address() + files.createUploadPath();
   let lastTimestamp = 0n;
@@ -90,6 +93,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
     },
     async close() {
       agent.close();
+      initWorkflow.close();
       await server.close();
     },
   };
@@ -100,9 +104,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
     if (fault?.kind === "error") throw new BackendError(fault.message, fault.data);
     if (fault?.kind === "hang" && kind === "query") return NO_ANSWER;
     if (fault && kind !== "query") {
-      return new Promise((resolve) => {
-        if (fault.kind === "late") setTimeout(() => resolve(execute()), fault.ms).unref();
-      });
+      return fault.kind === "late" ? delay(fault.ms).then(execute) : new Promise(() => {});
     }
     return execute();
 

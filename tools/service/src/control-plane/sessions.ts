@@ -15,34 +15,30 @@ export interface Sessions {
   renew(refreshToken: string): SessionTokens | null;
   /** Makes every refresh token given out so far worthless. */
   revokeAll(): void;
-  /** The subject of each refresh token. */
-  list(): Record<string, string>;
 }
 
-export function createSessions(
-  tokens: AccessTokens,
-  { model }: Pick<Store, "model">,
-  earlier: Record<string, string>,
-): Sessions {
-  const subjects = new Map(Object.entries(earlier));
-
+export function createSessions(tokens: AccessTokens, store: Store): Sessions {
   const sessions: Sessions = {
     accessTokenLifetimeMs: 3_600_000,
     start: (userId) => issue(`${userId}|${randomUUID()}`),
     renew(refreshToken) {
-      const subject = subjects.get(refreshToken);
-      subjects.delete(refreshToken);
-      return subject === undefined ? null : issue(subject);
+      const { sessions: subjects } = store.model;
+      return Object.hasOwn(subjects, refreshToken) ? issue(subjects[refreshToken]!, refreshToken) : null;
     },
-    revokeAll: () => subjects.clear(),
-    list: () => Object.fromEntries(subjects),
+    revokeAll: () =>
+      store.change((model) => {
+        model.sessions = {};
+      }),
   };
   return sessions;
 
-  function issue(subject: string): SessionTokens {
+  function issue(subject: string, usedToken = ""): SessionTokens {
     const refreshToken = randomBytes(24).toString("base64url");
-    subjects.set(refreshToken, subject);
-    const account = model.accounts.find(({ id }) => id === subject.split("|")[0]);
+    const account = store.change((model) => {
+      delete model.sessions[usedToken];
+      model.sessions[refreshToken] = subject;
+      return model.accounts.find(({ id }) => id === subject.split("|")[0]);
+    });
     return { token: tokens.issue(subject, sessions.accessTokenLifetimeMs, account), refreshToken };
   }
 }

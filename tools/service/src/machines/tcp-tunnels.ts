@@ -1,59 +1,90 @@
 import type { Duplex } from "node:stream";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { WebSocket } from "ws";
+import { findMismatch, isText } from "../find-mismatch.ts";
 
-export interface Frame {
-  type?: string;
-  [member: string]: unknown;
-}
+export type Frame = Readonly<JsonRecord>;
 
 export interface TcpTunnels {
-  receive(frame: Frame): void;
+  /** False for a frame that has nothing to do with tunnels. */
+  receive(frame: Frame): boolean;
   close(): void;
 }
 
-/** TCP connections of a machine, carried as frames of its control connection. */
-export function createTcpTunnels({
-  send,
-  connect,
-}: {
-  send(frame: object): void;
+export interface TcpTunnelsOptions {
+  socket: Pick<WebSocket, "bufferedAmount" | "pause" | "resume" | "send">;
   /** Null when nothing listens on the port. */
   connect(port: number): Duplex | null;
-}): TcpTunnels {
+}
+
+/** What may wait for a slow client. */
+const MAX_QUEUED_BYTES = 1024 * 1024;
+
+/** TCP connections of a machine, as frames of its control connection. Whoever reads slowly holds back who sends. */
+export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTunnels {
   const channels = new Map<unknown, Duplex>();
+  const send = (frame: object, sent?: () => void) => socket.send(JSON.stringify(frame), sent);
 
   return {
     receive(frame) {
       const channel = channels.get(frame.channelId);
       if (frame.type === "tcp_open") open(frame);
-      else if (frame.type === "tcp_data") channel?.write(Buffer.from(String(frame.data), "base64"));
-      else if (frame.type === "tcp_close") channel?.end();
-      else send({ type: "error", code: "unsupported", message: `The machine knows no "${frame.type}".` });
+      else if (frame.type !== "tcp_data" && frame.type !== "tcp_close") return false;
+      else if (!channel) refuse(frame, "This channel is not open.");
+      else if (frame.type === "tcp_close") channel.end();
+      else write(channel, frame);
+      return true;
     },
     close() {
-      for (const channel of channels.values()) channel.destroy();
+      for (const channel of channels.values()) {
+        // What has arrived still reaches the program; its answers have nowhere to go.
+        channel.removeAllListeners("data").resume();
+        channel.end(() => channel.destroy());
+      }
     },
   };
 
-  function open({ requestId, channelId, port }: Frame): void {
-    const channel = connect(Number(port));
+  function open(frame: Frame): void {
+    const { requestId, channelId, port } = frame;
+    const mismatch = findMismatch(frame, {
+      type: "tcp_open",
+      requestId: isText,
+      channelId: (value) => isText(value) && !channels.has(value),
+      host: "localhost",
+      port: Number.isInteger,
+    });
+    const channel = mismatch === null ? connect(Number(port)) : null;
     if (!channel) {
-      send({
-        type: "tcp_open_result",
-        requestId,
-        channelId,
-        status: "error",
-        message: `Nothing listens on port ${port}.`,
-      });
+      const message = mismatch === null ? `Nothing listens on port ${port}.` : `The channel's "${mismatch}" is wrong.`;
+      send({ type: "tcp_open_result", requestId, channelId, status: "error", message });
       return;
     }
     channels.set(channelId, channel);
-    channel.on("data", (data: Buffer) => send({ type: "tcp_data", channelId, data: data.toString("base64") }));
+    send({ type: "tcp_open_result", requestId, channelId, status: "ok" });
+    channel.on("data", (data: Buffer) => {
+      send({ type: "tcp_data", channelId, data: data.toString("base64") }, () => channel.resume());
+      if (socket.bufferedAmount > MAX_QUEUED_BYTES) channel.pause();
+    });
+    channel.on("drain", () => socket.resume());
     channel.on("end", () => send({ type: "tcp_eof", channelId }));
     channel.on("error", () => channel.destroy());
     channel.on("close", () => {
       channels.delete(channelId);
+      socket.resume();
       send({ type: "tcp_closed", channelId });
     });
-    send({ type: "tcp_open_result", requestId, channelId, status: "ok" });
+  }
+
+  function write(channel: Duplex, frame: Frame): void {
+    const data = typeof frame.data === "string" ? frame.data : "";
+    const bytes = Buffer.from(data, "base64");
+    // Decoding skips what it doesn't know.
+    if (bytes.length === 0 || bytes.length !== Buffer.byteLength(data, "base64")) refuse(frame, "This is not base64.");
+    else if (!channel.write(bytes)) socket.pause();
+  }
+
+  function refuse({ channelId }: Frame, message: string): void {
+    channels.get(channelId)?.destroy();
+    send({ type: "tcp_closed", channelId, error: { message } });
   }
 }

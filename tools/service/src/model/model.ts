@@ -1,9 +1,16 @@
+import type { ManagedDaemonControlGrantScope } from "@orvane/forgebay-core/machine-protocols/control-grant";
+
 /** What the service knows. Peers read and change it through the store; tests may set any of it. */
 export interface Model {
   accounts: Account[];
+  /** Who is signed in: the subject of each refresh token. */
+  sessions: Record<string, string>;
   machines: Machine[];
   threads: Thread[];
   initJobs: InitJob[];
+  /** How long a job stays in each phase that the service drives; null holds all jobs where they are. */
+  initStepMs: number | null;
+  uploads: Upload[];
   computers: Computer[];
   mcpServers: McpServer[];
   files: StoredFile[];
@@ -51,6 +58,8 @@ export interface Machine {
   alias: string;
   provider: "e2b";
   providerInstanceId: string;
+  /** How its user came to it; their own when absent. */
+  grantScope?: ManagedDaemonControlGrantScope;
   power: "running" | "sleeping" | "waking";
   /** While it wakes: when it will run. */
   wakesAt?: number;
@@ -95,8 +104,35 @@ export interface InitJob {
   phase: string;
   status: string;
   resourceConfigKey: string | null;
-  uploadManifest?: Record<string, unknown>;
+  /** What was committed, and since then how far the bundle's key has come. */
+  uploadManifest?: Record<string, unknown> & { encryption: Record<string, unknown> };
+  remoteDecryptPublicKey?: { id: string; publicKeyBase64: string };
   keyEnvelope?: unknown;
+}
+
+/** A file that a user may send to object storage, and what has arrived of it. */
+export interface Upload {
+  uploadId: string;
+  sessionId: string;
+  ownerId: string;
+  objectKey: string;
+  sizeBytes: number;
+  sha256: string;
+  contentType: string;
+  /** Null when the file comes in one piece, its part 1. */
+  partSizeBytes: number | null;
+  /** By part number. */
+  parts: Record<number, StoredPart>;
+  isComplete: boolean;
+  expiresAt: string;
+  /** The init job whose bundle it is; null for a file that people or agents hand over. */
+  bundle: { jobId: string; uncompressedSizeBytes: number; categories: unknown } | null;
+}
+
+export interface StoredPart {
+  etag: string;
+  /** Its name in the upload's folder. */
+  file: string;
 }
 
 /** A user's own computer that agents may ask for commands and files. */

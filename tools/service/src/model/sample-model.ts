@@ -80,7 +80,10 @@ export function createSampleModel(now = Date.now()): Model {
         answer(ago(4390), "The glossary has fourteen entries and is linked from the guide’s first paragraph."),
       ]),
     ],
+    sessions: {},
     initJobs: [],
+    initStepMs: 900,
+    uploads: [],
     computers: [],
     mcpServers: [],
     files: [

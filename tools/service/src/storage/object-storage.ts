@@ -1,7 +1,20 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
+import { rm } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { buffer } from "node:stream/consumers";
-import { createPeerServer, type PeerServer } from "../peer-server.ts";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { Upload } from "../model/model.ts";
+import type { Store } from "../model/store.ts";
+import { createPeerServer, type PeerFault, type PeerServer } from "../peer-server.ts";
+import { createGrowingDigest } from "./growing-digest.ts";
+import { createPartFiles } from "./part-files.ts";
+import { createSignedAddresses } from "./signed-addresses.ts";
+
+export type StorageFault =
+  | PeerFault
+  /** Keeps something else than was sent. */
+  | { kind: "damage" };
 
 export interface UploadedPart {
   partNumber: number;
@@ -15,95 +28,160 @@ export interface SignedPart {
   uploadUrl: string;
 }
 
-export interface ObjectStorage extends PeerServer {
-  /** What was uploaded whole, by key. */
-  readonly objects: ReadonlyMap<string, Buffer>;
+export interface ObjectStorage extends Omit<PeerServer, "fail"> {
+  fail(fault: StorageFault): Promise<void>;
   /** Larger objects are uploaded in parts of this size; 8 MiB at first. */
   partSizeBytes: number;
-  signPut(key: string): string;
-  startMultipart(key: string, sizeBytes: number): { uploadId: string; partSizeBytes: number; parts: SignedPart[] };
-  signParts(uploadId: string, partNumbers: number[]): SignedPart[];
-  listParts(uploadId: string): UploadedPart[];
-  /** False when a named part is missing or another one was uploaded since. */
-  completeMultipart(uploadId: string, parts: UploadedPart[]): boolean;
-  abortMultipart(uploadId: string): void;
+  open(object: Omit<Upload, "isComplete" | "partSizeBytes" | "parts" | "uploadId">): Upload;
+  /** An address for each part. */
+  sign(upload: Upload, expiresAt: string): SignedPart[];
+  listParts(upload: Upload): UploadedPart[];
+  /** Makes one object of the parts, also when it has done so before. */
+  complete(upload: Upload, parts: unknown): Promise<"complete" | "damaged" | "incomplete">;
+  remove(upload: Upload): void;
+  /** The content of a complete object. */
+  read(objectKey: string): AsyncIterable<Buffer> | null;
   /** Makes every address given out so far worthless, as time would. */
   expireAddresses(): void;
 }
 
-interface MultipartUpload {
+export interface ObjectStorageOptions {
+  port?: number;
+  store: Store;
+  /** Where the objects lie; without one, in a temporary folder that goes with the storage. */
+  folder?: string;
+  /** Signs the addresses. */
   key: string;
-  sizeBytes: number;
-  partSizeBytes: number;
-  parts: Map<number, { etag: string; body: Buffer }>;
 }
 
 /** Object storage behind presigned addresses: whoever has one may send that one object or part. */
-export async function createObjectStorage(): Promise<ObjectStorage> {
-  const objects = new Map<string, Buffer>();
-  const uploads = new Map<string, MultipartUpload>();
-  const signatures = new Map<string, (body: Buffer, etag: string) => void>();
-  const server = await createPeerServer({ answer });
+export async function createObjectStorage(options: ObjectStorageOptions): Promise<ObjectStorage> {
+  const { port, store, key, folder = join(tmpdir(), `orvane-objects-${randomUUID()}`) } = options;
+  const files = createPartFiles(folder);
+  const addresses = createSignedAddresses(key);
+  const digests = new WeakMap<Upload, () => Promise<string>>();
+  let isDamaging = false;
+  store.model.uploads = store.model.uploads.filter(files.has);
+  const server = await createPeerServer({ port, answer });
 
   const storage: ObjectStorage = {
     ...server,
-    objects,
+    async fail(fault) {
+      await storage.recover();
+      if (fault.kind === "damage") isDamaging = true;
+      else await server.fail(fault);
+    },
+    async recover() {
+      isDamaging = false;
+      await server.recover();
+    },
     partSizeBytes: 8 * 1024 * 1024,
-    signPut: (key) => sign(key, (body) => objects.set(key, body)),
-    startMultipart(key, sizeBytes) {
-      const uploadId = randomUUID();
-      const { partSizeBytes } = storage;
-      uploads.set(uploadId, { key, sizeBytes, partSizeBytes, parts: new Map() });
-      const numbers = Array.from({ length: Math.ceil(sizeBytes / partSizeBytes) }, (_, index) => index + 1);
-      return { uploadId, partSizeBytes, parts: storage.signParts(uploadId, numbers) };
+    open(object) {
+      const partSizeBytes = object.sizeBytes > storage.partSizeBytes ? storage.partSizeBytes : null;
+      const upload: Upload = { ...object, uploadId: randomUUID(), partSizeBytes, parts: {}, isComplete: false };
+      files.add(upload);
+      store.change(({ uploads }) => uploads.push(upload));
+      return upload;
     },
-    signParts(uploadId, partNumbers) {
-      const upload = uploads.get(uploadId);
-      if (!upload) return [];
-      const { key, sizeBytes, partSizeBytes, parts } = upload;
-      return partNumbers.map((partNumber) => ({
-        partNumber,
-        startByte: (partNumber - 1) * partSizeBytes,
-        endByteExclusive: Math.min(partNumber * partSizeBytes, sizeBytes),
-        uploadUrl: sign(key, (body, etag) => parts.set(partNumber, { etag, body })),
-      }));
-    },
-    listParts: (uploadId) =>
-      [...(uploads.get(uploadId)?.parts ?? [])]
-        .map(([partNumber, { etag }]) => ({ partNumber, etag }))
-        .sort((a, b) => a.partNumber - b.partNumber),
-    completeMultipart(uploadId, parts) {
-      const upload = uploads.get(uploadId);
-      const stored = parts.map(({ partNumber, etag }) => {
-        const part = upload?.parts.get(partNumber);
-        return part?.etag === etag ? part.body : null;
+    sign: (upload, expiresAt) =>
+      Array.from({ length: countParts(upload) }, (_, index) => {
+        const query = { upload: upload.uploadId, part: String(index + 1) };
+        const target = addresses.sign(`/${upload.objectKey}`, query, expiresAt);
+        const uploadUrl = `http://127.0.0.1:${server.port}${target}`;
+        return { partNumber: index + 1, ...findRange(upload, index + 1), uploadUrl };
+      }),
+    listParts: ({ parts }) =>
+      Object.entries(parts).map(([partNumber, { etag }]) => ({ partNumber: Number(partNumber), etag })),
+    async complete(upload, parts) {
+      const stored = storage.listParts(upload);
+      if (stored.length < countParts(upload) || !isDeepStrictEqual(parts, stored)) return "incomplete";
+      if ((await updateDigest(upload)) !== upload.sha256) return "damaged";
+      store.change(() => {
+        upload.isComplete = true;
       });
-      if (!upload || stored.includes(null)) return false;
-      objects.set(upload.key, Buffer.concat(stored as Buffer[]));
-      uploads.delete(uploadId);
-      return true;
+      return "complete";
     },
-    abortMultipart: (uploadId) => void uploads.delete(uploadId),
-    expireAddresses: () => signatures.clear(),
+    remove(upload) {
+      store.change((model) => {
+        model.uploads = model.uploads.filter((each) => each !== upload);
+      });
+      files.remove(upload).catch((error: unknown) => console.error("[service] an upload stays on disk:", error));
+    },
+    read(objectKey) {
+      const upload = store.model.uploads.find((each) => each.objectKey === objectKey && each.isComplete);
+      return upload ? files.read(upload) : null;
+    },
+    expireAddresses: addresses.expire,
+    async close() {
+      await server.close();
+      if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
   };
   return storage;
 
-  function sign(key: string, store: (body: Buffer, etag: string) => void): string {
-    const signature = randomUUID();
-    signatures.set(signature, store);
-    return `http://127.0.0.1:${server.port}/${key}?signature=${signature}`;
-  }
-
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { searchParams } = new URL(request.url ?? "/", "http://localhost");
-    const store = signatures.get(searchParams.get("signature") ?? "");
-    const body = await buffer(request);
-    if (request.method !== "PUT" || !store) {
-      response.writeHead(403, { "content-type": "application/xml" }).end("<Error><Code>AccessDenied</Code></Error>");
-      return;
+    const refuse = (status: number, code: string): void => {
+      response.writeHead(status, { "content-type": "application/xml" }).end(`<Error><Code>${code}</Code></Error>`);
+    };
+    const query = addresses.read(request.url ?? "");
+    if (request.method !== "PUT" || !query) return refuse(403, "AccessDenied");
+    const upload = store.model.uploads.find(({ uploadId }) => uploadId === query.get("upload"));
+    const isOnePiece = upload?.partSizeBytes === null;
+    // One piece may come again: its sender can have missed the answer.
+    if (!upload || (upload.isComplete && !isOnePiece)) return refuse(404, "NoSuchUpload");
+    if (isOnePiece && request.headers["content-type"] !== upload.contentType) {
+      return refuse(403, "SignatureDoesNotMatch");
     }
-    const etag = `"${createHash("md5").update(body).digest("hex")}"`;
-    store(body, etag);
+    const partNumber = Number(query.get("part"));
+    const { startByte, endByteExclusive } = findRange(upload, partNumber);
+    if (request.headers["content-length"] !== String(endByteExclusive - startByte)) {
+      return refuse(400, "UnexpectedContentLength");
+    }
+    const etag = await receive(request, upload, partNumber);
+    if (etag === null) return;
+    if (isOnePiece && (await storage.complete(upload, [{ partNumber, etag }])) !== "complete") {
+      return refuse(400, "BadDigest");
+    }
     response.writeHead(200, { etag }).end();
   }
+
+  /** The tag of the part once it is on disk; null when its sender hung up, which leaves all as it was. */
+  async function receive(request: IncomingMessage, upload: Upload, partNumber: number): Promise<string | null> {
+    try {
+      const part = await files.receive(upload, request, (chunk) => {
+        if (isDamaging) chunk[0]! ^= 1;
+      });
+      // What followed on the part's earlier content is to be read again.
+      if (upload.parts[partNumber]) digests.delete(upload);
+      store.change(() => {
+        upload.parts[partNumber] = part;
+        upload.isComplete = false;
+      });
+      updateDigest(upload).catch(() => {});
+      return part.etag;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ECONNRESET") return null;
+      throw error;
+    }
+  }
+
+  async function updateDigest(upload: Upload): Promise<string> {
+    const digest = digests.get(upload) ?? createGrowingDigest((partNumber) => files.find(upload, partNumber));
+    digests.set(upload, digest);
+    try {
+      return await digest();
+    } catch (error) {
+      digests.delete(upload);
+      throw error;
+    }
+  }
+}
+
+function countParts({ sizeBytes, partSizeBytes }: Upload): number {
+  return partSizeBytes === null ? 1 : Math.ceil(sizeBytes / partSizeBytes);
+}
+
+function findRange({ sizeBytes, partSizeBytes }: Upload, partNumber: number) {
+  const size = partSizeBytes ?? sizeBytes;
+  return { startByte: (partNumber - 1) * size, endByteExclusive: Math.min(partNumber * size, sizeBytes) };
 }

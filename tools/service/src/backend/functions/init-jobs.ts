@@ -1,15 +1,17 @@
 import { randomUUID } from "node:crypto";
+import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { InitJob } from "../../model/model.ts";
 import {
   BackendError,
   type BackendFunctions,
-  type CallContext,
-  type FunctionArguments,
   mutation,
   query,
+  requireArguments,
   requireViewer,
   textArgument,
 } from "../backend-function.ts";
+import { expectKeyEnvelope, expectUploadManifest } from "../expected-records.ts";
+import { describeInitJob, findInitJob, JOB_ARGUMENTS, requireInitJob, requireWaitingJob } from "../find-init-job.ts";
 
 /** The jobs that turn a local project into a machine. */
 export const initJobFunctions: BackendFunctions = {
@@ -20,13 +22,13 @@ export const initJobFunctions: BackendFunctions = {
       machine
         ? { alias: machine.alias, initStatus: machine.initStatus, projectFingerprint: machine.project.fingerprint }
         : null;
-    const job = context.model.initJobs.find(
+    const job = context.model.initJobs.findLast(
       ({ ownerId, projectFingerprint }) => ownerId === viewer.id && projectFingerprint === args.projectFingerprint,
     );
     return {
       project: entry(machines.find(({ project }) => project.fingerprint === args.projectFingerprint)),
       alias: entry(machines.find(({ alias }) => alias === args.alias)),
-      job: job ?? null,
+      job: describeInitJob(job),
       jobPhase: job?.phase ?? null,
     };
   }),
@@ -37,7 +39,7 @@ export const initJobFunctions: BackendFunctions = {
     const known = context.model.initJobs.find(
       (job) => job.ownerId === viewer.id && job.projectFingerprint === projectFingerprint && job.phase !== "destroyed",
     );
-    if (known) return { job: known };
+    if (known) return { job: describeInitJob(known) };
     const job: InitJob = {
       jobId: `job_${randomUUID()}`,
       ownerId: viewer.id,
@@ -49,56 +51,73 @@ export const initJobFunctions: BackendFunctions = {
       resourceConfigKey: typeof args.resourceConfigKey === "string" ? args.resourceConfigKey : null,
     };
     context.model.initJobs.push(job);
-    return { job };
+    return { job: describeInitJob(job) };
   }),
 
   "projectInitJobs:commitUploadForViewer": mutation((context, args) => {
-    const job = requireJob(context, args);
-    job.uploadManifest = args.manifest as Record<string, unknown>;
-    job.phase = "awaiting_decrypt_key_envelope";
+    const sessionId = readSessionId(args.manifest);
+    const known = requireInitJob(context, args);
+    // Who missed the answer commits once more.
+    if (known.uploadManifest && readSessionId(known.uploadManifest) === sessionId) {
+      return { job: describeInitJob(known) };
+    }
+    const job = requireWaitingJob(context, args);
+    const upload = context.model.uploads.find(
+      (each) => each.sessionId === sessionId && each.bundle?.jobId === job.jobId,
+    );
+    if (!upload?.isComplete) throw new BackendError("The bundle has not been uploaded.");
+    requireArguments(args, { ...JOB_ARGUMENTS, manifest: expectUploadManifest(job, upload) });
+    job.uploadManifest = args.manifest as InitJob["uploadManifest"];
+    job.phase = "remote_provisioning";
     job.status = "remote_active";
-    return { job };
+    return { job: describeInitJob(job) };
   }),
 
   "projectInitJobs:commitDecryptKeyEnvelopeForViewer": mutation((context, args) => {
-    const job = requireJob(context, args);
-    job.keyEnvelope = args.envelope;
-    job.phase = "downloading_bundle_to_box";
-    return { job };
+    const job = requireInitJob(context, args);
+    const { remoteDecryptPublicKey: publicKey, uploadManifest } = job;
+    if (!publicKey || uploadManifest?.encryption.keyEnvelopeStatus === "extracted") {
+      throw new BackendError("This setup is not waiting for a key.");
+    }
+    const envelope = readRecord(args.envelope);
+    requireArguments(args, { ...JOB_ARGUMENTS, envelope: expectKeyEnvelope(job, envelope) });
+    job.keyEnvelope = envelope;
+    Object.assign(uploadManifest!.encryption, {
+      keyEnvelopeStatus: "envelope_committed",
+      remotePublicKeyId: publicKey.id,
+      envelopeSha256: envelope.envelopeSha256,
+    });
+    if (job.phase === "awaiting_decrypt_key_envelope") job.phase = "downloading_bundle_to_box";
+    return { job: describeInitJob(job) };
   }),
 
-  "projectInitJobs:getProgressForViewer": query((context, args) => ({ job: findJob(context, args) ?? null })),
+  "projectInitJobs:getProgressForViewer": query((context, args) => ({
+    job: describeInitJob(findInitJob(context, args)),
+  })),
 
   "projectInitJobs:destroyStartOverForViewer": mutation((context, args) => {
-    const job = findJob(context, args);
-    if (!job) return { destroyed: false };
-    job.phase = "destroyed";
-    job.status = "destroyed";
+    const job = findInitJob(context, args);
+    if (!job || job.phase === "destroyed") return { destroyed: false };
+    job.phase = "destroying";
+    job.status = "destroying";
     return { destroyed: true };
   }),
 
   "projectInitJobs:retryRecoverableFailureForViewer": mutation((context, args) => {
-    const job = requireJob(context, args);
+    const job = requireInitJob(context, args);
     if (job.phase === "failed_recoverable") {
       job.phase = "remote_provisioning";
       job.status = "remote_active";
     }
-    return { job };
+    return { job: describeInitJob(job) };
   }),
 
   "projectInitJobs:getMarkerRepairStateForViewer": query((context, args) => {
-    const job = findJob(context, args) ?? null;
-    return { repairable: job?.phase === "complete", job };
+    const job = findInitJob(context, args);
+    return { repairable: job?.phase === "complete", job: describeInitJob(job) };
   }),
 };
 
-function findJob(context: CallContext, args: FunctionArguments): InitJob | undefined {
-  const viewer = requireViewer(context);
-  return context.model.initJobs.find((job) => job.ownerId === viewer.id && job.jobId === args.jobId);
-}
-
-function requireJob(context: CallContext, args: FunctionArguments): InitJob {
-  const job = findJob(context, args);
-  if (!job) throw new BackendError("This setup no longer exists.");
-  return job;
+function readSessionId(manifest: unknown): unknown {
+  return readRecord(readRecord(manifest).object).uploadSessionId;
 }

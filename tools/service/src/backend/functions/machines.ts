@@ -1,12 +1,19 @@
+import { MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
+import type {
+  ManagedDaemonControlGrantRequest,
+  ManagedDaemonControlGrantScope,
+} from "@orvane/forgebay-core/machine-protocols/control-grant";
+import { decodeBase64UrlExact } from "@orvane/forgebay-core/machine-protocols/encoding";
+import { isText } from "../../find-mismatch.ts";
 import {
   action,
   BackendError,
+  type BackendFunction,
   type BackendFunctions,
-  type CallContext,
-  type FunctionArguments,
   findMachine,
   mutation,
   query,
+  requireArguments,
   requireViewer,
   textArgument,
 } from "../backend-function.ts";
@@ -23,12 +30,12 @@ export const machineFunctions: BackendFunctions = {
   "managedDaemonControlGrants:getTargetForViewer": query((context, { instanceId }) => {
     const machine = findMachine(context, instanceId);
     if (!machine) return null;
-    const { provider, providerInstanceId } = machine;
-    return { instanceId: machine.instanceId, provider, providerInstanceId, grantScope: "viewer" };
+    const { provider, providerInstanceId, grantScope = "viewer" } = machine;
+    return { instanceId: machine.instanceId, provider, providerInstanceId, grantScope };
   }),
 
-  "managedDaemonControlGrants:issueForViewer": mutation(issueGrant),
-  "managedDaemonControlGrants:issueForTeamTemplateCheckoutViewer": mutation(issueGrant),
+  "managedDaemonControlGrants:issueForViewer": mutation(issueGrant("viewer")),
+  "managedDaemonControlGrants:issueForTeamTemplateCheckoutViewer": mutation(issueGrant("team_template_checkout")),
 
   "managedDaemonTickets:recoverForInstanceForViewer": action((context, args) => {
     const machine = findMachine(context, args.instanceId);
@@ -75,20 +82,21 @@ export const machineFunctions: BackendFunctions = {
   }),
 };
 
-function issueGrant(context: CallContext, args: FunctionArguments): unknown {
-  const machine = findMachine(context, args.instanceId);
-  if (!machine || machine.providerInstanceId !== args.providerInstanceId)
-    throw new BackendError("This box is unavailable.");
-  const version = args.protocolVersion === 2 ? 2 : 1;
-  const subject = {
-    audience: args.audience === "session" ? ("session" as const) : ("exec" as const),
-    instanceId: machine.instanceId,
-    providerInstanceId: machine.providerInstanceId,
-    challenge: textArgument(args, "challenge"),
-  };
-  return {
-    protocolVersion: version,
-    requestId: textArgument(args, "requestId"),
-    ...context.grants.issue(subject, version),
+function issueGrant(scope: ManagedDaemonControlGrantScope): BackendFunction["run"] {
+  return (context, args) => {
+    const machine = findMachine(context, args.instanceId);
+    if (!machine || (machine.grantScope ?? "viewer") !== scope) throw new BackendError("This box is unavailable.");
+    const { instanceId, provider, providerInstanceId } = machine;
+    const version = args.protocolVersion === undefined ? 1 : 2;
+    requireArguments(args, {
+      ...{ instanceId, provider, providerInstanceId },
+      audience: (value) => value === "exec" || value === "session",
+      challenge: (value) => decodeBase64UrlExact(value, MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES) !== null,
+      requestId: isText,
+      ...(version === 2 && { protocolVersion: version }),
+    });
+    const { audience, challenge, requestId } = args as unknown as ManagedDaemonControlGrantRequest;
+    const grant = context.grants.issue({ audience, instanceId, providerInstanceId, challenge }, version);
+    return { protocolVersion: version, requestId, ...grant };
   };
 }

@@ -1,0 +1,40 @@
+import { isText } from "../find-mismatch.ts";
+import type { InitJob } from "../model/model.ts";
+import { BackendError, type CallContext, type FunctionArguments, requireViewer } from "./backend-function.ts";
+
+/** How the client names a job in every call. */
+export const JOB_ARGUMENTS = { jobId: isText, projectFingerprint: isText, projectId: isText };
+
+/** The viewer's job, when the arguments name both it and its project; another account's counts as missing. */
+export function findInitJob(context: CallContext, args: FunctionArguments): InitJob | undefined {
+  const viewer = requireViewer(context);
+  return context.model.initJobs.find(
+    (job) =>
+      job.ownerId === viewer.id &&
+      job.jobId === args.jobId &&
+      job.projectId === args.projectId &&
+      job.projectFingerprint === args.projectFingerprint,
+  );
+}
+
+export function requireInitJob(context: CallContext, args: FunctionArguments): InitJob {
+  const job = findInitJob(context, args);
+  if (!job) throw new BackendError("This setup no longer exists.");
+  return job;
+}
+
+/** The job, while it waits for a bundle. */
+export function requireWaitingJob(context: CallContext, args: FunctionArguments): InitJob {
+  const job = requireInitJob(context, args);
+  if (job.phase !== "awaiting_bundle_upload" || job.status !== "waiting_for_desktop") {
+    throw new BackendError("This setup is not waiting for a bundle.");
+  }
+  return job;
+}
+
+/** A job as its owner gets to see it. */
+export function describeInitJob(job: InitJob | undefined): Omit<InitJob, "keyEnvelope" | "ownerId"> | null {
+  if (!job) return null;
+  const { ownerId, keyEnvelope, ...described } = job;
+  return described;
+}

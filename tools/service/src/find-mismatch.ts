@@ -1,0 +1,38 @@
+import { isDeepStrictEqual } from "node:util";
+import { isRecord } from "@orvane/forgebay-core/read-value";
+
+/** What a value from outside must be: exactly this, or what the function accepts; of a record, member by member. */
+export type Expected = null | string | number | boolean | undefined | ((value: unknown) => boolean) | ExpectedRecord;
+export interface ExpectedRecord {
+  [member: string]: Expected;
+}
+
+/** The path of the first member that is wrong, missing or too many; null when all is as expected. */
+export function findMismatch(value: unknown, expected: Expected, path = ""): string | null {
+  if (typeof expected === "function") return expected(value) ? null : path;
+  if (!isRecord(expected)) return value === expected ? null : path;
+  if (!isRecord(value)) return path;
+  for (const name of new Set([...Object.keys(expected), ...Object.keys(value)])) {
+    const member = Object.hasOwn(expected, name) ? expected[name] : undefined;
+    const found = findMismatch(value[name], member, path ? `${path}.${name}` : name);
+    if (found !== null) return found;
+  }
+  return null;
+}
+
+export const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+
+/** A number of bytes; nothing that is sent is empty. */
+export const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
+
+export const isSha256 = (value: unknown): value is string => typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
+
+export const isTime = (value: unknown): boolean =>
+  typeof value === "string" && !Number.isNaN(Date.parse(value)) && new Date(value).toISOString() === value;
+
+export const isBase64 = (byteCount: number) => (value: unknown) =>
+  typeof value === "string" &&
+  Buffer.byteLength(value, "base64") === byteCount &&
+  Buffer.from(value, "base64").toString("base64") === value;
+
+export const isEqualTo = (wanted: unknown) => (value: unknown) => isDeepStrictEqual(value, wanted);

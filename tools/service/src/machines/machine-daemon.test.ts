@@ -1,0 +1,114 @@
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
+import { MANAGED_DAEMON_CONTROL_AUTH_SIGNED_CAPABILITY } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
+import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { type Service, startService } from "../service.ts";
+import { type SignedInUser, signIn } from "../testing.ts";
+
+const init = { type: "control_auth_init", version: 1, capabilities: [...TTY_CONTROL_REQUIRED_CAPABILITIES] };
+const signed = { ...init, capabilities: [...init.capabilities, MANAGED_DAEMON_CONTROL_AUTH_SIGNED_CAPABILITY] };
+
+let service: Service;
+let user: SignedInUser;
+const sockets: WebSocket[] = [];
+
+beforeAll(async () => {
+  service = await startService();
+  user = signIn(service, "user_mira");
+  Object.assign(process.env, { ORVANE_HOST_ROUTES: service.environment.ORVANE_HOST_ROUTES });
+  await import("../route-hosts.ts");
+});
+afterAll(async () => {
+  for (const socket of sockets) socket.terminate();
+  await user?.close();
+  await service?.close();
+});
+
+/** Sends the first frame to a listener and hears the answer. */
+async function greet(frame: object, address = "32123-sbx-harbor-api.ports.example/ws") {
+  const ca = readFileSync(service.environment.SSL_CERT_FILE!);
+  const socket = new WebSocket(`wss://${address}`, { ca });
+  sockets.push(socket);
+  const frames = listen(socket);
+  const send = (next: object) => socket.send(JSON.stringify(next));
+  await once(socket, "open");
+  send(frame);
+  return { send, next: frames.next, answer: await frames.next() };
+}
+
+async function requestGrant({ type: _, version, ...challenge }: Record<string, unknown>, change: object = {}) {
+  const request = { ...challenge, requestId: "r1", ...(version === 2 && { protocolVersion: 2 }), ...change };
+  const { grant, expectedConfirmation } = await user.call("managedDaemonControlGrants:issueForViewer", request);
+  return { frame: { type: "control_auth_grant", version, grant }, expectedConfirmation };
+}
+
+test.each([
+  ["signatures", signed, 2],
+  ["codes", init, 1],
+])("a machine admits who knows %s and carries connections to its ports", async (_name, first, version) => {
+  const { send, next, answer } = await greet(first);
+  expect(answer).toMatchObject({ type: "control_auth_challenge", version });
+  const { frame, expectedConfirmation } = await requestGrant(answer);
+  send(frame);
+  expect(await next()).toEqual({
+    type: "control_ready",
+    protocolVersion: 1,
+    capabilities: [],
+    authConfirmation: expectedConfirmation,
+  });
+
+  const channel = { channelId: "c1" };
+  send({ type: "tcp_open", requestId: "r2", ...channel, host: "localhost", port: 3000 });
+  expect(await next()).toMatchObject({ type: "tcp_open_result", status: "ok" });
+  const request = "GET /health HTTP/1.1\r\nhost: localhost\r\nconnection: close\r\n\r\n";
+  send({ type: "tcp_data", ...channel, data: Buffer.from(request).toString("base64") });
+  expect(Buffer.from(String((await next()).data), "base64").toString()).toContain("200 OK");
+});
+
+test.each([
+  ["another path", "32123-sbx-harbor-api.ports.example/", "404"],
+  ["another port", "3000-sbx-harbor-api.ports.example/ws", "502"],
+  ["the session listener's path", "32123-sbx-harbor-api.ports.example/.glimmet/ws/browser", "404"],
+  ["a machine that sleeps", "32123-sbx-ledger-docs.ports.example/ws", "socket hang up"],
+])("a machine can't be reached at %s", async (_name, address, reason) => {
+  await expect(greet(signed, address)).rejects.toThrow(reason);
+});
+
+test.each([
+  ["another protocol version", { ...signed, version: 2 }],
+  ["a member that it doesn't know", { ...signed, browserChannel: "passkey" }],
+  ["no capabilities", { ...signed, capabilities: [] }],
+])("a machine refuses a first frame with %s", async (_name, first) => {
+  expect((await greet(first)).answer).toMatchObject({ type: "error", code: "invalid_auth_init" });
+});
+
+test("a machine refuses a grant of another version or for another challenge", async () => {
+  const other = await requestGrant((await greet(signed)).answer);
+  const { send, next, answer } = await greet(signed);
+  send(other.frame);
+  expect(await next()).toMatchObject({ type: "error", code: "forbidden" });
+  await expect(requestGrant(answer, { protocolVersion: 3 })).rejects.toThrow('"protocolVersion" is wrong');
+
+  const late = await greet(signed);
+  late.send({ ...(await requestGrant(late.answer)).frame, version: 1 });
+  expect(await late.next()).toMatchObject({ type: "error", code: "forbidden" });
+});
+
+function listen(socket: WebSocket): { next(): Promise<Record<string, unknown>> } {
+  const waiting: ((frame: Record<string, unknown>) => void)[] = [];
+  const received: Record<string, unknown>[] = [];
+  socket.on("message", (data) => {
+    const frame = JSON.parse(String(data)) as Record<string, unknown>;
+    const next = waiting.shift();
+    if (next) next(frame);
+    else received.push(frame);
+  });
+  return {
+    next() {
+      const frame = received.shift();
+      return frame ? Promise.resolve(frame) : new Promise((resolve) => waiting.push(resolve));
+    },
+  };
+}

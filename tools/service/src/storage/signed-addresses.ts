@@ -1,0 +1,30 @@
+import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+
+export interface SignedAddresses {
+  /** Path and query of an address that holds until `expiresAt`, also with the next service that has the key. */
+  sign(path: string, query: Record<string, string>, expiresAt: string): string;
+  /** The query of an address that was signed here and still holds, or null. */
+  read(address: string): URLSearchParams | null;
+  /** Makes every address given out so far worthless, as time would. */
+  expire(): void;
+}
+
+export function createSignedAddresses(key: string): SignedAddresses {
+  const createSignature = (target: string) => createHmac("sha256", key).update(target).digest("hex");
+  return {
+    sign(path, query, expiresAt) {
+      const target = `${path}?${new URLSearchParams({ ...query, expires: expiresAt })}`;
+      return `${target}&signature=${createSignature(target)}`;
+    },
+    read(address) {
+      const [, target, signature] = /^(.*)&signature=([0-9a-f]{64})$/.exec(address) ?? [];
+      if (!target || !signature) return null;
+      if (!timingSafeEqual(Buffer.from(signature), Buffer.from(createSignature(target)))) return null;
+      const { searchParams: query } = new URL(target, "http://localhost");
+      return Date.parse(query.get("expires") ?? "") > Date.now() ? query : null;
+    },
+    expire() {
+      key = randomBytes(32).toString("hex");
+    },
+  };
+}
