@@ -8,6 +8,8 @@ import type { Store } from "./model/store.ts";
 export interface Memory {
   /** Signs access tokens and upload addresses. */
   key: string;
+  /** At which it could be found; sign-ins and uploads go on by address. */
+  ports?: { web: number; backend: number; controlPlane: number; storage: number };
   model: Partial<Model>;
 }
 
@@ -16,8 +18,8 @@ const REMEMBERED = ["sessions", "initJobs", "uploads"] as const satisfies (keyof
 export function readMemory(file: string | undefined): Memory {
   try {
     if (file) {
-      const { tokenKey: key, ...model } = JSON.parse(readFileSync(file, "utf8"));
-      return { key, model };
+      const { tokenKey: key, ports, ...model } = JSON.parse(readFileSync(file, "utf8"));
+      return { key, ports, model };
     }
   } catch {
     // The first service.
@@ -26,8 +28,8 @@ export function readMemory(file: string | undefined): Memory {
 }
 
 /** Writes each change before anyone hears of it, since the service may be killed at any time. */
-export function keepMemory(file: string, { key }: Memory, { model, watch }: Store): void {
-  const describe = () => JSON.stringify({ tokenKey: key, ...pick(model) });
+export function keepMemory(file: string, memory: Memory, { model, watch }: Store): void {
+  const describe = () => JSON.stringify({ tokenKey: memory.key, ports: memory.ports, ...pick(model) });
   // A second service beside the first leaves the file alone until it has news of its own.
   let written = describe();
   watch(() => {

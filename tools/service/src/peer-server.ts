@@ -45,7 +45,7 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
   const server = tls ? https.createServer(tls) : http.createServer();
   server.on("request", (request, response) => {
     handle(request, response).catch((error: unknown) => {
-      console.error("[service] request failed", request.method, request.url, error);
+      console.error("[service] request failed", request.method, request.url?.split("?")[0], error);
       if (!response.headersSent) response.writeHead(500);
       response.end();
     });

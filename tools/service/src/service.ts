@@ -25,7 +25,7 @@ export interface ServiceOptions {
   packaged?: boolean;
   /**
    * File in which the service finds what the last one knew of sign-ins and init jobs; a folder beside it has what was
-   * uploaded. It also takes the same ports, if it can: pages, sign-ins and uploads go on by address.
+   * uploaded. It also takes the same ports, if it can.
    */
   memoryFile?: string;
 }
@@ -87,7 +87,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   const memory = readMemory(memoryFile);
   const store = createStore({ ...createSampleModel(), ...memory.model });
   if (memoryFile) keepMemory(memoryFile, memory, store);
-  const ports = memoryFile ? USUAL_PORTS : { web: 0, backend: 0, controlPlane: 0, storage: 0 };
+  const ports = memoryFile ? (memory.ports ?? USUAL_PORTS) : { web: 0, backend: 0, controlPlane: 0, storage: 0 };
   const tokens = createAccessTokens(memory.key);
   const sessions = createSessions(tokens, store);
   const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
@@ -136,6 +136,8 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     peers: () => ({ backend: addresses.backend, controlPlane: addresses.controlPlane }),
     onRequest: (url) => events.add({ kind: "page-request", url }),
   });
+
+  memory.ports ??= { web: web.port, backend: backend.port, controlPlane: controlPlane.port, storage: storage.port };
 
   const addresses = {
     web: packaged ? buildSettings.webOrigin : `http://localhost:${web.port}`,

@@ -7,6 +7,7 @@ import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contra
 import { type ExpectedRecord, findMismatch, isBase64, isEqualTo, isSha256, isTime } from "../find-mismatch.ts";
 import type { InitJob, Upload } from "../model/model.ts";
 import { parseMessage } from "../parse-message.ts";
+import { countParts } from "../storage/object-storage.ts";
 
 export const STORAGE_PLACE = { environment: "practice", bucket: "orvane-practice", region: "local" };
 
@@ -35,7 +36,7 @@ export function expectUploadManifest(job: InitJob, upload: Upload): ExpectedReco
       uploadSessionId: upload.sessionId,
       multipartUploadId: isMultipart ? upload.uploadId : null,
       partSizeBytes: upload.partSizeBytes,
-      completedPartCount: isMultipart ? Object.keys(upload.parts).length : null,
+      completedPartCount: isMultipart ? countParts(upload) : null,
       expiresAt: upload.expiresAt,
     },
     encryption: {

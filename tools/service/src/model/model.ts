@@ -121,18 +121,10 @@ export interface Upload {
   contentType: string;
   /** Null when the file comes in one piece, its part 1. */
   partSizeBytes: number | null;
-  /** By part number. */
-  parts: Record<number, StoredPart>;
   isComplete: boolean;
   expiresAt: string;
   /** The init job whose bundle it is; null for a file that people or agents hand over. */
   bundle: { jobId: string; uncompressedSizeBytes: number; categories: unknown } | null;
-}
-
-export interface StoredPart {
-  etag: string;
-  /** Its name in the upload's folder. */
-  file: string;
 }
 
 /** A user's own computer that agents may ask for commands and files. */

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { createReadStream } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
@@ -7,9 +8,10 @@ import { isDeepStrictEqual } from "node:util";
 import type { Upload } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault, type PeerServer } from "../peer-server.ts";
-import { createGrowingDigest } from "./growing-digest.ts";
 import { createPartFiles } from "./part-files.ts";
+import { receiveFile } from "./receive-file.ts";
 import { createSignedAddresses } from "./signed-addresses.ts";
+import { createUploadDigests, digestFile } from "./upload-digests.ts";
 
 export type StorageFault =
   | PeerFault
@@ -32,7 +34,7 @@ export interface ObjectStorage extends Omit<PeerServer, "fail"> {
   fail(fault: StorageFault): Promise<void>;
   /** Larger objects are uploaded in parts of this size; 8 MiB at first. */
   partSizeBytes: number;
-  open(object: Omit<Upload, "isComplete" | "partSizeBytes" | "parts" | "uploadId">): Upload;
+  open(object: Omit<Upload, "isComplete" | "partSizeBytes" | "uploadId">): Upload;
   /** An address for each part. */
   sign(upload: Upload, expiresAt: string): SignedPart[];
   listParts(upload: Upload): UploadedPart[];
@@ -59,7 +61,7 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
   const { port, store, key, folder = join(tmpdir(), `orvane-objects-${randomUUID()}`) } = options;
   const files = createPartFiles(folder);
   const addresses = createSignedAddresses(key);
-  const digests = new WeakMap<Upload, () => Promise<string>>();
+  const digests = createUploadDigests(files);
   let isDamaging = false;
   store.model.uploads = store.model.uploads.filter(files.has);
   const server = await createPeerServer({ port, answer });
@@ -78,7 +80,7 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
     partSizeBytes: 8 * 1024 * 1024,
     open(object) {
       const partSizeBytes = object.sizeBytes > storage.partSizeBytes ? storage.partSizeBytes : null;
-      const upload: Upload = { ...object, uploadId: randomUUID(), partSizeBytes, parts: {}, isComplete: false };
+      const upload: Upload = { ...object, uploadId: randomUUID(), partSizeBytes, isComplete: false };
       files.add(upload);
       store.change(({ uploads }) => uploads.push(upload));
       return upload;
@@ -90,15 +92,13 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
         const uploadUrl = `http://127.0.0.1:${server.port}${target}`;
         return { partNumber: index + 1, ...findRange(upload, index + 1), uploadUrl };
       }),
-    listParts: ({ parts }) =>
-      Object.entries(parts).map(([partNumber, { etag }]) => ({ partNumber: Number(partNumber), etag })),
+    listParts: (upload) => files.list(upload).map(([partNumber, checksum]) => ({ partNumber, etag: `"${checksum}"` })),
     async complete(upload, parts) {
+      const digest = await digests.update(upload);
       const stored = storage.listParts(upload);
       if (stored.length < countParts(upload) || !isDeepStrictEqual(parts, stored)) return "incomplete";
-      if ((await updateDigest(upload)) !== upload.sha256) return "damaged";
-      store.change(() => {
-        upload.isComplete = true;
-      });
+      if (digest !== upload.sha256) return "damaged";
+      markComplete(upload);
       return "complete";
     },
     remove(upload) {
@@ -109,7 +109,7 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
     },
     read(objectKey) {
       const upload = store.model.uploads.find((each) => each.objectKey === objectKey && each.isComplete);
-      return upload ? files.read(upload) : null;
+      return upload ? readParts(upload) : null;
     },
     expireAddresses: addresses.expire,
     async close() {
@@ -126,9 +126,8 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
     const query = addresses.read(request.url ?? "");
     if (request.method !== "PUT" || !query) return refuse(403, "AccessDenied");
     const upload = store.model.uploads.find(({ uploadId }) => uploadId === query.get("upload"));
-    const isOnePiece = upload?.partSizeBytes === null;
-    // One piece may come again: its sender can have missed the answer.
-    if (!upload || (upload.isComplete && !isOnePiece)) return refuse(404, "NoSuchUpload");
+    if (!upload || !isOpen(upload)) return refuse(404, "NoSuchUpload");
+    const isOnePiece = upload.partSizeBytes === null;
     if (isOnePiece && request.headers["content-type"] !== upload.contentType) {
       return refuse(403, "SignatureDoesNotMatch");
     }
@@ -137,47 +136,52 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
     if (request.headers["content-length"] !== String(endByteExclusive - startByte)) {
       return refuse(400, "UnexpectedContentLength");
     }
-    const etag = await receive(request, upload, partNumber);
-    if (etag === null) return;
-    if (isOnePiece && (await storage.complete(upload, [{ partNumber, etag }])) !== "complete") {
-      return refuse(400, "BadDigest");
+
+    const arrival = files.nameArrival(upload);
+    const checksum = await receive(request, arrival);
+    if (checksum === null) return;
+    const isDamaged = isOnePiece && (await digestFile(arrival)) !== upload.sha256;
+    if (isDamaged || !isOpen(upload)) {
+      await rm(arrival, { force: true });
+      return isDamaged ? refuse(400, "BadDigest") : refuse(404, "NoSuchUpload");
     }
-    response.writeHead(200, { etag }).end();
+    if (files.find(upload, partNumber)) digests.restart(upload);
+    files.keep(upload, partNumber, arrival, checksum);
+    if (isOnePiece) markComplete(upload);
+    response.writeHead(200, { etag: `"${checksum}"` }).end();
+    // Whoever completes the upload hears of a failure.
+    digests.update(upload).catch(() => {});
   }
 
-  /** The tag of the part once it is on disk; null when its sender hung up, which leaves all as it was. */
-  async function receive(request: IncomingMessage, upload: Upload, partNumber: number): Promise<string | null> {
+  /** One piece may come again after the upload is complete: its sender can have missed the answer. */
+  function isOpen(upload: Upload): boolean {
+    return store.model.uploads.includes(upload) && (!upload.isComplete || upload.partSizeBytes === null);
+  }
+
+  /** Null when the sender hung up. */
+  async function receive(request: IncomingMessage, path: string): Promise<string | null> {
     try {
-      const part = await files.receive(upload, request, (chunk) => {
+      return await receiveFile(path, request, (chunk) => {
         if (isDamaging) chunk[0]! ^= 1;
       });
-      // What followed on the part's earlier content is to be read again.
-      if (upload.parts[partNumber]) digests.delete(upload);
-      store.change(() => {
-        upload.parts[partNumber] = part;
-        upload.isComplete = false;
-      });
-      updateDigest(upload).catch(() => {});
-      return part.etag;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ECONNRESET") return null;
       throw error;
     }
   }
 
-  async function updateDigest(upload: Upload): Promise<string> {
-    const digest = digests.get(upload) ?? createGrowingDigest((partNumber) => files.find(upload, partNumber));
-    digests.set(upload, digest);
-    try {
-      return await digest();
-    } catch (error) {
-      digests.delete(upload);
-      throw error;
-    }
+  function markComplete(upload: Upload): void {
+    store.change(() => {
+      upload.isComplete = true;
+    });
+  }
+
+  async function* readParts(upload: Upload): AsyncIterable<Buffer> {
+    for (const { partNumber } of storage.listParts(upload)) yield* createReadStream(files.find(upload, partNumber)!);
   }
 }
 
-function countParts({ sizeBytes, partSizeBytes }: Upload): number {
+export function countParts({ sizeBytes, partSizeBytes }: Upload): number {
   return partSizeBytes === null ? 1 : Math.ceil(sizeBytes / partSizeBytes);
 }
 

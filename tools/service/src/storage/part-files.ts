@@ -1,64 +1,62 @@
 import { randomUUID } from "node:crypto";
-import { createReadStream, createWriteStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { Readable } from "node:stream";
-import { pipeline } from "node:stream/promises";
-import { crc32 } from "node:zlib";
-import type { StoredPart, Upload } from "../model/model.ts";
+import type { Upload } from "../model/model.ts";
 
 export interface PartFiles {
   add(upload: Upload): void;
   has(upload: Upload): boolean;
   remove(upload: Upload): Promise<void>;
-  /** Puts what arrives on disk; fails without a trace when it ends early. `alter` may change it on the way. */
-  receive(upload: Upload, content: Readable, alter: (chunk: Buffer) => void): Promise<StoredPart>;
-  /** The path of a part that has arrived. */
+  /** Where to write what may become a part. */
+  nameArrival(upload: Upload): string;
+  /** Makes an arrival the part of that number, in place of an earlier one. */
+  keep(upload: Upload, partNumber: number, arrival: string, checksum: string): void;
+  /** The checksum of each part, in the order of their numbers. */
+  list(upload: Upload): [partNumber: number, checksum: string][];
   find(upload: Upload, partNumber: number): string | undefined;
-  /** All parts, one after the other. */
-  read(upload: Upload): AsyncIterable<Buffer>;
 }
 
 const WEEK_MS = 7 * 24 * 3_600_000;
 
-/** Parts of uploads on disk: a folder for each upload, a file for each part. */
+/** The parts of uploads on disk: a folder for each upload, and the name of a file says which part it is. */
 export function createPartFiles(folder: string): PartFiles {
-  removeForgotten();
+  const known = new Map<string, Map<number, string>>();
   const folderOf = ({ uploadId }: Upload) => join(folder, uploadId);
+  removeForgotten();
 
-  const files: PartFiles = {
+  return {
     add: (upload) => void mkdirSync(folderOf(upload), { recursive: true }),
     has: (upload) => existsSync(folderOf(upload)),
-    remove: (upload) => rm(folderOf(upload), { recursive: true, force: true, maxRetries: 5 }),
-    async receive(upload, content, alter) {
-      const file = randomUUID();
-      const path = join(folderOf(upload), file);
-      let checksum = 0;
-      try {
-        await pipeline(content, inspect, createWriteStream(path, { highWaterMark: 1024 * 1024 }));
-      } catch (error) {
-        await rm(path, { force: true });
-        throw error;
-      }
-      return { etag: `"${checksum.toString(16).padStart(8, "0")}"`, file };
-
-      async function* inspect(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
-        for await (const chunk of chunks) {
-          checksum = crc32(chunk, checksum);
-          alter(chunk);
-          yield chunk;
-        }
-      }
+    async remove(upload) {
+      known.delete(upload.uploadId);
+      await rm(folderOf(upload), { recursive: true, force: true, maxRetries: 5 });
     },
-    find(upload, partNumber) {
-      const part = upload.parts[partNumber];
-      return part && join(folderOf(upload), part.file);
+    nameArrival: (upload) => join(folderOf(upload), `arriving-${randomUUID()}`),
+    keep(upload, partNumber, arrival, checksum) {
+      const earlier = find(upload, partNumber);
+      if (earlier) rmSync(earlier, { force: true });
+      read(upload).set(partNumber, checksum);
+      renameSync(arrival, find(upload, partNumber)!);
     },
-    async *read(upload) {
-      for (const { file } of Object.values(upload.parts)) yield* createReadStream(join(folderOf(upload), file));
-    },
+    list: (upload) => [...read(upload)].sort(([a], [b]) => a - b),
+    find,
   };
-  return files;
+
+  function find(upload: Upload, partNumber: number): string | undefined {
+    const checksum = read(upload).get(partNumber);
+    return checksum && join(folderOf(upload), `${partNumber}-${checksum}`);
+  }
+
+  function read(upload: Upload): Map<number, string> {
+    let parts = known.get(upload.uploadId);
+    if (!parts) {
+      const names = readdirSync(folderOf(upload)).filter((name) => /^\d/.test(name));
+      parts = new Map(names.map((name) => [Number.parseInt(name, 10), name.split("-")[1]!]));
+      known.set(upload.uploadId, parts);
+    }
+    return parts;
+  }
 
   /** Nobody comes back for an upload after a week, and a few of them fill a disk. */
   function removeForgotten(): void {

@@ -67,7 +67,7 @@ export const initJobFunctions: BackendFunctions = {
     );
     if (!upload?.isComplete) throw new BackendError("The bundle has not been uploaded.");
     requireArguments(args, { ...JOB_ARGUMENTS, manifest: expectUploadManifest(job, upload) });
-    job.uploadManifest = args.manifest as InitJob["uploadManifest"];
+    job.uploadManifest = structuredClone(args.manifest) as InitJob["uploadManifest"];
     job.phase = "remote_provisioning";
     job.status = "remote_active";
     return { job: describeInitJob(job) };
