@@ -5,14 +5,16 @@ import {
   buildManagedDaemonControlAuthInitMessage,
   MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES,
   MANAGED_DAEMON_CONTROL_AUTH_MAC_BYTES,
+  MANAGED_DAEMON_CONTROL_AUTH_SIGNATURE_BYTES,
   MANAGED_DAEMON_CONTROL_AUTH_SIGNED_CAPABILITY,
 } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
+import { decodeBase64UrlExact } from "@orvane/forgebay-core/machine-protocols/encoding";
 import {
   TTY_CONTROL_PROTOCOL_VERSION,
   TTY_CONTROL_REQUIRED_CAPABILITIES,
 } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
 import type { WebSocket } from "ws";
-import { findMismatch, isText } from "../find-mismatch.ts";
+import { findMismatch } from "../find-mismatch.ts";
 import { parseMessage } from "../parse-message.ts";
 import type { ControlGrants, GrantSubject } from "./control-grants.ts";
 import { createTcpTunnels, type Frame } from "./tcp-tunnels.ts";
@@ -70,7 +72,9 @@ export function serveControlConnection(socket: WebSocket, options: ControlConnec
   }
 
   function receiveGrant(frame: Frame, version: 1 | 2): void {
-    const isGrant = findMismatch(frame, { type: "control_auth_grant", version, grant: isText }) === null;
+    const size = version === 2 ? MANAGED_DAEMON_CONTROL_AUTH_SIGNATURE_BYTES : MANAGED_DAEMON_CONTROL_AUTH_MAC_BYTES;
+    const grant = (value: unknown) => decodeBase64UrlExact(value, size) !== null;
+    const isGrant = findMismatch(frame, { type: "control_auth_grant", version, grant }) === null;
     const confirmation = isGrant ? grants.accept({ ...identity, challenge }, version, String(frame.grant)) : null;
     if (confirmation === null) {
       refuse("forbidden");
