@@ -110,7 +110,7 @@ export interface InitJob {
   keyEnvelope?: unknown;
 }
 
-/** A file that a user may send to object storage, and what has arrived of it. */
+/** A file that a user may send to object storage, where its parts lie. */
 export interface Upload {
   uploadId: string;
   sessionId: string;

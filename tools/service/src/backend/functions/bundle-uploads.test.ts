@@ -235,7 +235,7 @@ test("a committed job waits for its key, then runs to its end, and can be destro
     store.change((model) => {
       model.initStepMs = 1;
     });
-    await vi.waitFor(() => expect(find().phase).toBe(phase), { timeout: 20_000 });
+    await vi.waitFor(() => expect(find().phase).toBe(phase));
   };
 
   await runTo("awaiting_decrypt_key_envelope");
