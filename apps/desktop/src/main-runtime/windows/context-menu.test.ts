@@ -42,7 +42,7 @@ function click(params: Partial<ContextMenuParams>, window: object | null = null)
 test.each<[string, Partial<ContextMenuParams>, string[]]>([
   [
     "a misspelled word",
-    { isEditable: true, editFlags: can, misspelledWord: "teh", dictionarySuggestions: ["the", "", "ten"] },
+    { isEditable: true, editFlags: can, misspelledWord: "teh", dictionarySuggestions: ["the", "", 7 as never, "ten"] },
     ["the", "ten", "-", "Add to Dictionary", "-", ...editing],
   ],
   [

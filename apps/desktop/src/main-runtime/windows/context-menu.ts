@@ -60,8 +60,8 @@ export function buildDesktopContextMenuTemplate(
 
   const { editFlags, linkURL, mediaType, selectionText } = params;
   const groups: MenuItemTemplate[][] = [];
-  if (selectionText) groups.push([{ role: "copy", enabled: editFlags?.canCopy === true }]);
-  if (linkURL) {
+  if (isText(selectionText)) groups.push([{ role: "copy", enabled: editFlags?.canCopy === true }]);
+  if (isText(linkURL)) {
     const link: MenuItemTemplate[] = [{ label: "Copy Link Address", click: () => actions.copyText(linkURL) }];
     if (isAllowedExternalOpen(linkURL)) {
       link.push({ label: "Open Link in Browser", click: () => actions.openExternalUrl(linkURL) });
@@ -81,9 +81,9 @@ function buildSpellingItems(
   page: PlatformWebContents,
   { dictionarySuggestions = [], misspelledWord }: Partial<ContextMenuParams>,
 ): MenuItemTemplate[] {
-  if (!misspelledWord) return [];
+  if (!isText(misspelledWord)) return [];
   const suggestions = dictionarySuggestions
-    .filter(Boolean)
+    .filter(isText)
     .map((word) => ({ label: word, click: () => page.replaceMisspelling(word) }));
   return [
     ...suggestions,
@@ -106,6 +106,10 @@ function buildEditItems({ editFlags }: Partial<ContextMenuParams>): MenuItemTemp
     { role: "paste", enabled: editFlags?.canPaste === true },
     { role: "selectAll", enabled: editFlags?.canSelectAll === true },
   ];
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
 }
 
 function hasPosition(params: Partial<ContextMenuParams>): params is { x: number; y: number } {

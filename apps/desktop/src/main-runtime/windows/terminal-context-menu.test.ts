@@ -34,8 +34,8 @@ function open(
       buildFromTemplate: (template: MenuItemTemplate[]) => ({
         popup(options) {
           expect(options).toMatchObject({ x: 11, y: 0 });
-          const item = template.find(({ label }) => label === choice);
-          if (item?.enabled !== false) item?.click?.(null, null, null);
+          // Also when it is greyed out.
+          template.find(({ label }) => label === choice)?.click?.(null, null, null);
           setImmediate(() => options?.callback?.());
         },
       }),
@@ -59,11 +59,17 @@ test.each([
   expect([menu.reads, menu.written]).toEqual([reads, choice === "Copy" ? ["ls -l"] : []]);
 });
 
-test("a terminal that takes no images gets text, and one that takes nothing has no Paste", async () => {
+test("a terminal that takes no images gets text", async () => {
   const textOnly = open({ ...request, supportsImagePaste: "yes" }, "Paste", { clipboard: { png } });
   expect(await textOnly.answer).toEqual({ action: "paste", text: "" });
-  const closed = open({ ...request, pasteUnavailableReason: "The terminal is closed." }, "Paste");
-  expect(await closed.answer).toEqual({ action: "dismissed" });
+});
+
+test.each([
+  ["Paste", { pasteUnavailableReason: "The terminal is closed." }],
+  ["Copy", { selection: "" }],
+])("a disabled %s touches no clipboard", async (choice, change) => {
+  const menu = open({ ...request, ...change }, choice, { clipboard: { text: "secret" } });
+  expect([await menu.answer, menu.reads, menu.written]).toEqual([{ action: "dismissed" }, [], []]);
 });
 
 test("an image that is too large fails the request once the menu has closed", async () => {

@@ -30,30 +30,34 @@ export function createTerminalContextMenu({
     const request = normalizeDesktopTerminalContextMenuRequest(rawRequest);
 
     let choice: Promise<TerminalContextMenuChoice> = Promise.resolve({ action: "dismissed" });
-    const choose = (act: () => Promise<TerminalContextMenuChoice>) => () => {
-      choice = act();
-      // The failure is told once the menu has closed.
-      choice.catch(() => {});
-    };
+    const item = (
+      label: string,
+      enabled: boolean,
+      act: () => Promise<TerminalContextMenuChoice>,
+    ): MenuItemTemplate => ({
+      label,
+      enabled,
+      click() {
+        // Greying an item out keeps the mouse from its action, not everyone else.
+        if (!enabled) return;
+        choice = act();
+        // The failure is told once the menu has closed.
+        choice.catch(() => {});
+      },
+    });
     const { selection, pasteUnavailableReason } = request;
     const template: MenuItemTemplate[] = [
+      item("Copy", selection !== "", async () => {
+        await clipboard.writeText(selection);
+        return { action: "copy" };
+      }),
       {
-        label: "Copy",
-        enabled: selection !== "",
-        click: choose(async () => {
-          await clipboard.writeText(selection);
-          return { action: "copy" };
-        }),
-      },
-      {
-        label: "Paste",
-        enabled: pasteUnavailableReason === null,
+        ...item("Paste", pasteUnavailableReason === null, () => paste(request)),
         ...(pasteUnavailableReason !== null && { sublabel: pasteUnavailableReason, toolTip: pasteUnavailableReason }),
-        click: choose(() => paste(request)),
       },
       { type: "separator" },
-      { label: "Select All", click: choose(async () => ({ action: "select_all" })) },
-      { label: "Clear", click: choose(async () => ({ action: "clear" })) },
+      item("Select All", true, async () => ({ action: "select_all" })),
+      item("Clear", true, async () => ({ action: "clear" })),
     ];
 
     const closed = Promise.withResolvers<void>();
