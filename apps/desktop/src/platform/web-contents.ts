@@ -113,6 +113,8 @@ export interface PlatformWebContents {
   readonly mainFrame: PlatformFrame;
   /** Messages of this page alone. */
   readonly ipc: PlatformIpcScope;
+  /** What Back and Forward lead to; cleared, it holds the present document alone. */
+  readonly navigationHistory: { clear(): void };
   zoomFactor: number;
 
   loadURL(url: string): Promise<void>;

@@ -1,6 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformView, PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
+import { guardLocalPage } from "./guard-local-page.ts";
 
 // In CSS pixels. The view is larger than the bar that it shows: its transparent margin holds the bar's shadow.
 const VIEW_WIDTH = 400;
@@ -91,6 +92,7 @@ export function createFindBar({
       webPreferences: { preload: bridgeScriptPath, contextIsolation: true, nodeIntegration: false, sandbox: true },
     });
     const page = created.webContents;
+    guardLocalPage(page);
     created.setBackgroundColor("#00000000");
     created.setVisible(false);
     mainWindow.on("closed", () => {

@@ -2,6 +2,7 @@ import type { BootPagePhase } from "../../boot-window/boot-page.ts";
 import { listenToEach } from "../../platform/events.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
+import { guardLocalPage } from "./guard-local-page.ts";
 
 /** The page that covers the main window's content while a navigation is on its way. */
 export interface NavigationOverlayView {
@@ -11,6 +12,8 @@ export interface NavigationOverlayView {
   setBackgroundColor(color: string): void;
   /** Answers whether the overlay came into sight by this call. */
   show(): boolean;
+  /** Gives its button the keyboard, unless the user is in another program. */
+  focus(): void;
   hide(): void;
 }
 
@@ -40,6 +43,7 @@ export function createNavigationOverlayView({
   const page = view.webContents;
   let phase: BootPagePhase = "reloading";
 
+  guardLocalPage(page);
   view.setBackgroundColor(backgroundColor);
   view.setVisible(false);
   mainWindow.contentView.addChildView(view);
@@ -74,8 +78,14 @@ export function createNavigationOverlayView({
       view.setVisible(true);
       return true;
     },
+    focus() {
+      if (view.getVisible() && mainWindow.isFocused()) page.focus();
+    },
     hide() {
-      if (!page.isDestroyed() && view.getVisible()) view.setVisible(false);
+      if (page.isDestroyed() || !view.getVisible()) return;
+      const hadFocus = page.isFocused();
+      view.setVisible(false);
+      if (hadFocus) mainWindow.webContents.focus();
     },
   };
 

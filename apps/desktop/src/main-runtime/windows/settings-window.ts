@@ -4,6 +4,7 @@ import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../p
 import type { DesktopSettingsState } from "../../settings/settings-state.ts";
 import type { SettingsWindowEvent } from "../bridge/contract/main-window-events.ts";
 import { allowPreventedUnload } from "./allow-prevented-unload.ts";
+import { guardLocalPage } from "./guard-local-page.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { reloadPage } from "./reload-main-window.ts";
 import { sendWindowEvent } from "./window-events.ts";
@@ -82,6 +83,7 @@ export function createSettingsWindow({
     window.webContents.on("did-finish-load", () =>
       sendWindowEvent(window, "desktop-settings:changed", buildDesktopSettingsState()),
     );
+    guardLocalPage(window.webContents);
     allowPreventedUnload(window, { source: "settings-window" });
     window.on("closed", () => {
       if (current === window) current = null;

@@ -46,6 +46,13 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly id: number;
   readonly session: Session;
   readonly ipc: IpcScope = createIpcScope();
+  readonly navigationHistory = {
+    clear: () => {
+      const clear = () => this.#channel.send("Page.resetNavigationHistory");
+      // Chromium tells of a new document a moment before it takes such orders for it.
+      clear().catch(() => this.once("dom-ready", () => this.#attempt(clear())));
+    },
+  };
   /** A person's hands, for those who watch the client from outside. */
   readonly input: PageInput;
   readonly editing: Editing;

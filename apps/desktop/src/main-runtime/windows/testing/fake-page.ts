@@ -15,6 +15,7 @@ export class FakePage extends EventEmitter {
   readonly sent: unknown[][] = [];
   readonly ipc = new EventEmitter();
   readonly mainFrame = { url: "", parent: null };
+  readonly navigationHistory = { clear: () => void this.#history.splice(0, this.#history.length - 1) };
   zoomFactor = 1;
   /** The element that the web application renders into; null when the document has none. */
   root: { attributes?: Record<string, string>; childElementCount?: number; textContent?: string } | null = {
@@ -30,6 +31,7 @@ export class FakePage extends EventEmitter {
   windowOpenHandler: (details: { url: string }) => { action: string } = () => ({ action: "allow" });
 
   #url = "";
+  readonly #history: string[] = [];
   #isDestroyed = false;
   #isLoading = false;
   #navigation: Navigation | null = null;
@@ -44,7 +46,8 @@ export class FakePage extends EventEmitter {
     return this as unknown as PlatformWebContents;
   }
 
-  getURL = () => this.#url;
+  /** A load that the client has begun shows its address at once. */
+  getURL = () => (this.#navigation?.resolve ? this.#navigation.url : this.#url);
   isLoadingMainFrame = () => this.#isLoading;
   isDestroyed = () => this.#isDestroyed;
   isFocused = () => this.isFocusedPage;
@@ -70,6 +73,15 @@ export class FakePage extends EventEmitter {
     this.emit("will-navigate", event);
     if (event.defaultPrevented) this.#fail(navigation, -3);
     return !event.defaultPrevented;
+  }
+
+  /** The user presses Back; answers whether there was somewhere to go. */
+  goBack(): boolean {
+    const url = this.#history.at(-2);
+    if (url === undefined) return false;
+    this.#history.length -= 2;
+    this.#start({ url });
+    return true;
   }
 
   /** The user gives up waiting. */
@@ -152,13 +164,19 @@ export class FakePage extends EventEmitter {
   #finish(navigation: Navigation): void {
     // Zoom belongs to an address.
     if (navigation.url !== this.#url) this.zoomFactor = 1;
-    this.#url = navigation.url;
-    this.mainFrame.url = navigation.url;
+    this.#commit(navigation.url);
     this.emit("did-navigate", {}, navigation.url);
+    this.emit("dom-ready");
     this.emit("did-finish-load");
     if (this.#navigation !== navigation) return;
     this.#stop();
     navigation.resolve?.();
+  }
+
+  #commit(url: string): void {
+    if (url !== this.#history.at(-1)) this.#history.push(url);
+    this.#url = url;
+    this.mainFrame.url = url;
   }
 
   #fail(navigation: Navigation, errorCode: number): void {
@@ -175,7 +193,7 @@ export class FakePage extends EventEmitter {
 
   #reportFailure({ reject, url }: Navigation, errorCode: number): void {
     const description = errorCode === -3 ? "ERR_ABORTED" : "ERR_CONNECTION_REFUSED";
-    if (errorCode !== -3) this.#url = url;
+    if (errorCode !== -3) this.#commit(url);
     this.emit("did-fail-provisional-load", {}, errorCode, description, url, true);
     if (errorCode !== -3) {
       this.emit("did-fail-load", {}, errorCode, description, url, true);
