@@ -1,6 +1,7 @@
 import { type Service, startService } from "@orvane/service/service";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Client, startClient } from "./support/start-client.ts";
+import { visitPage } from "./support/visit-page.ts";
 
 let service: Service;
 let client: Client;
@@ -76,6 +77,13 @@ test.each<[string, () => Promise<unknown>]>([
     await service.control.web.recover();
   });
   expect(count("renderer health recovery triggered")).toBe(before + 1);
+});
+
+test("a sign-in page that can't be reached has a button back to the workbench, which stays on Back", async () => {
+  await client.controls.evaluate(page, `history.pushState(null, "", "/signin"); location = "https://dead.example/"; 0`);
+  const cover = await client.waitFor(({ windows }) => windows[0]?.views.find(({ visible }) => visible));
+  await expectWorkbench(() => visitPage(client, cover.page).click("button", "Back to Orvane"));
+  await client.waitForPage(page, "history.length === 1");
 });
 
 test("a sign-in page of another site stays uncovered", async () => {

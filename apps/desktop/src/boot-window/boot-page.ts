@@ -30,6 +30,11 @@ const PHASES = {
     message: "Check your internet connection.",
     retryLabel: "Retry now",
   },
+  "other-site-unreachable": {
+    heading: "Can’t reach the sign-in page",
+    message: "Check your internet connection.",
+    retryLabel: "Back to Orvane",
+  },
 } satisfies Record<string, PhaseTexts>;
 
 export type BootPagePhase = keyof typeof PHASES;

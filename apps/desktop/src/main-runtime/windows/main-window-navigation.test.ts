@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { PageAnswer } from "./testing/fake-page.ts";
 import { openTestClient, START_URL, settle } from "./testing/open-test-client.ts";
 import { useFakeTime } from "./testing/use-fake-time.ts";
 
@@ -60,14 +61,47 @@ test("the web application is asked for its own paths only, and only while it is 
   expect(request("/desktop")).toBe(false);
 });
 
+const LOGIN = "https://login.example/";
+const SSO = "http://localhost:4000/auth/sso";
+
 test("another site in the window hears nothing of the user's work, and answers for no path", async () => {
   const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
   const { page } = await client.openPresentedWindow();
-  page.follow("https://login.example/");
+  page.follow(LOGIN);
   await settle();
   page.sent.length = 0;
   client.runtime.broadcastDesktopSettingsState();
-  client.runtime.requestMainWindowEvent("desktop-shell:request-project-settings");
   expect(client.runtime.requestMainWindowNavigation("/desktop?box=one")).toBe(false);
-  expect(new Set(page.sent.map(([channel]) => channel))).toEqual(new Set(["desktop-shell:window-activity-changed"]));
+  // The address of a load that has only begun is the web application's; the document is not.
+  void client.runtime.loadMainWindowStartUrl();
+  client.runtime.broadcastDesktopSettingsState();
+  expect(page.sent).toEqual([]);
+});
+
+test.each<[string, string, (url: string) => PageAnswer]>([
+  ["shows", LOGIN, () => "document"],
+  ["is awaited", LOGIN, () => "hang"],
+  ["is awaited behind a redirect", SSO, (url) => (url === SSO ? { redirectTo: LOGIN } : "hang")],
+  ["can't be reached", LOGIN, () => ({ errorCode: -105 })],
+])("what the user asks for while another site %s brings the web application back", async (_name, url, answer) => {
+  const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
+  const { page } = await client.openPresentedWindow();
+  client.service.answer = answer;
+  page.follow(url);
+  await settle();
+  client.service.answer = () => "document";
+  client.runtime.requestMainWindowEvent("desktop-auth:request-sign-out");
+  const isAsked = () => page.sent.some(([channel]) => channel === "desktop-auth:request-sign-out");
+  expect(isAsked()).toBe(false);
+  await settle();
+  expect([page.getURL(), isAsked()]).toEqual([START_URL, true]);
+});
+
+test("Back leads from the web application's first page nowhere, also after a recovery", async () => {
+  const client = openTestClient();
+  const { page } = await client.openPresentedWindow();
+  expect(page.goBack()).toBe(false);
+  page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([page.getURL(), page.goBack()]).toEqual([START_URL, false]);
 });

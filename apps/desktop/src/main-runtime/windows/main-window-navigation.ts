@@ -11,7 +11,6 @@ import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
 export type NavigationPathResolver = (url: string, context: { source: string }) => string | null;
 
 export interface MainWindowNavigationDeps {
-  isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
   load: Pick<MainWindowLoad, "loadStartUrl" | "refuseStartUrlLoad">;
   /** Throws when the address may not leave the client. */
@@ -20,6 +19,8 @@ export interface MainWindowNavigationDeps {
   resolveInternalPath: NavigationPathResolver;
   resolveStartUrl(): string;
   shouldAllowNavigation(navigation: { currentUrl: string; targetUrl: string }): boolean;
+  /** Neither the boot page nor another site has the router. */
+  showsWebApplication(): boolean;
   state: MainWindowState;
 }
 
@@ -124,10 +125,8 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
   }
 
   function tellWebApplication(path: string): boolean {
-    const window = getUsableMainWindow(state);
-    // Neither the boot page nor another site has the router.
-    if (!window || !isDesktopNavigationPath(path) || !deps.isAllowedAppUrl(getWindowUrl(window))) return false;
-    sendWindowEvent(window, "desktop-shell:navigate", { path });
+    if (!isDesktopNavigationPath(path) || !deps.showsWebApplication()) return false;
+    sendWindowEvent(state.window, "desktop-shell:navigate", { path });
     return true;
   }
 }

@@ -23,6 +23,7 @@ export interface MainWindowPresentationDeps {
   healthCheck: RendererHealthCheck;
   isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
+  isOtherSite(url: string): boolean;
   load: MainWindowLoad;
   onUrlChange(url: string): void;
   probeUrl(url: string): Promise<ProbeResult>;
@@ -48,6 +49,7 @@ export function createMainWindowPresentation(deps: MainWindowPresentationDeps): 
       createMainWindowNavigationOverlay({
         isAllowedAppUrl: deps.isAllowedAppUrl,
         isBootPageUrl: deps.isBootPageUrl,
+        isOtherSite: deps.isOtherSite,
         mainWindow: window,
         onNavigationFinished,
         onPresentationUnavailable: load.recover,

@@ -13,6 +13,8 @@ export interface MainWindowState {
   hasPresented: boolean;
   /** The page in place of a document that failed: it finishes loading too, and bears the document's address. */
   showsErrorPage: boolean;
+  /** Where the page is on its way to; null while it stays. */
+  nextUrl: string | null;
   /** How the last reload went, until the page takes it. */
   reloadDiagnostic: NavigationDiagnostic | null;
 }
@@ -24,6 +26,7 @@ export function createMainWindowState(): MainWindowState {
     overlay: null,
     hasPresented: false,
     showsErrorPage: false,
+    nextUrl: null,
     reloadDiagnostic: null,
   };
 }

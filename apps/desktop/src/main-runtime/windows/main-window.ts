@@ -5,6 +5,8 @@ import { allowPreventedUnload } from "./allow-prevented-unload.ts";
 import { createBellAttention } from "./bell-attention.ts";
 import { createCloseFlush } from "./close-flush.ts";
 import { createFindBar } from "./find-bar.ts";
+import { followDocument } from "./follow-document.ts";
+import { forgetBootPage } from "./forget-boot-page.ts";
 import { guardMainWindowClosing } from "./main-window-closing.ts";
 import { createMainWindowLoad } from "./main-window-load.ts";
 import { createMainWindowNavigation } from "./main-window-navigation.ts";
@@ -19,6 +21,7 @@ import { createStartUrlProbe } from "./start-url-probe.ts";
 import { watchMainWindow } from "./watch-main-window.ts";
 import { resolveMainWindowChromeOptions } from "./window-chrome.ts";
 import { sendWindowEvent } from "./window-events.ts";
+import { getDocumentUrl } from "./window-queries.ts";
 import type { WindowRuntimeDeps } from "./window-runtime.ts";
 
 /** How long a page may take to hydrate, sign in and render before its emptiness counts against it. */
@@ -38,6 +41,8 @@ export function createMainWindowRuntime(
   const { buildDesktopSettingsState, isQuitting, onMainWindowUrlChange, platform, resolveStartUrl, windowTitle } = deps;
   const pagePath = deps.mainWindowBootHtmlPath;
   const isBootPageUrl = (url: string) => isMainWindowBootPageUrl(url, pagePath);
+  const isOtherSite = (url: string) => /^https?:/.test(url) && !deps.isAllowedAppUrl(url);
+  const showsWebApplication = () => !state.showsErrorPage && deps.isAllowedAppUrl(getDocumentUrl(state.window));
   const buildBootPageUrl = (page: { phase: string; failureCount?: number; nextRetryDelayMs?: number }) => {
     const themeMode = resolveMainWindowThemeMode(buildDesktopSettingsState());
     return buildMainWindowBootPageUrl({ ...page, pagePath, themeMode, windowTitle });
@@ -55,7 +60,6 @@ export function createMainWindowRuntime(
   });
   const load = createMainWindowLoad({ buildBootPageUrl, healthCheck, probeUrl, resolveStartUrl, state });
   const navigation = createMainWindowNavigation({
-    isAllowedAppUrl: deps.isAllowedAppUrl,
     isBootPageUrl,
     load,
     openExternalUrl: deps.openValidatedExternalUrl,
@@ -63,6 +67,7 @@ export function createMainWindowRuntime(
     resolveInternalPath: deps.resolveMainWindowInternalNavigationPath,
     resolveStartUrl,
     shouldAllowNavigation: deps.shouldAllowMainWindowNavigation,
+    showsWebApplication,
     state,
   });
   const presentation = createMainWindowPresentation({
@@ -78,6 +83,7 @@ export function createMainWindowRuntime(
     healthCheck,
     isAllowedAppUrl: deps.isAllowedAppUrl,
     isBootPageUrl,
+    isOtherSite,
     load,
     onUrlChange: onMainWindowUrlChange,
     probeUrl,
@@ -93,12 +99,13 @@ export function createMainWindowRuntime(
     attention,
     closeFlush,
     create,
-    isBootPageUrl,
+    isOtherSite,
     load,
     navigation,
     presentation,
     reload,
     retryFromOverlay,
+    showsWebApplication,
     syncZoom,
   };
 
@@ -120,16 +127,12 @@ export function createMainWindowRuntime(
     state.overlay = presentation.cover(window, backgroundColor);
     allowPreventedUnload(window, { source: "main-window" });
     navigation.guard(window);
+    followDocument(window.webContents, state);
+    forgetBootPage(window.webContents, isBootPageUrl);
     watchMainWindow(window, {
       isBootPageUrl,
-      onDocumentFailed() {
-        state.showsErrorPage = true;
-      },
       onFocus: attention.clear,
-      onNavigated() {
-        state.showsErrorPage = false;
-        syncZoom();
-      },
+      onNavigated: syncZoom,
       onNavigationStarted: load.noteNavigation,
       onPageCrashed: load.recover,
       onUrlChange: onMainWindowUrlChange,
@@ -157,7 +160,7 @@ export function createMainWindowRuntime(
 
   function reload(options: ReloadOptions): void {
     const window = getUsableMainWindow(state);
-    if (window) reloadMainWindow(window, options, { isBootPageUrl, load });
+    if (window) reloadMainWindow(window, options, { isBootPageUrl, load, showsErrorPage: state.showsErrorPage });
     else create();
   }
 

@@ -64,6 +64,10 @@ export const navigationLog = {
     });
   },
 
+  stranded(url: string, errorCode: number): void {
+    console.warn(LOG_TAG, "main window can't reach another site", { url: describeBlockedDesktopUrl(url), errorCode });
+  },
+
   retryRequested(navigation: TrackedNavigation, phase: string): void {
     console.info(LOG_TAG, "main window navigation retry requested", {
       ...identify(navigation),

@@ -100,6 +100,29 @@ test("a company's sign-in page stays in sight for as long as it takes", async ()
   expect(window.page.getURL()).toBe("https://login.example/authorize");
 });
 
+test.each(["https://login.example/", "http://localhost:4000/auth/sso"])(
+  "a sign-in page that can't be reached by %s leaves a way back",
+  async (url) => {
+    const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
+    const window = await client.openPresentedWindow();
+    window.focus();
+    client.service.answer = (asked) =>
+      asked.endsWith("/sso") ? { redirectTo: "https://login.example/" } : { errorCode: -105 };
+    window.page.follow(url);
+    await settle();
+    const { view } = client.overlay();
+    expect(client.overlay()).toMatchObject({ isShown: true, phase: "other-site-unreachable" });
+    expect(view.webContents.isFocused()).toBe(true);
+
+    client.service.answer = () => "document";
+    const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
+    expect([retry(window.page), retry(view.webContents)]).toEqual([false, true]);
+    await settle();
+    client.runtime.reportMainWindowRendererPresentationReady(START_URL);
+    expect([window.page.getURL(), client.overlay().isShown]).toEqual([START_URL, false]);
+  },
+);
+
 test("the web application is covered at any address of its own, also where the client would not start it now", async () => {
   const client = openTestClient({ isAllowedAppUrl: () => true, shouldAllowMainWindowNavigation: () => true });
   const window = await client.openPresentedWindow();

@@ -7,6 +7,7 @@ import { createReachabilityWatch, type ReachabilityCheck } from "./reachability-
 import type { ProbeResult } from "./start-url-probe.ts";
 import {
   diagnoseNavigation,
+  isSameDocument,
   type NavigationDiagnostic,
   type NavigationKind,
   type PresentationSource,
@@ -16,7 +17,10 @@ import {
 } from "./tracked-navigation.ts";
 import { ERR_ABORTED, getWindowUrl } from "./window-queries.ts";
 
-/** Covers the main window from the start of a navigation until the web application's new document has shown itself. */
+/**
+ * Covers the main window from the start of a navigation until the web application's new document has shown itself, and
+ * where another site can't be reached.
+ */
 export interface MainWindowNavigationOverlay {
   /** True when the page's word counts for the navigation on its way. */
   reportRendererPresentationReady(rendererUrl: string): boolean;
@@ -36,6 +40,7 @@ export interface NavigationOverlayDeps {
   /** Other sites, such as a company's sign-in page, stay uncovered: nothing tells when they are ready. */
   isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
+  isOtherSite(url: string): boolean;
   mainWindow: PlatformWindow;
   onNavigationFinished(navigation: FinishedNavigation): void;
   onPresentationUnavailable(reason: string): void;
@@ -47,10 +52,12 @@ export interface NavigationOverlayDeps {
 }
 
 export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): MainWindowNavigationOverlay {
-  const { isAllowedAppUrl, isBootPageUrl, mainWindow, presentationDelayMs, view } = deps;
+  const { isAllowedAppUrl, isBootPageUrl, isOtherSite, mainWindow, presentationDelayMs, view } = deps;
   const page = mainWindow.webContents;
   let nextId = 1;
   let active: TrackedNavigation | null = null;
+  /** Another site's page failed. Nobody tries it again, so the overlay offers the way back. */
+  let isStranded = false;
   let abortObserved = false;
   let abortTimer: NodeJS.Timeout | undefined;
 
@@ -78,13 +85,15 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   });
   // A sign-in starts on the web application's address and is redirected to another company's.
   page.on("did-navigate", (_event, url) => {
-    if (!isBootPageUrl(url) && !isAllowedAppUrl(url)) cancelReplaced();
+    if (isOtherSite(url)) cancelReplaced();
+    if (isStranded && !active) view.hide();
+    isStranded = false;
   });
-  page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
-    if (isMainFrame) observeFailure(code, "did-fail-load");
+  page.on("did-fail-load", (_event, code, _text, url, isMainFrame) => {
+    if (isMainFrame) observeFailure(code, url, "did-fail-load");
   });
-  page.on("did-fail-provisional-load", (_event, code, _text, _url, isMainFrame) => {
-    if (isMainFrame) observeFailure(code, "did-fail-provisional-load");
+  page.on("did-fail-provisional-load", (_event, code, _text, url, isMainFrame) => {
+    if (isMainFrame) observeFailure(code, url, "did-fail-provisional-load");
   });
   page.on("did-finish-load", finishDocument);
   page.on("did-stop-loading", () => {
@@ -108,9 +117,9 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
 
     retryNow(requestingPage, retry) {
       const phase = view.getPhase();
-      const offersRetry = phase === "reloading-slow" || phase === "reloading-unreachable";
-      if (!active || !offersRetry || !view.isPage(requestingPage)) return false;
-      navigationLog.retryRequested(active, phase);
+      const offersRetry = active && (phase === "reloading-slow" || phase === "reloading-unreachable");
+      if ((!offersRetry && !isStranded) || !view.isPage(requestingPage)) return false;
+      if (active) navigationLog.retryRequested(active, phase);
       cancel("retry-requested");
       retry();
       return true;
@@ -120,6 +129,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   };
 
   function begin(targetUrl: string): void {
+    isStranded = false;
     forgetAbort();
     if (active) {
       retargetNavigation(active, targetUrl);
@@ -134,6 +144,17 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
 
   function cover(): void {
     if (active && view.show()) navigationLog.shown(active);
+    else if (isStranded) view.show();
+  }
+
+  function strand(url: string, errorCode: number): void {
+    if (isStranded) return;
+    cancelReplaced();
+    isStranded = true;
+    view.showPhase("other-site-unreachable");
+    cover();
+    view.focus();
+    navigationLog.stranded(url, errorCode);
   }
 
   function recordReachability({ ok, detail, durationMs }: ReachabilityCheck): void {
@@ -180,7 +201,8 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     deps.onPresentationUnavailable(reason);
   }
 
-  function observeFailure(code: number, failureEvent: string): void {
+  function observeFailure(code: number, url: string, failureEvent: string): void {
+    if (code !== ERR_ABORTED && isOtherSite(url)) strand(url, code);
     if (!active) return;
     if (code === ERR_ABORTED) {
       abortObserved = true;
@@ -234,12 +256,4 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
       return true;
     }
   }
-}
-
-function isSameDocument(a: string, b: string): boolean {
-  const [first, second] = [URL.parse(a), URL.parse(b)];
-  if (!first || !second) return a === b;
-  first.hash = "";
-  second.hash = "";
-  return first.href === second.href;
 }

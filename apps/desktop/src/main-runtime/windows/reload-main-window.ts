@@ -13,13 +13,17 @@ export interface ReloadOptions {
 export function reloadMainWindow(
   window: PlatformWindow,
   { ignoreCache = false, source = "unknown" }: ReloadOptions,
-  { isBootPageUrl, load }: { isBootPageUrl(url: string): boolean; load: MainWindowLoad },
+  {
+    isBootPageUrl,
+    load,
+    showsErrorPage,
+  }: { isBootPageUrl(url: string): boolean; load: MainWindowLoad; showsErrorPage: boolean },
 ): void {
   load.cancelRetry();
   const url = getWindowUrl(window);
   const isBootPage = isBootPageUrl(url);
   const isLoadingMainFrame = isWindowLoadingMainFrame(window);
-  const restartLoad = url === "about:blank" || isBootPage || isLoadingMainFrame;
+  const restartLoad = url === "about:blank" || isBootPage || isLoadingMainFrame || showsErrorPage;
   const currentUrl = describeBlockedDesktopUrl(url);
   console.info(LOG_TAG, "main window reload requested", {
     source,

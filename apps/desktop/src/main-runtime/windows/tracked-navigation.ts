@@ -48,6 +48,14 @@ export function navigationDuration({ startedAtMs }: TrackedNavigation): number {
   return Math.max(0, Date.now() - startedAtMs);
 }
 
+export function isSameDocument(a: string, b: string): boolean {
+  const [first, second] = [URL.parse(a), URL.parse(b)];
+  if (!first || !second) return a === b;
+  first.hash = "";
+  second.hash = "";
+  return first.href === second.href;
+}
+
 function freshDocument(targetUrl: string) {
   return { targetUrl, documentFinished: false, presentationSource: null, failureObserved: false };
 }

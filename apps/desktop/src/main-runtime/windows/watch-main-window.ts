@@ -4,13 +4,11 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
 import { buildDesktopWindowActivityState } from "./window-activity.ts";
 import { sendWindowEvent } from "./window-events.ts";
-import { ERR_ABORTED, getWindowUrl } from "./window-queries.ts";
+import { getWindowUrl } from "./window-queries.ts";
 
 export interface MainWindowObserver {
   isBootPageUrl(url: string): boolean;
   onFocus(): void;
-  /** An error page has taken the place of a document. */
-  onDocumentFailed(): void;
   /** A document is committed, the boot page included. */
   onNavigated(): void;
   /** A document other than the boot page is on its way. */
@@ -28,9 +26,6 @@ export function watchMainWindow(window: PlatformWindow, observer: MainWindowObse
 
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument && !observer.isBootPageUrl(url)) observer.onNavigationStarted();
-  });
-  page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
-    if (isMainFrame && code !== ERR_ABORTED) observer.onDocumentFailed();
   });
   page.on("did-navigate", (_event, url) => {
     observer.onNavigated();

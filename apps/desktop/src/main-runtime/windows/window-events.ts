@@ -5,7 +5,7 @@ import type {
   SettingsWindowEvent,
 } from "../bridge/contract/main-window-events.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
-import { getWindowUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
+import { getDocumentUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
 
 /** Reaches the document that the window shows at this moment; without a window or a page the event is dropped. */
 export function sendWindowEvent(window: PlatformWindow | null, ...event: MainWindowEvent | SettingsWindowEvent): void {
@@ -21,30 +21,30 @@ export function sendWindowEvent(window: PlatformWindow | null, ...event: MainWin
 export interface MainWindowEvents {
   /** Now or never: for state, which a fresh page is told anyway. */
   sendMainWindowEvent: SendMainWindowEvent;
-  /** For what the user waits for: reveals the main window and holds the event until its document has loaded. */
+  /** For what the user waits for: brings the web application up, also in another site's place, and waits for it. */
   requestMainWindowEvent: SendMainWindowEvent;
 }
 
 export function createMainWindowEvents({
-  isAllowedAppUrl,
-  isBootPageUrl,
+  isOtherSite,
+  openWorkbench,
   showMainWindow,
+  showsWebApplication,
   state,
 }: {
-  isAllowedAppUrl(url: string): boolean;
-  isBootPageUrl(url: string): boolean;
+  isOtherSite(url: string): boolean;
+  openWorkbench(): Promise<void>;
   showMainWindow(): void;
+  showsWebApplication(): boolean;
   state: MainWindowState;
 }): MainWindowEvents {
   return {
-    sendMainWindowEvent: (...event) => tellWebApplication(state.window, ...event),
+    /** A company's sign-in page in the main window has the same bridge in it, but hears nothing of the user's work. */
+    sendMainWindowEvent(...event) {
+      if (showsWebApplication()) sendWindowEvent(state.window, ...event);
+    },
     requestMainWindowEvent,
   };
-
-  /** A company's sign-in page in the main window has the same bridge in it, but hears nothing of the user's work. */
-  function tellWebApplication(window: PlatformWindow | null, ...event: MainWindowEvent): void {
-    if (isAllowedAppUrl(getWindowUrl(window))) sendWindowEvent(window, ...event);
-  }
 
   function requestMainWindowEvent(...event: MainWindowEvent): void {
     showMainWindow();
@@ -53,13 +53,15 @@ export function createMainWindowEvents({
 
     const deliver = () => {
       if (!isWindowUsable(target)) return;
-      if (state.showsErrorPage || isBootPageUrl(getWindowUrl(target))) deliverOnceLoaded();
-      else tellWebApplication(target, ...event);
+      if (showsWebApplication()) sendWindowEvent(target, ...event);
+      else deliverOnceLoaded();
     };
     // The page keeps the waits in order and ends them with itself, so there is no queue to look after.
     const deliverOnceLoaded = () => target.webContents.once("did-finish-load", deliver);
 
-    if (isWindowLoadingMainFrame(target)) deliverOnceLoaded();
+    const isAway = isOtherSite(state.nextUrl ?? getDocumentUrl(target));
+    if (isAway) void openWorkbench();
+    if (isAway || isWindowLoadingMainFrame(target)) deliverOnceLoaded();
     else deliver();
   }
 }

@@ -7,9 +7,14 @@ export function isWindowUsable(window: PlatformWindow | null | undefined): windo
   return Boolean(window && !window.isDestroyed());
 }
 
-/** The empty text when there is no page to ask. */
+/** As an address bar would show it: also the target of a load that the client has just begun. Empty without a page. */
 export function getWindowUrl(window: PlatformWindow | null): string {
   return askPage(window, "", (page) => page.getURL());
+}
+
+/** The address of the document that hears what is sent to the page. Empty without one. */
+export function getDocumentUrl(window: PlatformWindow | null): string {
+  return askPage(window, "", (page) => page.mainFrame.url);
 }
 
 export function isWindowLoadingMainFrame(window: PlatformWindow | null): boolean {

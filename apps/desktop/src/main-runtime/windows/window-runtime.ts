@@ -73,7 +73,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   const { buildDesktopSettingsState, getDesktopUpdaterState } = deps;
   const state = createMainWindowState();
   const mainWindow = createMainWindowRuntime(deps, { finishSettings, pushState, state });
-  const { attention, closeFlush, isBootPageUrl, load, navigation, presentation } = mainWindow;
+  const { attention, closeFlush, load, navigation, presentation } = mainWindow;
   const settingsWindow = createSettingsWindow({
     BrowserWindow: deps.BrowserWindow,
     bridgeScriptPath: deps.settingsWindowBridgeScriptPath,
@@ -88,9 +88,10 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     state,
   });
   const { requestMainWindowEvent, sendMainWindowEvent } = createMainWindowEvents({
-    isAllowedAppUrl: deps.isAllowedAppUrl,
-    isBootPageUrl,
+    isOtherSite: mainWindow.isOtherSite,
+    openWorkbench: load.loadStartUrl,
     showMainWindow,
+    showsWebApplication: mainWindow.showsWebApplication,
     state,
   });
 
