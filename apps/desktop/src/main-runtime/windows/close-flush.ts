@@ -1,14 +1,18 @@
+import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
+import type { MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
 const TIMEOUT_MS = 3_000;
+/** For a page that is being left: it may not hear the question any more. */
+const LEAVING_TIMEOUT_MS = 500;
 
 interface FlushResult {
   ok: boolean;
-  reason: "ack" | "send_failed" | "timeout" | "window_unavailable";
+  reason: "ack" | "nothing_to_save" | "send_failed" | "timeout" | "window_unavailable";
 }
 
 /** Gives the page, and the settings window that goes with it, a chance to save pending work before the window goes. */
@@ -19,7 +23,15 @@ export interface CloseFlush {
   complete(answer: { ok: boolean; requestId: unknown; sender: PlatformWebContents }): boolean;
 }
 
-export function createCloseFlush({ finishSettings }: { finishSettings(): Promise<unknown> }): CloseFlush {
+export function createCloseFlush({
+  finishSettings,
+  showsWebApplication,
+  state,
+}: {
+  finishSettings(): Promise<unknown>;
+  showsWebApplication(): boolean;
+  state: MainWindowState;
+}): CloseFlush {
   const pending = new Map<unknown, { page: PlatformWebContents; settle(result: FlushResult): void }>();
   let nextRequestId = 1;
 
@@ -41,24 +53,30 @@ export function createCloseFlush({ finishSettings }: { finishSettings(): Promise
 
   async function flush(window: PlatformWindow): Promise<FlushResult> {
     if (window.isDestroyed()) return { ok: false, reason: "window_unavailable" };
+    if (!showsWebApplication()) return { ok: true, reason: "nothing_to_save" };
+    const page = window.webContents;
     const requestId = String(nextRequestId++);
-    const { promise, resolve } = Promise.withResolvers<FlushResult>();
-    const timeout = setTimeout(() => {
-      const url = describeBlockedDesktopUrl(getWindowUrl(window));
-      console.warn(LOG_TAG, "main window close flush timed out", { requestId, url });
-      resolve({ ok: false, reason: "timeout" });
-    }, TIMEOUT_MS).unref();
-    pending.set(requestId, { page: window.webContents, settle: resolve });
-    // Whatever it had to save went with its process.
-    window.webContents.once("render-process-gone", () => resolve({ ok: false, reason: "window_unavailable" }));
-    try {
-      window.webContents.send("desktop-shell:flush-before-close-request", { requestId });
-    } catch {
-      resolve({ ok: false, reason: "send_failed" });
-    }
-    const result = await promise;
-    clearTimeout(timeout);
+    const { promise, resolve: settle } = Promise.withResolvers<FlushResult>();
+    const ask = () => {
+      try {
+        page.send("desktop-shell:flush-before-close-request", { requestId });
+      } catch {
+        settle({ ok: false, reason: "send_failed" });
+      }
+    };
+    // Whatever it had to save went with its process or its document.
+    const giveUp = () => settle({ ok: false, reason: "window_unavailable" });
+    pending.set(requestId, { page, settle });
+    page.once("render-process-gone", giveUp);
+    page.once("did-navigate", giveUp);
+    // A document that has only just come may not hear the first time.
+    page.once("dom-ready", ask);
+    ask();
+    const result = await within(promise, state.nextUrl === null ? TIMEOUT_MS : LEAVING_TIMEOUT_MS);
     pending.delete(requestId);
-    return result;
+    if (result !== TIMED_OUT) return result;
+    const url = describeBlockedDesktopUrl(getWindowUrl(window));
+    console.warn(LOG_TAG, "main window close flush timed out", { requestId, url });
+    return { ok: false, reason: "timeout" };
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { openTestClient } from "./testing/open-test-client.ts";
+import { openTestClient, settle } from "./testing/open-test-client.ts";
 import { useFakeTime } from "./testing/use-fake-time.ts";
 
 useFakeTime();
@@ -44,13 +44,63 @@ test("a page that never answers holds its window for three seconds", async () =>
   expect([window.isDestroyed(), quitAgain.mock.calls.length]).toEqual([true, 0]);
 });
 
-test("a page whose process is gone is not waited for", async () => {
-  const client = openTestClient();
-  const window = await client.openPresentedWindow();
-  window.close();
-  window.page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
-  await vi.advanceTimersByTimeAsync(0);
-  expect(window.isDestroyed()).toBe(true);
+test.each<[string, number, (client: ReturnType<typeof openTestClient>) => Promise<unknown>]>([
+  ["has no document yet", 0, async ({ runtime }) => runtime.createMainWindow().close()],
+  [
+    "waits for the service",
+    0,
+    async (client) => {
+      client.service.isUp = false;
+      client.runtime.createMainWindow();
+      await settle();
+      client.mainWindow().close();
+    },
+  ],
+  [
+    "shows another site",
+    0,
+    async (client) => {
+      const window = await client.openPresentedWindow();
+      window.page.follow("https://login.example/");
+      await settle();
+      window.close();
+    },
+  ],
+  [
+    "loses its process",
+    0,
+    async (client) => {
+      const window = await client.openPresentedWindow();
+      window.close();
+      window.page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+    },
+  ],
+  [
+    "gets a new document",
+    0,
+    async (client) => {
+      const window = await client.openPresentedWindow();
+      window.close();
+      window.page.reload();
+    },
+  ],
+  [
+    "waits for a new document",
+    500,
+    async (client) => {
+      const window = await client.openPresentedWindow();
+      client.service.answer = () => "hang";
+      window.page.reload();
+      window.close();
+    },
+  ],
+])("a page that %s holds its window for %d ms", async (_name, durationMs, close) => {
+  const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
+  await close(client);
+  await vi.advanceTimersByTimeAsync(Math.max(0, durationMs - 1));
+  expect(client.windows[0]?.isDestroyed()).toBe(durationMs === 0);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(client.windows[0]?.isDestroyed()).toBe(true);
 });
 
 test("on macOS closing hides the window, and a click on the dock brings it back", async () => {

@@ -93,7 +93,7 @@ export function createMainWindowRuntime(
     WebContentsView: deps.WebContentsView,
   });
   const attention = createBellAttention({ app: deps.app, BrowserWindow: deps.BrowserWindow, platform, state });
-  const closeFlush = createCloseFlush({ finishSettings });
+  const closeFlush = createCloseFlush({ finishSettings, showsWebApplication, state });
 
   return {
     attention,
