@@ -3,7 +3,7 @@ import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
-import type { MainWindowState } from "./main-window-state.ts";
+import { getNextUrl, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
 const TIMEOUT_MS = 3_000;
@@ -72,7 +72,7 @@ export function createCloseFlush({
     // A document that has only just come may not hear the first time.
     page.once("dom-ready", ask);
     ask();
-    const result = await within(promise, state.nextUrl === null ? TIMEOUT_MS : LEAVING_TIMEOUT_MS);
+    const result = await within(promise, getNextUrl(state) === null ? TIMEOUT_MS : LEAVING_TIMEOUT_MS);
     pending.delete(requestId);
     if (result !== TIMED_OUT) return result;
     const url = describeBlockedDesktopUrl(getWindowUrl(window));

@@ -16,7 +16,4 @@ export function followDocument(page: PlatformWebContents, state: MainWindowState
   page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
     if (isMainFrame && code !== ERR_ABORTED) settle(true);
   });
-  page.on("did-stop-loading", () => {
-    if (!page.isLoadingMainFrame()) state.nextUrl = null;
-  });
 }

@@ -2,7 +2,7 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 import type { FindBar } from "./find-bar.ts";
 import type { MainWindowNavigationOverlay } from "./navigation-overlay.ts";
 import type { NavigationDiagnostic } from "./tracked-navigation.ts";
-import { isWindowUsable } from "./window-queries.ts";
+import { isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
 
 /** What the parts of the window runtime share about the current main window. */
 export interface MainWindowState {
@@ -13,7 +13,7 @@ export interface MainWindowState {
   hasPresented: boolean;
   /** The page in place of a document that failed: it finishes loading too, and bears the document's address. */
   showsErrorPage: boolean;
-  /** Where the page is on its way to; null while it stays. */
+  /** Where the last navigation leads that has brought no document yet. It may have ended without one. */
   nextUrl: string | null;
   /** How the last reload went, until the page takes it. */
   reloadDiagnostic: NavigationDiagnostic | null;
@@ -33,4 +33,9 @@ export function createMainWindowState(): MainWindowState {
 
 export function getUsableMainWindow({ window }: MainWindowState): PlatformWindow | null {
   return isWindowUsable(window) ? window : null;
+}
+
+/** Where the main window's page is on its way to; null while it stays. */
+export function getNextUrl({ window, nextUrl }: MainWindowState): string | null {
+  return isWindowLoadingMainFrame(window) ? nextUrl : null;
 }

@@ -4,7 +4,7 @@ import type {
   SendMainWindowEvent,
   SettingsWindowEvent,
 } from "../bridge/contract/main-window-events.ts";
-import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
+import { getNextUrl, getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getDocumentUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
 
 /** Reaches the document that the window shows at this moment; without a window or a page the event is dropped. */
@@ -59,7 +59,7 @@ export function createMainWindowEvents({
     // The page keeps the waits in order and ends them with itself, so there is no queue to look after.
     const deliverOnceLoaded = () => target.webContents.once("did-finish-load", deliver);
 
-    const isAway = isOtherSite(state.nextUrl ?? getDocumentUrl(target));
+    const isAway = isOtherSite(getNextUrl(state) ?? getDocumentUrl(target));
     if (isAway) void openWorkbench();
     if (isAway || isWindowLoadingMainFrame(target)) deliverOnceLoaded();
     else deliver();
