@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import { type DesktopSettingsChanges, mergeSettingsChanges } from "../settings/merge-settings-changes.ts";
 import {
   buildDesktopSettingsPayload,
   type DesktopSettingsState,
@@ -16,6 +17,7 @@ afterEach(() => {
 
 const FONT_SIZE = "/terminal/appearance/fontSize";
 const LINE_HEIGHT = "/terminal/appearance/lineHeight";
+const BACKGROUNDS = "/terminal/colorScheme/backgroundOverrides";
 const SOUND = "/app/notifications/playSound";
 const stateOf = (settings: unknown): DesktopSettingsState =>
   buildDesktopSettingsPayload({ settings, prefersDark: true });
@@ -23,19 +25,19 @@ const stateOf = (settings: unknown): DesktopSettingsState =>
 /** A main process that answers when told to, one request after another. */
 function open() {
   let stored: DesktopSettings = stateOf(null).settings;
-  const requests: { document?: DesktopSettings; answer: () => void; refuse: (error: Error) => void }[] = [];
-  const ask = (change: () => DesktopSettings, document?: DesktopSettings) =>
+  const requests: { changes?: DesktopSettingsChanges; answer: () => void; refuse: (error: Error) => void }[] = [];
+  const ask = (change: () => DesktopSettings, changes?: DesktopSettingsChanges) =>
     new Promise<DesktopSettingsState>((resolve, refuse) => {
       const answer = () => {
         stored = stateOf(change()).settings;
         resolve(stateOf(stored));
       };
-      requests.push({ document, answer, refuse });
+      requests.push({ changes, answer, refuse });
     });
   const setStatus = vi.fn();
   const editor = createSettingsEditor({
     bridge: {
-      save: (document) => ask(() => document, document),
+      save: (changes) => ask(() => mergeSettingsChanges(stored, changes), changes),
       resetSection: (section) => ask(() => resetDesktopSettingsSection(stored, section)),
     },
     onChange: () => {},
@@ -43,7 +45,10 @@ function open() {
   });
   editor.receive(stateOf(null));
   const shownFont = () => editor.getState()!.settings.terminal.appearance;
-  return { editor, requests, setStatus, shownFont, stored: () => stored };
+  const changeElsewhere = (changes: DesktopSettingsChanges) => {
+    stored = mergeSettingsChanges(stored, changes);
+  };
+  return { changeElsewhere, editor, requests, setStatus, shownFont, stored: () => stored };
 }
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -57,7 +62,7 @@ test("a burst of edits becomes one save, which brings the value into range", asy
   }
   expect(requests).toHaveLength(0);
   await pause();
-  expect(requests.map(({ document }) => document?.terminal.appearance.fontSize)).toEqual([100]);
+  expect(requests.map(({ changes }) => changes)).toEqual([{ terminal: { appearance: { fontSize: 100 } } }]);
   requests[0]!.answer();
   await settle();
   expect(shownFont().fontSize).toBe(72);
@@ -80,6 +85,27 @@ test("an edit that no save has carried yet outlives every state that arrives, an
   requests[1]!.answer();
   await settle();
   expect(stored().terminal.appearance).toMatchObject({ fontSize: 21, lineHeight: 2 });
+});
+
+test("what others have saved a moment ago stays, also beside the very value that is edited", async () => {
+  const { changeElsewhere, editor, requests, stored } = open();
+  const backgrounds = (overrides: object) => ({ terminal: { colorScheme: { backgroundOverrides: overrides } } });
+  changeElsewhere(backgrounds({ "tango-dark": "#111111" }));
+  editor.receive(stateOf(stored()));
+  changeElsewhere({ app: { notifications: { playSound: false } }, ...backgrounds({ "tango-light": "#eeeeee" }) });
+
+  editor.edit({ [`${BACKGROUNDS}/pastel-dark`]: "#222222", [`${BACKGROUNDS}/tango-dark`]: undefined });
+  await pause();
+  void editor.saveServerBaseUrl("http://localhost:5173");
+  for (const { answer } of requests) answer();
+  expect(stored().app).toMatchObject({
+    general: { serverBaseUrl: "http://localhost:5173" },
+    notifications: { playSound: false },
+  });
+  expect(stored().terminal.colorScheme.backgroundOverrides).toEqual({
+    "pastel-dark": "#222222",
+    "tango-light": "#eeeeee",
+  });
 });
 
 test("a reset gives up the section's unsaved edits only, and no save made meanwhile undoes it", async () => {

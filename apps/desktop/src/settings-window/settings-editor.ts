@@ -1,5 +1,5 @@
-import type { DesktopSettings } from "../settings/desktop-settings.ts";
 import { resolveEffectiveSchemeId, resolveEffectiveThemeMode } from "../settings/effective-appearance.ts";
+import { type DesktopSettingsChanges, mergeSettingsChanges } from "../settings/merge-settings-changes.ts";
 import type { DesktopSettingsState } from "../settings/settings-state.ts";
 import type { DesktopSettingsBridge } from "./bridge.ts";
 import { failureText } from "./failure-text.ts";
@@ -33,8 +33,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
 
   function getState(): DesktopSettingsState | null {
     if (!arrived) return null;
-    const settings = structuredClone(arrived.settings);
-    for (const [pointer, { value }] of unsaved) put(settings, pointer, value);
+    const settings = mergeSettingsChanges(arrived.settings, collectChanges(unsaved));
     const { colorSchemes, prefersDark } = arrived;
     const schemeId = resolveEffectiveSchemeId(settings, prefersDark);
     return {
@@ -68,7 +67,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
 
   function saveInTurn(): Promise<unknown> {
     lastSave = lastSave.then(async () => {
-      // A document made before a reset's answer would undo the reset.
+      // Until a reset is answered, the edits that it gives up are still among the unsaved ones.
       await lastDirectRequest;
       await sendAtOnce();
     });
@@ -76,19 +75,16 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
   }
 
   async function sendAtOnce(): Promise<void> {
-    const state = getState();
-    if (!state || unsaved.size === 0) return;
-    await deliver(unsaved, () => bridge.save(state.settings), {
+    if (unsaved.size === 0) return;
+    // Others may be changing the rest of the document meanwhile.
+    await deliver(unsaved, () => bridge.save(collectChanges(unsaved)), {
       success: () => "Saved.",
       failure: "Failed to save settings.",
     });
   }
 
   function saveServerBaseUrl(serverBaseUrl: string): Promise<boolean> {
-    const state = getState();
-    if (!state) return Promise.resolve(false);
-    state.settings.app.general.serverBaseUrl = serverBaseUrl;
-    return sendDirectly(unsaved, () => bridge.save(state.settings), {
+    return sendDirectly([], () => bridge.save({ app: { general: { serverBaseUrl } } }), {
       success: ({ settings }) =>
         settings.app.general.serverBaseUrl ? "Saved. Main window reloading…" : "Saved. Using default server.",
       failure: "Failed to save server URL.",
@@ -130,11 +126,14 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
   }
 }
 
-function put(settings: DesktopSettings, pointer: string, value: unknown): void {
-  const path = pointer.split("/").slice(1);
-  const key = path.pop()!;
-  // biome-ignore lint/suspicious/noExplicitAny: the path leads through records of different types.
-  const record = path.reduce((inner: any, step) => inner[step], settings);
-  if (value === undefined) delete record[key];
-  else record[key] = value;
+function collectChanges(edits: Iterable<[string, { value: unknown }]>): DesktopSettingsChanges {
+  const changes = {};
+  for (const [pointer, { value }] of edits) {
+    const path = pointer.split("/").slice(1);
+    const key = path.pop()!;
+    // biome-ignore lint/suspicious/noExplicitAny: the path makes its records as it goes.
+    const record = path.reduce((inner: any, step) => (inner[step] ??= {}), changes);
+    record[key] = value ?? null;
+  }
+  return changes;
 }

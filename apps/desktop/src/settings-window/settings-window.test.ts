@@ -7,7 +7,8 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { buildDesktopSecurityState } from "../security/desktop-security.ts";
-import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import { normalizeDesktopSettings } from "../settings/desktop-settings.ts";
+import { type DesktopSettingsChanges, mergeSettingsChanges } from "../settings/merge-settings-changes.ts";
 import { resolveSettingsPreviewAssets } from "../settings/preview-assets.ts";
 import { buildDesktopSettingsPayload } from "../settings/settings-state.ts";
 import { PAGE_SCRIPT_EXPORTS } from "./load-page-script.ts";
@@ -45,7 +46,7 @@ async function open({ runtimeProfile = "dev" as DesktopRuntimeProfile } = {}) {
   const page = await browser.newPage({ colorScheme: "dark" });
   const errors: Error[] = [];
   page.on("pageerror", (error) => errors.push(error));
-  let stored: unknown;
+  let stored = normalizeDesktopSettings(null, "linux");
   const state = () =>
     buildDesktopSettingsPayload({
       settings: stored,
@@ -57,15 +58,18 @@ async function open({ runtimeProfile = "dev" as DesktopRuntimeProfile } = {}) {
     getState: state,
     getPreviewAssets: () => resolveSettingsPreviewAssets(appDir),
     listFonts: () => ["Menlo", "Hack"],
-    save: (document: DesktopSettings) => {
-      if (document.app.general.serverBaseUrl.includes("example")) throw new Error("Only loopback.");
-      stored = document;
+    save: (changes: DesktopSettingsChanges) => {
+      const changed = mergeSettingsChanges(stored, changes);
+      if (changed.app.general.serverBaseUrl.includes("example")) throw new Error("Only loopback.");
+      stored = changed;
       return state();
     },
   };
-  await page.exposeFunction("ask", (name: keyof typeof bridge, document: DesktopSettings) => bridge[name](document));
+  await page.exposeFunction("ask", (name: keyof typeof bridge, changes: DesktopSettingsChanges) =>
+    bridge[name](changes),
+  );
   await page.addInitScript(`
-    const ask = (name) => (document) => window.ask(name, document);
+    const ask = (name) => (changes) => window.ask(name, changes);
     window.desktopSettings = { subscribe() {}, ${Object.keys(bridge).map((name) => `${name}: ask("${name}")`)} };
   `);
   await page.goto(pathToFileURL(join(appDir, "src/settings-window/index.html")).href);
@@ -181,7 +185,9 @@ test("a number typed slowly is not corrected before it is complete", async () =>
   const { page, settings } = await open();
   const fontSize = () => settings().terminal.appearance.fontSize;
   await page.click("[data-tab=terminalTypography]");
-  await page.clock.install();
+  await page.clock.install({ time: 0 });
+  // Until it is paused, it goes on by itself.
+  await page.clock.pauseAt(3_600_000);
 
   await type(page, "#fontSize", "1");
   await page.clock.runFor(500);
@@ -240,4 +246,66 @@ test("a refused server address stays in its field; an installed client has none 
   const installed = (await open({ runtimeProfile: "prod" })).page;
   expect(await installed.locator("[data-tab=appDevOnly]").isVisible()).toBe(false);
   expect(await installed.locator("#serverBaseUrl").isDisabled()).toBe(true);
+});
+
+test("what has the focus is in sight, also in the smallest window at twice the size", async () => {
+  const { page } = await open();
+  await page.setViewportSize({ width: 430, height: 320 });
+  const hidden = await page.evaluate(() => {
+    const footer = document.querySelector("footer")!;
+    return [...document.querySelectorAll<HTMLElement>("[data-tab]")].flatMap((tab) => {
+      tab.click();
+      const controls = document.querySelectorAll<HTMLElement>(
+        ".panel:not([hidden]) :is(button, input, select):enabled",
+      );
+      return [...controls].filter((control) => {
+        control.focus();
+        const { top, bottom } = control.getBoundingClientRect();
+        return top < 0 || bottom > footer.getBoundingClientRect().top;
+      });
+    });
+  });
+  expect(hidden).toEqual([]);
+});
+
+test("whatever the colours, one sees what is on and what is chosen", async () => {
+  const { page } = await open();
+  const off = page.locator("#workbenchThreadProviderLogos");
+  for (const theme of ["Light", "Dark"]) {
+    await page.click(`text="${theme}"`);
+    expect(await off.evaluate(contrastWithCard)).toBeGreaterThan(3);
+  }
+  await page.emulateMedia({ forcedColors: "active" });
+  for (const control of [
+    off,
+    page.locator(".choice", { hasText: "Agent only" }),
+    page.locator("[data-tab=appBrowser]"),
+  ]) {
+    const before = await control.screenshot({ animations: "disabled" });
+    await control.evaluate((element: HTMLElement) => element.click());
+    expect((await control.screenshot({ animations: "disabled" })).equals(before)).toBe(false);
+  }
+});
+
+function contrastWithCard(element: HTMLElement): number {
+  const [darker, lighter] = [element, element.closest(".card")!]
+    .map((painted) => {
+      const channels = getComputedStyle(painted)
+        .backgroundColor.match(/\d+/g)!
+        .map((value) => (Number(value) / 255) ** 2.2);
+      return 0.2126 * channels[0]! + 0.7152 * channels[1]! + 0.0722 * channels[2]!;
+    })
+    .sort((one, other) => one - other);
+  return (lighter! + 0.05) / (darker! + 0.05);
+}
+
+test("a screen reader tells the two presets apart", async () => {
+  const { page } = await open();
+  await page.click("[data-tab=terminalColors]");
+  const listed = (name: string) =>
+    page
+      .getByRole("group", { name })
+      .getByRole("combobox", { name: "Preset" })
+      .evaluateAll((found) => found.map(({ id }) => id));
+  expect([await listed("Dark preset"), await listed("Light preset")]).toEqual([["darkSchemeId"], ["lightSchemeId"]]);
 });

@@ -1,4 +1,5 @@
-import type { DesktopAppThemeMode, DesktopSettings } from "../../../settings/desktop-settings.ts";
+import type { DesktopAppThemeMode } from "../../../settings/desktop-settings.ts";
+import type { DesktopSettingsChanges } from "../../../settings/merge-settings-changes.ts";
 import type { SettingsPreviewAssets } from "../../../settings/preview-assets.ts";
 import type { DesktopSettingsPatch, DesktopSettingsState } from "../../../settings/settings-state.ts";
 import { event, message, request } from "./channel.ts";
@@ -9,7 +10,7 @@ export const settingsChannels = {
   getState: request<() => DesktopSettingsState>("desktop-settings:get-state"),
   getPreviewAssets: request<() => SettingsPreviewAssets | null>("desktop-settings:get-preview-assets"),
   listFonts: request<() => string[]>("desktop-settings:list-fonts"),
-  save: request<(settings: DesktopSettings) => DesktopSettingsState>("desktop-settings:save", 1),
+  save: request<(changes: DesktopSettingsChanges) => DesktopSettingsState>("desktop-settings:save", 1),
   updateSection: request<(patch: DesktopSettingsPatch) => DesktopSettingsState>("desktop-settings:update-section", 1),
   resetSection: request<(section: string) => DesktopSettingsState>("desktop-settings:reset-section", 1),
   subscribe: event("desktop-settings:changed", asSent<DesktopSettingsState>()),

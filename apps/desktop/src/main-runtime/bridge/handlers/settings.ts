@@ -1,5 +1,6 @@
 import { DESKTOP_APP_THEME_MODES } from "../../../settings/app-settings.ts";
 import type { DesktopSettings } from "../../../settings/desktop-settings.ts";
+import { mergeSettingsChanges } from "../../../settings/merge-settings-changes.ts";
 import { applyDesktopSettingsPatch, type DesktopSettingsState } from "../../../settings/settings-state.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { oneOf } from "../checks.ts";
@@ -16,7 +17,8 @@ export function serveSettings({ components, senders, serve }: BridgeContext): vo
       getState: () => settings.buildDesktopSettingsState(),
       getPreviewAssets: () => settings.resolveSettingsPreviewAssets(),
       listFonts: () => settings.listDesktopFontFamilies(),
-      save: (document) => announced(settings.saveDesktopSettings(document)),
+      save: (changes) =>
+        announced(settings.saveDesktopSettings((current: DesktopSettings) => mergeSettingsChanges(current, changes))),
       updateSection: (patch) =>
         announced(
           settings.saveDesktopSettings((current: DesktopSettings) => applyDesktopSettingsPatch(current, patch)),
