@@ -1,5 +1,5 @@
+import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { DesktopSettings } from "./desktop-settings.ts";
-import { type JsonRecord, readRecord } from "./read-value.ts";
 
 /** Values in the places that they have in the document, and nothing else of it; null takes a value out. */
 export interface DesktopSettingsChanges {
