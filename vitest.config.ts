@@ -1,22 +1,42 @@
 import { defineConfig } from "vitest/config";
 
+/** Tests that start Chromium, the client or a whole service. */
+const startPrograms = [
+  "apps/desktop/e2e/**/*.test.ts",
+  "tools/shell/src/**/*.test.ts",
+  "{apps,shared,tools}/*/src/**/*.integration.test.ts",
+];
+
+// All limits only end what hangs: they leave room for a machine whose cores are wanted five times over.
+const waitMs = 20_000;
+const common = {
+  setupFiles: "tools/test-setup.ts",
+  expect: { poll: { timeout: waitMs } },
+  provide: { waitMs },
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...common,
           name: "unit",
           include: ["{apps,shared,tools}/*/src/**/*.test.ts", "compatibility/src/**/*.test.ts"],
+          exclude: startPrograms,
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {
         test: {
-          name: "e2e",
-          include: ["apps/desktop/e2e/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...common,
+          name: "programs",
+          include: startPrograms,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
           maxWorkers: 4,
-          // After the unit tests, which would take its clients' time.
+          // After the unit tests, which would take its programs' time.
           sequence: { groupOrder: 1 },
         },
       },

@@ -9,6 +9,8 @@ import { endMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const filters = process.argv.slice(2);
+/** Tests have limits of their own. This one ends what can't even notice them, such as an endless loop. */
+const STEP_LIMIT_MS = 60 * 60_000;
 
 installPrograms(["chromium", "openssl"]);
 const folder = mkdtempSync(join(tmpdir(), "test-"));
@@ -41,9 +43,14 @@ function step(title: string, command: string, args: string[]): Promise<number> {
     cwd: root,
     env: { ...process.env, TMPDIR: folder },
     stdio: "inherit",
+    timeout: STEP_LIMIT_MS,
+    killSignal: "SIGKILL",
   });
   running = child;
   return new Promise((resolve, reject) => {
-    child.once("error", reject).once("exit", (code) => resolve(code ?? 1));
+    child.once("error", reject).once("exit", (code, signal) => {
+      if (signal) console.error(`${title}: ended by ${signal}`);
+      resolve(code ?? 1);
+    });
   });
 }

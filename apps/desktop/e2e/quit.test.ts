@@ -50,6 +50,6 @@ test("a restart comes back, a second start finds a hidden window, and the system
   const again = (await controls.state()).app.pid;
   expect(again).not.toBe(pid);
   process.kill(again, "SIGTERM");
-  await vi.waitFor(async () => expect(await client.leftProcesses()).toEqual([]), { timeout: 20_000 });
+  await vi.waitFor(async () => expect(await client.leftProcesses()).toEqual([]));
   expect(client.log().split("prepare-for-quit-finished")).toHaveLength(3);
 });

@@ -1,10 +1,9 @@
-import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { chmod, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { readFileIfPresent, writePrivateFile } from "./private-file.ts";
+import { killWhileWriting } from "./testing/kill-while-writing.ts";
 
 let folder: string;
 beforeEach(async () => {
@@ -31,34 +30,23 @@ test("only a missing file counts as absent", async () => {
   await expect(readFileIfPresent(folder)).rejects.toMatchObject({ code: "EISDIR" });
 });
 
-test("a writer that is killed leaves the old or the new file", { timeout: 30_000 }, async () => {
+test("readers find a whole file while it is written, and after its writer was killed", async ({ signal }) => {
   const path = join(folder, "tokens");
-  const length = 2 ** 20;
-  await writeFile(path, "a".repeat(length), { mode: 0o600 });
-  const writer = `
-    import { writePrivateFile } from ${JSON.stringify(new URL("./private-file.ts", import.meta.url).href)};
-    const bodies = ["a", "b"].map((letter) => letter.repeat(${length}));
-    for (let turn = 1; ; turn++) {
-      const written = writePrivateFile(${JSON.stringify(path)}, bodies[turn % 2]);
-      process.stdout.write(".");
-      await written;
-    }`;
-  for (let round = 0; round < 8; round++) {
-    const child = spawn(process.execPath, ["--no-warnings", "--input-type=module", "--eval", writer], {
-      stdio: ["ignore", "pipe", "inherit"],
-    });
-    const ended = once(child, "exit");
-    await once(child.stdout, "data");
-    for (let reads = 0; reads < round; reads++) await expectWhole();
-    child.kill("SIGKILL");
-    expect(await ended).toEqual([null, "SIGKILL"]);
-    await expectWhole();
-  }
+  const size = 2 ** 21;
+  await writeFile(path, "a".repeat(size), { mode: 0o600 });
+  const script = `
+    import { writePrivateFile } from ${JSON.stringify(new URL("./private-file.ts", import.meta.url))};
+    const bodies = ["a", "b"].map((letter) => letter.repeat(${size}));
+    for (let turn = 1; ; turn++) await writePrivateFile(${JSON.stringify(path)}, bodies[turn % 2]);`;
+  const killed = killWhileWriting({ script, folder, size, signal });
+  for (let reads = 0; reads < 20; reads++) await expectWhole();
+  await killed;
+  await expectWhole();
 
   async function expectWhole() {
     const text = await readFile(path, "latin1");
-    expect(text.length).toBe(length);
-    expect(text === text[0]?.repeat(length)).toBe(true);
+    expect(text.length).toBe(size);
+    expect(text === text[0]?.repeat(size)).toBe(true);
     expect(await modeOf(path)).toBe(0o600);
   }
 });

@@ -1,10 +1,8 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { type DesktopOptions, startDesktop } from "./driver.ts";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const appDir = join(import.meta.dirname, "fixture");
 

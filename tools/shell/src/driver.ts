@@ -47,7 +47,7 @@ export interface Desktop {
   [Symbol.asyncDispose](): Promise<void>;
 }
 
-const TIMEOUT_MS = 20_000;
+const TIMEOUT_MS = 60_000;
 
 /** Runs the client for a test, with a home folder and a control socket of its own. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
@@ -91,7 +91,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       await client.connect(AbortSignal.timeout(TIMEOUT_MS));
     },
     async leftProcesses() {
-      await areGone(mark, 3_000);
+      await areGone(mark, 15_000);
       return findMarkedProcesses(mark).map(({ command }) => command);
     },
     stop,

@@ -1,8 +1,7 @@
-import { spawn } from "node:child_process";
-import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, watch, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { killWhileWriting } from "@orvane/forgebay-core/testing/kill-while-writing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSettingsFile } from "./settings-file.ts";
 
@@ -64,29 +63,14 @@ test("a file saved with a byte order mark is sound, and one behind a link is wri
   expect(readdirSync(folder).sort()).toEqual(["dotfiles.json", "settings.json"]);
 });
 
-test("a process killed while it writes leaves the file whole", async () => {
+test("a process killed while it writes leaves the file whole", async ({ signal }) => {
   writeFileSync(path, '{ "generation": "old" }');
-  const module = new URL("./settings-file.ts", import.meta.url).href;
-  const writer = spawn(
-    process.execPath,
-    [
-      "--disable-warning=MODULE_TYPELESS_PACKAGE_JSON",
-      "--input-type=module",
-      "--eval",
-      `const { createSettingsFile } = await import(${JSON.stringify(module)});
-       const file = createSettingsFile(${JSON.stringify(path)});
-       const filler = "x".repeat(32 * 1024 * 1024);
-       for (;;) await file.write({ generation: "new", filler });`,
-    ],
-    { stdio: ["ignore", "ignore", "inherit"] },
-  );
-  const exited = once(writer, "exit");
-  const watcher = watch(folder, () => {
-    const sizes = readdirSync(folder).map((name) => statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0);
-    if (sizes.some((size) => size > 1024 && size < 32 * 1024 * 1024)) writer.kill("SIGKILL");
-  });
-  expect(await exited).toEqual([null, "SIGKILL"]);
-  watcher.close();
-
+  const size = 2 ** 21;
+  const script = `
+    const { createSettingsFile } = await import(${JSON.stringify(new URL("./settings-file.ts", import.meta.url))});
+    const file = createSettingsFile(${JSON.stringify(path)});
+    const filler = "x".repeat(${size});
+    for (;;) await file.write({ generation: "new", filler });`;
+  await killWhileWriting({ script, folder, size, signal });
   expect(JSON.parse(readFileSync(path, "utf8")).generation).toMatch(/^(old|new)$/);
 });

@@ -19,7 +19,7 @@ mv "$0.new" '${output}'
   const args = [String(old.pid), "--no-sandbox", `it's "$HOME"`, ""];
   relaunchAppImageAfterExit({ appImagePath, args, pid: old.pid });
   old.kill();
-  await vi.waitFor(() => expect(existsSync(output)).toBe(true), { timeout: 10_000 });
+  await vi.waitFor(() => expect(existsSync(output)).toBe(true));
   expect(readFileSync(output, "utf8")).toBe(`${args.join("\n")}\n`);
   rmSync(folder, { recursive: true });
 });

@@ -127,7 +127,7 @@ test("a page without a bridge script, and one that has been replaced, have no sa
   expect(await bare.webContents.executeJavaScript(globals)).toEqual([]);
 });
 
-test("ten thousand requests leave no memory behind", { timeout: 30_000 }, async () => {
+test("ten thousand requests leave no memory behind", async () => {
   const window = open();
   await window.loadURL(await serve("/many"));
   const ask = (rounds: number) =>

@@ -28,7 +28,7 @@ test("a window's state is kept, told, and seen by its page", async () => {
   await window.loadURL(await serve("/state"));
   const state = () =>
     page(window.webContents, "[innerWidth, innerHeight, document.visibilityState, document.hasFocus()]");
-  const becomes = (expected: unknown[]) => vi.waitFor(async () => expect(await state()).toEqual(expected), 3_000);
+  const becomes = (expected: unknown[]) => vi.waitFor(async () => expect(await state()).toEqual(expected));
   await becomes([640, 480, "visible", true]);
 
   window.maximize();
@@ -112,7 +112,7 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   view.setVisible(false);
   expect(await colors()).toEqual(["ff0000", "ff0000"]);
   expect(window.webContents.isFocused()).toBe(true);
-  await vi.waitFor(async () => expect(await page(view.webContents, "document.visibilityState")).toBe("hidden"), 3_000);
+  await vi.waitFor(async () => expect(await page(view.webContents, "document.visibilityState")).toBe("hidden"));
 });
 
 test("pages of one host share their zoom", async () => {

@@ -23,7 +23,6 @@ import {
 } from "./managed-daemon-connect-info.ts";
 
 // The realtime client takes a second or more to come back.
-vi.setConfig({ testTimeout: 30_000 });
 
 let service: Service;
 beforeAll(async () => {
@@ -74,8 +73,7 @@ test("live values follow the account that signs in", async () => {
       machines.find(({ alias }) => alias === "tidewatch")!.ports[0]!.port = port;
     });
   const ports = await client.subscribeInstancePorts({ instanceId: "inst-tidewatch", onUpdate: () => {} });
-  const seePorts = (expected: object[]) =>
-    vi.waitFor(() => expect(ports.getCurrentValue()).toMatchObject(expected), 15_000);
+  const seePorts = (expected: object[]) => vi.waitFor(() => expect(ports.getCurrentValue()).toMatchObject(expected));
   await seePorts([{ port: 5173 }]);
   service.control.backend.dropConnections();
   listenOn(5174);

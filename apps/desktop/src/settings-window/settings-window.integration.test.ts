@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { buildDesktopSecurityState } from "../security/desktop-security.ts";
 import { normalizeDesktopSettings } from "../settings/desktop-settings.ts";
@@ -12,8 +12,6 @@ import { type DesktopSettingsChanges, mergeSettingsChanges } from "../settings/m
 import { resolveSettingsPreviewAssets } from "../settings/preview-assets.ts";
 import { buildDesktopSettingsPayload } from "../settings/settings-state.ts";
 import { PAGE_SCRIPT_EXPORTS } from "./load-page-script.ts";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 let appDir: string;
 let browser: Browser;
@@ -34,7 +32,7 @@ beforeAll(async () => {
   ]);
   const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args });
-}, 30_000);
+});
 
 afterAll(async () => {
   await browser?.close();
@@ -76,8 +74,6 @@ async function open({ runtimeProfile = "dev" as DesktopRuntimeProfile } = {}) {
   await page.locator("#appThemeNote:not(:empty)").waitFor();
   return { page, errors, settings: () => state().settings };
 }
-
-const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 10_000 });
 
 async function press(page: Page, selector: string, ...keys: string[]): Promise<void> {
   await page.focus(selector);
@@ -130,7 +126,7 @@ test("every setting is changed with the keyboard and saved in its own place", as
   await press(page, "#bellVisual", "Space");
   await press(page, "#bellRequestAppAttention", "Space");
 
-  await eventually(settings).toEqual({
+  await expect.poll(settings).toEqual({
     localPreviews: [],
     localhostOwnerByUserId: {},
     app: {
@@ -191,15 +187,15 @@ test("a number typed slowly is not corrected before it is complete", async () =>
 
   await type(page, "#fontSize", "1");
   await page.clock.runFor(500);
-  await eventually(() => page.innerText("#status")).toBe("Saved.");
+  await expect.poll(() => page.innerText("#status")).toBe("Saved.");
   expect(fontSize()).toBe(6);
   await page.keyboard.type("8");
   await page.clock.runFor(500);
-  await eventually(fontSize).toBe(18);
+  await expect.poll(fontSize).toBe(18);
 
   await press(page, "#fontSize", "ControlOrMeta+a", "Delete");
   await page.clock.runFor(5000);
-  await eventually(() => page.inputValue("#fontSize")).toBe("6");
+  await expect.poll(() => page.inputValue("#fontSize")).toBe("6");
 });
 
 test("the previews are live terminals in the chosen colours", async () => {
@@ -211,17 +207,17 @@ test("the previews are live terminals in the chosen colours", async () => {
     ["lightPreview", "Default Light"],
   ]) {
     const preview = page.locator(`#${area}`);
-    await eventually(() => preview.locator(".xterm-rows").innerText()).toContain("codex: waiting for input");
+    await expect.poll(() => preview.locator(".xterm-rows").innerText()).toContain("codex: waiting for input");
     expect(await preview.innerText()).toContain(scheme);
   }
   await page.click("[data-tab=terminalTypography]");
   const frame = page.locator("#terminalTypographyPreview .preview-frame");
-  await eventually(() => frame.innerText()).toContain("Default Light");
+  await expect.poll(() => frame.innerText()).toContain("Default Light");
   await type(page, "#fontSize", "30");
-  await eventually(() => settings().terminal.appearance.fontSize).toBe(30);
+  await expect.poll(() => settings().terminal.appearance.fontSize).toBe(30);
   // Each click draws anew.
   await page.evaluate(`for (let n = 0; n < 2; n++) document.querySelector("[data-tab=terminalTypography]").click()`);
-  await eventually(() => frame.locator(".xterm-rows > :first-child").innerText()).toBe("~/sandbox % npm test");
+  await expect.poll(() => frame.locator(".xterm-rows > :first-child").innerText()).toBe("~/sandbox % npm test");
   expect(await page.evaluate("document.querySelector('.panel:not([hidden])').scrollWidth <= innerWidth")).toBe(true);
   await type(page, "#lineHeight", "0");
   expect(await frame.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe("rgb(255, 255, 255)");
@@ -232,7 +228,7 @@ test("an edit just made is saved when the page ends, as when its window is close
   const { page, settings } = await open();
   await page.click("text=Agent only");
   await page.goto("about:blank");
-  await eventually(() => settings().app.workbench.defaultLayout).toBe("agent");
+  await expect.poll(() => settings().app.workbench.defaultLayout).toBe("agent");
 });
 
 test("a refused server address stays in its field; an installed client has none to change", async () => {
@@ -240,7 +236,7 @@ test("a refused server address stays in its field; an installed client has none 
   await development.click("[data-tab=appDevOnly]");
   await type(development, "#serverBaseUrl", "elsewhere.example");
   await development.keyboard.press("Enter");
-  await eventually(() => development.innerText("#status.error")).toContain("Only loopback.");
+  await expect.poll(() => development.innerText("#status.error")).toContain("Only loopback.");
   expect(await development.inputValue("#serverBaseUrl")).toBe("elsewhere.example");
 
   const installed = (await open({ runtimeProfile: "prod" })).page;
