@@ -60,6 +60,8 @@ function buildSwitches({ profileDir, switches = [] }: LaunchOptions): string[] {
     // Nobody could choose a screen; a granted camera or microphone isn't concerned.
     "--auto-reject-capture",
     "--autoplay-policy=no-user-gesture-required",
+    // In Electron an error page stays as it is until the client loads another.
+    "--disable-auto-reload",
     "--disable-background-networking",
     "--disable-client-side-phishing-detection",
     "--disable-component-update",
