@@ -42,14 +42,15 @@ test("without its service the client tries again, later each time, until the ser
 });
 
 test("a reload runs under a cover, and the page learns of it", async () => {
-  await service.control.web.fail({ kind: "late", ms: 700 });
+  await service.control.web.fail({ kind: "hang" });
+  await reload();
+  await client.waitFor(({ windows }) => windows[0]?.views.at(-1)?.visible);
   await expectWorkbench(async () => {
+    await service.control.web.recover();
     await reload();
-    await client.waitFor(({ windows }) => windows[0]?.views.at(-1)?.visible);
   });
-  await service.control.web.recover();
   const takeDiagnostic = () => client.controls.evaluate(page, "desktopShell.consumeMainWindowReloadDiagnostic()");
-  expect(await takeDiagnostic()).toMatchObject({ reachability: "not_checked" });
+  expect(await takeDiagnostic()).toMatchObject({ durationMs: expect.any(Number) });
   expect(await takeDiagnostic()).toBeNull();
 });
 
