@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
 
-/** Tests that start Chromium, the client or a whole service. */
+/** Tests that start Chromium or other slow programs. */
 const startPrograms = [
   "apps/desktop/e2e/**/*.test.ts",
   "tools/shell/src/**/*.test.ts",
