@@ -20,27 +20,27 @@ export async function claimProjectRepoDiscovery({
   discovery,
   existingInventory,
   selectedProjectRootEntryRelPaths = null,
+  beforeWriting,
 }: {
   /** After the selection. */
   discovery: ProjectRepoDiscovery;
   existingInventory: ProjectRepoInventory | null;
   selectedProjectRootEntryRelPaths?: readonly string[] | null;
+  beforeWriting?: (repoIdWrites: ProjectRepoDiscoveryClaim["repoIdWrites"]) => Promise<void>;
 }): Promise<ProjectRepoDiscoveryClaim> {
   if (discovery.projectRootIsGitRepo) return { discovery, inventory: null, repoIdWrites: [] };
 
   const repoIds = assignRepoIds(discovery.repos, existingInventory?.repos ?? []);
-  const repoIdWrites: ProjectRepoDiscoveryClaim["repoIdWrites"] = [];
-  const repos: ProjectRepoInventoryEntry[] = [];
-  for (const repo of discovery.repos) {
+  const repos = discovery.repos.map((repo): ProjectRepoInventoryEntry => {
     const { relPath, displayName, origin, rootCommit, defaultBranch } = repo;
     const repoId = repoIds.get(repo);
     if (!repoId) throw new Error(`Missing repo id for ${relPath}.`);
-    if (repoId !== repo.existingRepoId) {
-      await writeLocalGitConfig(repo.absolutePath, "forgebay.repoId", repoId);
-      repoIdWrites.push({ relPath, repoId });
-    }
-    repos.push({ repoId, relPath, displayName, origin, rootCommit, defaultBranch });
-  }
+    return { repoId, relPath, displayName, origin, rootCommit, defaultBranch };
+  });
+  const unnamed = discovery.repos.filter((repo) => repoIds.get(repo) !== repo.existingRepoId);
+  const repoIdWrites = unnamed.map((repo) => ({ relPath: repo.relPath, repoId: repoIds.get(repo)! }));
+  await beforeWriting?.(repoIdWrites);
+  for (const repo of unnamed) await writeLocalGitConfig(repo.absolutePath, "forgebay.repoId", repoIds.get(repo)!);
 
   const selected = selectedProjectRootEntryRelPaths ?? existingInventory?.selectedProjectRootEntryRelPaths;
   const inventory: ProjectRepoInventory = {

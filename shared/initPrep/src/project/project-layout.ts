@@ -45,13 +45,22 @@ export interface ProjectLayoutSelection {
   selectedRepoRelPaths?: unknown;
 }
 
+export interface ProjectLayoutClaimOptions extends ProjectLayoutSelection {
+  /** Runs before a claim that leaves something new in the folder, so that it can be taken back however far it gets. */
+  beforeWriting?: (claims: ProjectLayoutClaims) => Promise<void>;
+}
+
 /**
  * Looks the project's folder through and makes sure that it carries the project's identity; so it may write into the
  * folder. Without a selection the last one holds.
  */
 export async function claimDesktopProjectLayout(
   { projectId, repoRoot }: Pick<RepoIdentity, "projectId" | "repoRoot">,
-  { selectedProjectRootEntryRelPaths = null, selectedRepoRelPaths = null }: ProjectLayoutSelection = {},
+  {
+    beforeWriting,
+    selectedProjectRootEntryRelPaths = null,
+    selectedRepoRelPaths = null,
+  }: ProjectLayoutClaimOptions = {},
 ): Promise<DesktopProjectLayout> {
   const discovery = await discoverProjectRepos(repoRoot);
   const { projectRoot, projectRootIsGitRepo } = discovery;
@@ -74,26 +83,30 @@ export async function claimDesktopProjectLayout(
   });
   if (selected.repos.length === 0) throw new Error("Desktop local prep project has no supported repos.");
 
-  const claimed = projectRootIsGitRepo
-    ? await claimRootRepo(selected, projectId)
-    : await claimChildRepos(selected, projectId, existingInventory, selectedEntries);
+  const markerClaims: ProjectLayoutClaims = {
+    version: 1,
+    projectId,
+    projectRoot,
+    rootGitProjectId: null,
+    rootMarker: null,
+    projectRepoInventory: null,
+    repoIdConfigs: [],
+  };
+  const announce = async (claims: Partial<ProjectLayoutClaims>) => {
+    Object.assign(markerClaims, claims);
+    await beforeWriting?.(markerClaims);
+  };
+  const repos = projectRootIsGitRepo
+    ? await claimRootRepo(selected, projectId, announce)
+    : await claimChildRepos(selected, projectId, existingInventory, selectedEntries, announce);
   return {
     projectRoot,
     projectRootIsGitRepo,
-    repos: claimed.repos,
+    repos,
     selectedProjectRootEntryRelPaths: selectedEntries,
     availableRepoRelPaths: discovery.repos.map(({ relPath }) => relPath),
     availableProjectRootEntries: availableEntries,
-    markerClaims: {
-      version: 1,
-      projectId,
-      projectRoot,
-      rootGitProjectId: null,
-      rootMarker: null,
-      projectRepoInventory: null,
-      repoIdConfigs: [],
-      ...claimed.claims,
-    },
+    markerClaims,
   };
 }
 
@@ -129,21 +142,23 @@ export function resolveSelectedProjectRepoRelPaths({
   return { missing: "ignore", selectedRepoRelPaths: kept.length > 0 ? kept : null };
 }
 
-interface ClaimedRepos {
-  repos: DesktopProjectLayoutRepo[];
-  claims: Partial<ProjectLayoutClaims>;
-}
+/** Told what a claim is about to write that wasn't there. */
+type Announce = (claims: Partial<ProjectLayoutClaims>) => Promise<void>;
 
-async function claimRootRepo({ projectRoot, repos }: ProjectRepoDiscovery, projectId: string): Promise<ClaimedRepos> {
+async function claimRootRepo(
+  { projectRoot, repos }: ProjectRepoDiscovery,
+  projectId: string,
+  announce: Announce,
+): Promise<DesktopProjectLayoutRepo[]> {
   const [root] = repos;
   if (!root) throw new Error("Desktop local prep project has no root repo.");
   const found = await readGitRootProjectId(projectRoot);
   assertSameProject(projectId, found);
-  if (!found) await writeGitRootProjectId(projectRoot, projectId);
-  return {
-    repos: [describeRepo(root, projectId, root.absolutePath)],
-    claims: { rootGitProjectId: found ? null : { projectId, repoRoot: projectRoot } },
-  };
+  if (!found) {
+    await announce({ rootGitProjectId: { projectId, repoRoot: projectRoot } });
+    await writeGitRootProjectId(projectRoot, projectId);
+  }
+  return [describeRepo(root, projectId, root.absolutePath)];
 }
 
 async function claimChildRepos(
@@ -151,31 +166,33 @@ async function claimChildRepos(
   projectId: string,
   existingInventory: ProjectRepoInventory | null,
   selectedProjectRootEntryRelPaths: readonly string[],
-): Promise<ClaimedRepos> {
+  announce: Announce,
+): Promise<DesktopProjectLayoutRepo[]> {
   const { projectRoot } = discovery;
   const marker = await readProjectRootMarker(projectRoot);
   assertSameProject(projectId, marker?.projectId);
-  if (!marker) await writeProjectRootMarker({ projectId, projectRoot });
-  const { inventory, repoIdWrites } = await claimProjectRepoDiscovery({
-    discovery,
-    existingInventory,
-    selectedProjectRootEntryRelPaths,
-  });
-  if (!inventory) throw new Error("Desktop local prep project repo inventory was not written.");
-
   const findRoot = (relPath: string) => {
     const repo = discovery.repos.find((candidate) => candidate.relPath === relPath);
     if (!repo) throw new Error(`Desktop local prep could not resolve repo ${relPath}.`);
     return repo.absolutePath;
   };
-  return {
-    repos: inventory.repos.map((repo) => describeRepo(repo, repo.repoId, findRoot(repo.relPath))),
-    claims: {
-      rootMarker: marker ? null : { projectId, projectRoot },
-      projectRepoInventory: existingInventory ? null : { projectRoot },
-      repoIdConfigs: repoIdWrites.map(({ relPath, repoId }) => ({ relPath, repoId, repoRoot: findRoot(relPath) })),
+  const { inventory } = await claimProjectRepoDiscovery({
+    discovery,
+    existingInventory,
+    selectedProjectRootEntryRelPaths,
+    async beforeWriting(repoIdWrites) {
+      if (!marker || !existingInventory || repoIdWrites.length > 0) {
+        await announce({
+          rootMarker: marker ? null : { projectId, projectRoot },
+          projectRepoInventory: existingInventory ? null : { projectRoot },
+          repoIdConfigs: repoIdWrites.map((write) => ({ ...write, repoRoot: findRoot(write.relPath) })),
+        });
+      }
+      if (!marker) await writeProjectRootMarker({ projectId, projectRoot });
     },
-  };
+  });
+  if (!inventory) throw new Error("Desktop local prep project repo inventory was not written.");
+  return inventory.repos.map((repo) => describeRepo(repo, repo.repoId, findRoot(repo.relPath)));
 }
 
 function assertSameProject(expected: string, found: string | null | undefined): void {
