@@ -5,10 +5,11 @@ import { resolveGitPath } from "./resolve-git-path.ts";
 
 /** What a person should know before the start. */
 export interface LocalPrepWarning {
-  code: "shallow_git_history";
+  code: string;
   severity: "warning";
   title: string;
   message: string;
+  details?: Readonly<Record<string, unknown>>;
 }
 
 /** Names the repositories whose history isn't whole. */

@@ -3,26 +3,27 @@ import { createDesktopProjectSelectionService } from "@orvane/init-prep/selectio
 import { DEFAULT_SELECTED_AGENTS } from "@orvane/init-prep/selection/remote-preflight";
 import type { Platform } from "../../platform/platform.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
-import type { Accounts } from "../accounts/create-accounts.ts";
 import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/forgebay.ts";
+import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 
-export interface ProjectsDeps {
-  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "serviceClient">;
+export interface ProjectsDeps extends LocalPrepDeps {
   platform: Pick<Platform, "dialog">;
 }
 
 /** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
-export function createProjects({ accounts, platform: { dialog } }: ProjectsDeps) {
-  const { homeDir, resolveDesktopAccountScope, serviceClient } = accounts;
+export function createProjects(deps: ProjectsDeps) {
+  const { homeDir, resolveDesktopAccountScope, serviceClient } = deps.accounts;
+  const { describeActiveLocalWork, localPrep } = createLocalPrep(deps);
   const projectSelection = createDesktopProjectSelectionService<PlatformWindow>({
     accountScopeProvider: resolveDesktopAccountScope,
-    dialog,
+    activeLocalWorkProvider: describeActiveLocalWork,
+    dialog: deps.platform.dialog,
     homeDir,
     remotePreflight: serviceClient.preflightDesktopInitProject,
     selectedAgentsProvider: async () =>
       (await serviceClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,
   });
-  return { part: { bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, projectSelection } } };
+  return { part: { bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection } } };
 
   async function cleanupDestroyedDesktopProject(request: DestroyedDesktopProjectCleanupRequest) {
     return cleanupDestroyedDesktopProjectState({

@@ -1,0 +1,173 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { expect, test, vi } from "vitest";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
+
+const [mira, noor] = ["mira", "noor"].map((viewerUserId) => createForgebayAccountScope({ viewerUserId }));
+
+/** A client on a computer with one project, a folder that holds two repositories. */
+function createClient() {
+  const { root, createRepo, write } = createTestProject();
+  for (const name of ["api", "web"]) createRepo(`shop/${name}`);
+  write({ "shop/notes.md": "", "shop/api/draft.md": "" });
+  const homeDir = join(root, "home");
+  const repo = { repoRoot: join(root, "shop"), projectId: "shop-1", alias: "shop" };
+  const accountScopeProvider = vi.fn(async () => mira!);
+  const events: DesktopLocalPrepSnapshot[] = [];
+  const controlPlaneClient = {
+    destroyDesktopInitAndStartOver: vi.fn(async (): Promise<unknown> => ({ destroyed: true })),
+    fetchDesktopInitJobProgress: vi.fn(async (): Promise<unknown> => ({ job: null })),
+  };
+  const service = createDesktopLocalPrepService({
+    accountScopeProvider,
+    controlPlaneClient,
+    homeDir,
+    localScanRunner: async () => {},
+    onEvent: (snapshot) => events.push(snapshot),
+  });
+  const resolveStateDir = (accountScope = mira!) =>
+    resolveDesktopInitProjectStateDir({ accountScope, homeDir, projectId: repo.projectId });
+  return {
+    accountScopeProvider,
+    controlPlaneClient,
+    events,
+    repo,
+    resolveStateDir,
+    service,
+    /** What the client may change in the project's folder. */
+    readFolder: () => ({
+      entries: readdirSync(repo.repoRoot),
+      settings: ["api", "web"].map((name) =>
+        readFileSync(join(repo.repoRoot, name, ".git/config"), "utf8").replace("[forgebay]\n", ""),
+      ),
+    }),
+    writeState(fields: object) {
+      const path = join(resolveStateDir(), "desktop-prep-state.json");
+      mkdirSync(dirname(path), { recursive: true });
+      const state = existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {};
+      writeFileSync(path, JSON.stringify({ ...state, ...fields }));
+    },
+  };
+}
+
+test("a project is taken up, found again after a restart, and given up without a trace", async () => {
+  const { events, readFolder, repo, resolveStateDir, service } = createClient();
+  const before = readFolder();
+  expect(await service.getSnapshot({ repo, selectedAgents: { codex: true } })).toMatchObject({
+    phase: "project_selection",
+    selectedAgents: { codex: true, claudeCode: false },
+  });
+
+  const started = await service.initializeLocalPrep({ repo, copyLocalChanges: false, resourceConfigKey: " large " });
+  expect(started).toMatchObject({
+    phase: "local_scan_pending",
+    currentMessage: "Review setup scans before running them.",
+    resourceConfigKey: "large",
+    dirtyWorktree: { copyLocalChanges: false, untrackedPathPreview: ["api/draft.md"] },
+  });
+  expect(events).toEqual([started]);
+  expect(await service.getSnapshot({ repo })).toEqual(started);
+  expect(readFolder().entries).toContain(".forgebay");
+  expect(readdirSync(resolveStateDir())).toEqual(["desktop-prep-state.json", "project-layout-claims.json"]);
+  expect(await service.enumerateUntrackedFileTree({ repo })).toMatchObject({ totalFileCount: 1 });
+  expect(await service.enumerateUntrackedTreeChildren({ repo, dirPath: "api", offset: "1" })).toMatchObject({
+    children: [{ path: "api/draft.md" }],
+  });
+
+  // The second start finds its marks in the folder, and writes none.
+  await service.initializeLocalPrep({ repo });
+  expect(await service.destroyLocalState({ repo })).toMatchObject({ phase: "destroyed", backendJob: null });
+  expect(readFolder()).toEqual(before);
+  expect(existsSync(resolveStateDir())).toBe(false);
+  expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
+  expect(service.hasActiveLocalWork()).toBe(false);
+});
+
+test("an operation keeps the account that it began with", async () => {
+  const { accountScopeProvider, controlPlaneClient, repo, resolveStateDir, service, writeState } = createClient();
+  accountScopeProvider.mockResolvedValueOnce(mira!).mockResolvedValue(noor!);
+  await service.initializeLocalPrep({ repo });
+  expect(existsSync(resolveStateDir(noor))).toBe(false);
+  expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
+
+  // For the other account the service knows no such job.
+  writeState({ backendJob: { jobId: "job-1" } });
+  controlPlaneClient.destroyDesktopInitAndStartOver.mockResolvedValue({ destroyed: false });
+  accountScopeProvider.mockResolvedValueOnce(mira!);
+  await expect(service.destroyLocalState({ repo })).rejects.toThrow("account changed");
+  expect(existsSync(resolveStateDir())).toBe(true);
+});
+
+test("local state goes only when the service has nothing of the project any more", async () => {
+  const { controlPlaneClient, repo, resolveStateDir, service, writeState } = createClient();
+  const { destroyDesktopInitAndStartOver: destroy, fetchDesktopInitJobProgress: progress } = controlPlaneClient;
+  await service.initializeLocalPrep({ repo });
+  writeState({ backendJob: { jobId: " job-1 " } });
+
+  destroy.mockRejectedValueOnce(new Error("offline"));
+  await expect(service.destroyLocalState({ repo })).rejects.toThrow("offline");
+  progress.mockResolvedValueOnce({ job: { cleanupStatus: "failed", lastError: { message: "stuck" } } });
+  await expect(service.destroyLocalState({ repo })).rejects.toThrow("stuck");
+  progress.mockResolvedValueOnce({ job: { cleanupStatus: "failed" } });
+  await expect(service.destroyLocalState({ repo })).rejects.toThrow("Desktop init remote cleanup failed.");
+  expect(existsSync(resolveStateDir())).toBe(true);
+
+  progress
+    .mockResolvedValueOnce({ job: { phase: "destroying" } })
+    .mockResolvedValueOnce({ job: { phase: "destroyed" } });
+  await service.destroyLocalState({ repo, backendJob: { jobId: "other" } });
+  expect(progress).toHaveBeenLastCalledWith({ jobId: "job-1", projectFingerprint: "shop-1", projectId: "shop-1" });
+  expect(existsSync(resolveStateDir())).toBe(false);
+});
+
+test("a start that fails tells why, and where there is a state, keeps it", async () => {
+  const { events, readFolder, repo, resolveStateDir, service, writeState } = createClient();
+  const before = readFolder();
+  const lock = join(resolveStateDir(), "desktop-init.lock.json");
+  mkdirSync(dirname(lock), { recursive: true });
+  writeFileSync(lock, JSON.stringify({ pid: process.ppid }));
+  for (const operation of [service.initializeLocalPrep, service.destroyLocalState]) {
+    await expect(operation({ repo })).rejects.toThrow(
+      `Desktop init is already running for this project (pid ${process.ppid}).`,
+    );
+  }
+  expect(readFolder()).toEqual(before);
+  execFileSync("rm", [lock]);
+
+  await expect(service.initializeLocalPrep({ repo, scanFocus: "all" })).rejects.toThrow(
+    "Invalid desktop setup scan focus.",
+  );
+  await expect(service.initializeLocalPrep({ repo, selectedRepoRelPaths: ["gone"] })).rejects.toThrow("gone");
+  expect(events).toEqual([]);
+
+  writeState({ upload: { status: "committed" }, phase: "remote_provisioning" });
+  expect(await service.initializeLocalPrep({ repo })).toMatchObject({
+    phase: "remote_provisioning",
+    currentMessage: "Remote setup is already in progress. Continue from Provision.",
+  });
+});
+
+test("scans that ended with an earlier client can be repeated", async () => {
+  const { events, repo, service, writeState } = createClient();
+  const row = (status: string) => ({ status, updatedAt: "then" });
+  const scanState = { env_and_secrets: row("reviewable"), databases: row("running"), services: row("rescanning") };
+  const sections = [{ scanCategory: "databases", status: "reviewable" }, { scanCategory: "env_and_secrets" }];
+  writeState({ phase: "local_scan_running", scanState, setupReviewState: { sections }, latestError: { code: "x" } });
+
+  const stopped = { status: "failed", error: { code: "desktop_local_codex_scan_stopped", retryable: true } };
+  const recovered = {
+    phase: "local_scan_pending",
+    currentMessage: "Continue reviewing your setup scans.",
+    latestError: null,
+    scanState: { databases: stopped, services: stopped, env_and_secrets: row("reviewable") },
+    setupReviewState: { sections: [{ status: "failed", errorRetryable: true }, { scanCategory: "env_and_secrets" }] },
+  };
+  expect(await service.getSnapshot({ repo })).toMatchObject(recovered);
+  expect(await service.getSnapshot({ repo })).toMatchObject(recovered);
+  expect(events).toEqual([]);
+});

@@ -1,0 +1,52 @@
+import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createActiveLocalWork } from "./active-local-work.ts";
+import { createDestroyLocalState } from "./destroy-local-state.ts";
+import type { InitJobService } from "./destroy-remote-init.ts";
+import { enumerateProjectUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
+import { enumerateProjectUntrackedTreeChildren } from "./enumerate-untracked-tree-children.ts";
+import { getSnapshot } from "./get-snapshot.ts";
+import { initializeLocalPrep } from "./initialize-local-prep.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { createLocalPrepOpener } from "./local-prep-opener.ts";
+
+export interface LocalPrepServiceDeps {
+  /** Rejects when nobody is signed in. */
+  accountScopeProvider?(): Promise<ForgebayAccountScope | null>;
+  controlPlaneClient: InitJobService;
+  homeDir?: string;
+  /** Runs the scans that find what a project needs. */
+  localScanRunner(scans: object): Promise<unknown>;
+  /** Hears when the first work begins and when the last has ended. */
+  onActiveLocalWorkChange?(): void;
+  /** Hears of every change of a project. */
+  onEvent?(snapshot: DesktopLocalPrepSnapshot): void;
+}
+
+/** Brings projects from a folder on this computer to a machine. What pages send arrives here as it came. */
+export function createDesktopLocalPrepService({
+  accountScopeProvider = async () => null,
+  controlPlaneClient,
+  homeDir,
+  onActiveLocalWorkChange = () => {},
+  onEvent = () => {},
+}: LocalPrepServiceDeps) {
+  const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
+  const open = createLocalPrepOpener({ accountScopeProvider, activeWork, homeDir, onEvent });
+  const operation =
+    <Answer>(run: (context: LocalPrepContext, request: Readonly<JsonRecord>) => Promise<Answer>) =>
+    async (request: Readonly<JsonRecord>): Promise<Answer> =>
+      run(await open(request), request);
+
+  return {
+    describeActiveLocalWork: ({ projectId }: { projectId: string }) => activeWork.describe(projectId),
+    hasActiveLocalWork: activeWork.isActive,
+
+    destroyLocalState: operation(createDestroyLocalState({ controlPlaneClient })),
+    enumerateUntrackedFileTree: operation(enumerateProjectUntrackedFileTree),
+    enumerateUntrackedTreeChildren: operation(enumerateProjectUntrackedTreeChildren),
+    getSnapshot: operation(getSnapshot),
+    initializeLocalPrep: operation(initializeLocalPrep),
+  };
+}

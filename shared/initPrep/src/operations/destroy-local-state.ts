@@ -1,0 +1,32 @@
+import { type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { createDestroyedLocalPrepSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { normalizeSelectedAgents } from "../state/request-values.ts";
+import { destroyRemoteInit, type InitJobService } from "./destroy-remote-init.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+/** Gives a project up: first what the service has of it, then what this computer has. */
+export function createDestroyLocalState({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
+  return async function destroyLocalState(
+    context: LocalPrepContext,
+    request: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const { repo } = context;
+    const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
+    return context.takeOver(async () => {
+      const state = await context.loadState();
+      const { resourceConfigKey } = state ?? {};
+      const snapshot = createDestroyedLocalPrepSnapshot({ repo, resourceConfigKey, selectedAgents });
+      const jobId = readJobId(state?.backendJob) || readJobId(request.backendJob);
+      if (jobId) {
+        await destroyRemoteInit({ controlPlaneClient, jobId, repo });
+        await context.confirmAccount();
+      }
+      await context.removeState();
+      return snapshot;
+    });
+  };
+}
+
+function readJobId(job: unknown): string {
+  return readText(readRecord(job).jobId);
+}

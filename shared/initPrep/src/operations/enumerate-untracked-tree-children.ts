@@ -1,0 +1,15 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { enumerateUntrackedTreeChildren, type UntrackedTreeChildrenPage } from "../project/untracked-tree-children.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+export async function enumerateProjectUntrackedTreeChildren(
+  { claimLayout }: LocalPrepContext,
+  { dirPath, limit, offset }: Readonly<JsonRecord>,
+): Promise<UntrackedTreeChildrenPage> {
+  return enumerateUntrackedTreeChildren({
+    projectLayout: await claimLayout(),
+    dirPath: typeof dirPath === "string" ? dirPath : "",
+    limit: typeof limit === "number" ? limit : undefined,
+    offset: typeof offset === "number" ? offset : undefined,
+  });
+}

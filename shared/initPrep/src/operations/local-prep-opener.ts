@@ -1,0 +1,129 @@
+import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
+import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { claimDesktopProjectLayout } from "../project/project-layout.ts";
+import { normalizeRepo } from "../project/repo-identity.ts";
+import { addLayoutClaims } from "../state/layout-claims-journal.ts";
+import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
+import { createSnapshotFromState, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { createLocalPrepStore } from "../state/local-prep-store.ts";
+import { toRedactedError } from "../state/redacted-error.ts";
+import { removeLocalPrepState } from "../state/remove-local-prep-state.ts";
+import { isDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
+import type { createActiveLocalWork } from "./active-local-work.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+export interface LocalPrepOpenerDeps {
+  /** Asked anew for each operation; null for state that belongs to no account. */
+  accountScopeProvider(): Promise<ForgebayAccountScope | null>;
+  activeWork: ReturnType<typeof createActiveLocalWork>;
+  homeDir?: string;
+  onEvent(snapshot: DesktopLocalPrepSnapshot): void;
+}
+
+/** Gives each operation its context. */
+export function createLocalPrepOpener({ accountScopeProvider, activeWork, homeDir, onEvent }: LocalPrepOpenerDeps) {
+  /** The same for all operations on one account's project. */
+  const turnsByProject = new Map<string, { changes: Turns; claims: Turns }>();
+
+  return async function openLocalPrep(request: Readonly<JsonRecord>): Promise<LocalPrepContext> {
+    const repo = normalizeRepo(request.repo);
+    const accountScope = await accountScopeProvider();
+    const { projectId, repoRoot } = repo;
+    const project = { accountScope, homeDir, projectId };
+    // Before anything is written there: an account that has the project already takes nothing over.
+    if (accountScope) await migrateLegacyForgebayLocalState({ accountScope, homeDir, projectIds: [projectId] });
+
+    const key = resolveDesktopInitProjectStateDir(project);
+    const turns = turnsByProject.get(key) ?? { changes: createTurns(), claims: createTurns() };
+    turnsByProject.set(key, turns);
+    const store = createLocalPrepStore({ project, repo, turns: turns.changes });
+
+    return {
+      ...store,
+      project,
+      repo,
+      changeState,
+      describeState,
+      emit,
+
+      claimLayout: (selection) =>
+        turns.claims.take(() =>
+          claimDesktopProjectLayout(repo, {
+            ...selection,
+            beforeWriting: (claims) => addLayoutClaims(project, claims),
+          }),
+        ),
+
+      replaceState: (state) =>
+        store.withStateMutation(async (saveState) => {
+          await saveState(state);
+          return emit(describeState(state));
+        }),
+
+      removeState: () => turns.claims.take(() => removeLocalPrepState({ project, repo, store })),
+
+      trackWork: ({ canBeStopped, operation, selectedAgents }, step) => {
+        const { execPath: processIdentity, pid } = process;
+        const startedAt = new Date().toISOString();
+        const work = { operation, pid, processIdentity, projectId, repo, selectedAgents, startedAt };
+        return activeWork.run(key, { canBeStopped, work }, (controls) =>
+          withLock(() => {
+            controls.signal.throwIfAborted();
+            return step(controls);
+          }),
+        );
+      },
+
+      takeOver: (step) => activeWork.runInstead(key, () => withLock(step)),
+
+      async recordFailure(markFailed, step) {
+        try {
+          return await step();
+        } catch (error) {
+          if (isDesktopInitRequestValidationError(error) || !(await store.loadState())) throw error;
+          return changeState((state) => {
+            state.latestError = toRedactedError(error);
+            markFailed(state);
+          });
+        }
+      },
+
+      async confirmAccount() {
+        if ((await accountScopeProvider())?.accountKey === accountScope?.accountKey) return;
+        throw new Error("The signed-in account changed in the meantime. Nothing was changed on this computer.");
+      },
+    };
+
+    function changeState(change: (state: DesktopLocalPrepState) => Promise<void> | void) {
+      return store.withStateMutation(async (saveState) => {
+        const state = await store.loadState();
+        if (!state) throw new Error("Desktop local prep state does not exist.");
+        await change(state);
+        await saveState(state);
+        return emit(describeState(state));
+      });
+    }
+
+    function describeState(state: DesktopLocalPrepState): DesktopLocalPrepSnapshot {
+      return createSnapshotFromState(state, activeWork.getSnapshotFields(key));
+    }
+
+    function emit(snapshot: DesktopLocalPrepSnapshot): DesktopLocalPrepSnapshot {
+      onEvent(snapshot);
+      return snapshot;
+    }
+
+    async function withLock<Result>(step: () => Promise<Result>): Promise<Result> {
+      await acquireLocalLock({ ...project, repoRoot });
+      try {
+        return await step();
+      } finally {
+        await releaseLocalLock(project);
+      }
+    }
+  };
+}

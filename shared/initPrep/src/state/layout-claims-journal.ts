@@ -1,0 +1,26 @@
+import { join } from "node:path";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitProjectStateDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
+import { writeJsonFile } from "./json-files.ts";
+
+/**
+ * What every claim was about to leave in the project's folder. The state holds only what its first operation claimed, and
+ * nothing at all when the client ended before it was written.
+ */
+export async function readLayoutClaims(project: DesktopInitProject): Promise<unknown[]> {
+  const journal = await readJsonRecord(resolveJournalPath(project));
+  return Array.isArray(journal?.claims) ? journal.claims : [];
+}
+
+export async function addLayoutClaims(project: DesktopInitProject, claims: ProjectLayoutClaims): Promise<void> {
+  const earlier = await readLayoutClaims(project);
+  await writeJsonFile(resolveJournalPath(project), { version: 1, claims: [...earlier, claims] });
+}
+
+function resolveJournalPath(project: DesktopInitProject): string {
+  return join(resolveDesktopInitProjectStateDir(project), "project-layout-claims.json");
+}

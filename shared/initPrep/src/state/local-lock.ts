@@ -1,0 +1,126 @@
+import { link, mkdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitLocalLockPath,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { PRIVATE_FILE, readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import { readRecord } from "@orvane/forgebay-core/read-value";
+import { nameTemporary } from "@orvane/forgebay-core/replace-file";
+import { isProcessRunning } from "../selection/local-locks.ts";
+
+/** How many operations of this process hold each lock file. */
+const holders = new Map<string, number>();
+const turns = createTurns();
+
+export interface LocalLockOptions extends DesktopInitProject {
+  repoRoot: string;
+  /** Gives null when anybody has the lock, this process included. */
+  skipIfHeld?: boolean;
+}
+
+/**
+ * Keeps other programs off a project's init, and gives the path of the lock file. Operations of this process share it:
+ * each releases it once, and it is free after the last.
+ */
+export function acquireLocalLock({
+  repoRoot,
+  skipIfHeld = false,
+  ...project
+}: LocalLockOptions): Promise<string | null> {
+  return turns.take(async () => {
+    const path = resolveDesktopInitLocalLockPath(project);
+    const count = holders.get(path) ?? 0;
+    if (skipIfHeld && count > 0) return null;
+    if (count === 0) {
+      const holder = await createLock(path, repoRoot);
+      if (holder !== null) {
+        if (skipIfHeld) return null;
+        throw new Error(`Desktop init is already running for this project (pid ${holder}).`);
+      }
+    }
+    holders.set(path, count + 1);
+    return path;
+  });
+}
+
+export function releaseLocalLock(project: DesktopInitProject): Promise<void> {
+  return turns.take(async () => {
+    const path = resolveDesktopInitLocalLockPath(project);
+    const count = holders.get(path) ?? 0;
+    if (count > 1) holders.set(path, count - 1);
+    else {
+      holders.delete(path);
+      if (readHolder(await readFileIfPresent(path)) === process.pid) await rm(path, { force: true });
+      // A refused start leaves nothing else in it.
+      await rmdir(dirname(path)).catch(() => {});
+    }
+  });
+}
+
+/** Null when the lock is ours, else the process that has it. */
+async function createLock(path: string, repoRoot: string): Promise<number | null> {
+  const draft = nameTemporary(path);
+  await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FILE.folderMode });
+  await writeFile(draft, describeThisProcess(repoRoot), { flag: "wx", mode: PRIVATE_FILE.mode });
+  try {
+    // It appears as a whole: who finds it empty would take it for an abandoned one.
+    while (!(await linkIfFree(draft, path))) {
+      const found = await readFileIfPresent(path);
+      const holder = readHolder(found);
+      // With our own id and no holder here, it is left from another run.
+      if (holder !== null && holder !== process.pid && isProcessRunning(holder)) return holder;
+      if (found) await removeAbandoned(path, found);
+    }
+    return null;
+  } finally {
+    await rm(draft, { force: true });
+  }
+}
+
+async function linkIfFree(draft: string, path: string): Promise<boolean> {
+  try {
+    await link(draft, path);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** Another program may have done so first, and have the lock by now. */
+async function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
+  const removed = nameTemporary(path);
+  try {
+    await rename(path, removed);
+    if (!(await readFile(removed)).equals(abandoned)) await linkIfFree(removed, path);
+    await rm(removed);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+  }
+}
+
+function readHolder(lock: Buffer | null): number | null {
+  try {
+    const { pid } = readRecord(JSON.parse(lock?.toString("utf8") ?? "null"));
+    return Number.isInteger(pid) && (pid as number) > 0 ? (pid as number) : null;
+  } catch {
+    return null;
+  }
+}
+
+function describeThisProcess(repoRoot: string): string {
+  const lock = {
+    version: DESKTOP_INIT_CONTRACT_VERSION,
+    surface: "desktop",
+    pid: process.pid,
+    processIdentity: process.execPath,
+    cwd: repoRoot,
+    action: "local_prep",
+    args: [],
+    startedAt: new Date().toISOString(),
+  };
+  return `${JSON.stringify(lock, null, 2)}\n`;
+}

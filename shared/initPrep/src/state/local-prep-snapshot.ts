@@ -1,0 +1,129 @@
+import { createHash } from "node:crypto";
+import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
+import type { RepoIdentity } from "../project/repo-identity.ts";
+import type { SelectedAgents } from "../selection/remote-preflight.ts";
+import { createBundleOptions } from "./bundle-options.ts";
+import { describeAgentConfig, describeAgentThreads } from "./describe-agent-imports.ts";
+import { createForkStartupScriptSetup } from "./fork-startup-script-setup.ts";
+import { createInitialApprovals, createInitialScanState, type DesktopLocalPrepState } from "./local-prep-state.ts";
+import { normalizeOptionalProjectInstanceTypeKey } from "./request-values.ts";
+
+/** What the page sees of a project. It is worked out whenever it is needed; nobody keeps it. */
+export type DesktopLocalPrepSnapshot = { phase: string; repo: RepoIdentity; [field: string]: unknown };
+
+export function createSnapshotFromState(
+  state: DesktopLocalPrepState,
+  patch: Readonly<Record<string, unknown>> = {},
+): DesktopLocalPrepSnapshot {
+  const agentConfig = describeAgentConfig(state.agentConfig, state.agentConfigSelection);
+  const agentThreadHistory = describeAgentThreads(state.agentThreadHistory, state.agentThreadHistorySelection);
+  const { initialProjectConfiguration } = state;
+  return {
+    version: DESKTOP_INIT_CONTRACT_VERSION,
+    phase: state.phase,
+    repo: state.repo,
+    resourceConfigKey:
+      normalizeOptionalProjectInstanceTypeKey(state.resourceConfigKey) ??
+      normalizeOptionalProjectInstanceTypeKey(state.backendJob?.resourceConfigKey),
+    selectedAgents: state.selectedAgents,
+    scanFocus: state.scanFocus,
+    scanState: state.scanState,
+    approvals: state.approvals,
+    dirtyWorktree: state.dirtyWorktree,
+    agentConfig: agentConfig.summary,
+    agentConfigSelection: agentConfig.selection,
+    agentThreadHistory: agentThreadHistory.summary,
+    agentThreadHistorySelection: agentThreadHistory.selection,
+    upload: state.upload,
+    bundleOptions: state.bundleOptions,
+    forkStartupScript: state.forkStartupScript,
+    initialProjectConfigurationHash: initialProjectConfiguration
+      ? createHash("sha256").update(JSON.stringify(initialProjectConfiguration)).digest("hex")
+      : null,
+    gitSigningSetup: state.gitSigningSetup,
+    setupReviewState: state.setupReviewState,
+    githubAccessMode: state.githubAccessMode,
+    managedGithubAccess: state.managedGithubAccess,
+    repoSshSetup: state.repoSshSetup,
+    repoSshPublicKey: state.repoSshPublicKey ?? null,
+    repoSshPublicKeyFingerprint: state.repoSshPublicKeyFingerprint ?? null,
+    bundle: state.bundle,
+    warnings: [...state.warnings, ...state.shallowRepoWarnings],
+    backendJob: state.backendJob,
+    currentMessage: state.currentMessage,
+    progressPercent: computeProgress(state),
+    latestError: state.latestError,
+    updatedAt: state.updatedAt,
+    ...patch,
+  };
+}
+
+/** What there is to say of a project that has no state. */
+interface StatelessProject {
+  repo: RepoIdentity;
+  resourceConfigKey?: unknown;
+  selectedAgents: SelectedAgents;
+}
+
+/** The page's last word on a project that was given up. */
+export function createDestroyedLocalPrepSnapshot(project: StatelessProject): DesktopLocalPrepSnapshot {
+  return {
+    ...describeWithoutState(project, "destroyed"),
+    forkStartupScript: createForkStartupScriptSetup(project),
+    currentMessage: "Desktop setup state was destroyed.",
+  };
+}
+
+/** A project that nobody has started yet. */
+export function createProjectSelectionSnapshot(project: StatelessProject): DesktopLocalPrepSnapshot {
+  return { ...describeWithoutState(project, "project_selection"), warnings: [] };
+}
+
+function describeWithoutState({ repo, resourceConfigKey, selectedAgents }: StatelessProject, phase: string) {
+  return {
+    version: DESKTOP_INIT_CONTRACT_VERSION,
+    phase,
+    repo,
+    resourceConfigKey: normalizeOptionalProjectInstanceTypeKey(resourceConfigKey),
+    selectedAgents,
+    scanState: createInitialScanState(),
+    approvals: createInitialApprovals(),
+    dirtyWorktree: null,
+    agentConfig: null,
+    agentConfigSelection: {},
+    agentThreadHistory: null,
+    agentThreadHistorySelection: {},
+    upload: null,
+    bundleOptions: createBundleOptions(),
+    gitSigningSetup: null,
+    setupReviewState: null,
+    githubAccessMode: null,
+    managedGithubAccess: null,
+    repoSshSetup: null,
+    bundle: null,
+    backendJob: null,
+    currentMessage: null,
+    progressPercent: null,
+    latestError: null,
+    updatedAt: new Date().toISOString(),
+  };
+}
+
+function computeProgress({ phase, scanState, upload }: DesktopLocalPrepState): number | null {
+  switch (phase) {
+    case "local_scan_running": {
+      const rows = Object.values(scanState);
+      return toPercent(rows.filter(({ status }) => status === "reviewable").length, rows.length);
+    }
+    case "awaiting_setup_review":
+      return 100;
+    case "packaging_bundle":
+      return 35;
+  }
+  if (phase === "uploading_bundle" && upload.totalBytes) return toPercent(upload.uploadedBytes, upload.totalBytes);
+  return upload.status === "committed" ? 100 : null;
+}
+
+function toPercent(part: number, whole: number): number {
+  return Math.round((part / whole) * 100);
+}

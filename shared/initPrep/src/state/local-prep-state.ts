@@ -1,0 +1,180 @@
+import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
+import type { DesktopInitPhase } from "@orvane/forgebay-core/init-contract/phases";
+import {
+  DEFAULT_DESKTOP_INIT_SCAN_FOCUS,
+  DESKTOP_INIT_SCAN_CATEGORIES,
+  DESKTOP_INIT_SETUP_REVIEW_SECTIONS,
+  type DesktopInitScanCategory,
+  type DesktopInitScanFocus,
+  type DesktopInitSetupReviewSection,
+} from "@orvane/forgebay-core/init-contract/scans";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { DirtyWorktreeState } from "../git/path-preview.ts";
+import type { LocalPrepWarning } from "../git/shallow-history.ts";
+import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
+import type { RepoIdentity } from "../project/repo-identity.ts";
+import type { SelectedAgents } from "../selection/remote-preflight.ts";
+import { type BundleOptions, createBundleOptions } from "./bundle-options.ts";
+import { createForkStartupScriptSetup, type ForkStartupScriptSetup } from "./fork-startup-script-setup.ts";
+import type { RedactedLocalPrepError } from "./redacted-error.ts";
+import { createUploadState, type UploadState } from "./upload-progress.ts";
+
+/** Everything that the client knows of a project on its way to a machine. It lies in one file, and nowhere else. */
+export interface DesktopLocalPrepState {
+  version: typeof DESKTOP_INIT_CONTRACT_VERSION;
+  phase: LocalPrepPhase;
+  repo: RepoIdentity;
+  resourceConfigKey?: string;
+  selectedAgents: SelectedAgents;
+  /** Of the last scans. */
+  codexAuthHome: string | null;
+  scanFocus: DesktopInitScanFocus;
+  scanState: LocalPrepScanState;
+  approvals: LocalPrepApprovals;
+  dirtyWorktree: DirtyWorktreeState | null;
+  agentConfig: JsonRecord | null;
+  agentConfigSelection: Record<string, boolean>;
+  agentThreadHistory: JsonRecord | null;
+  agentThreadHistorySelection: Record<string, boolean>;
+  bundleOptions: BundleOptions;
+  forkStartupScript: ForkStartupScriptSetup;
+  /** What the first operation left in the project's folder. */
+  projectLayoutClaims: ProjectLayoutClaims | null;
+  gitSigningSetup: JsonRecord | null;
+  upload: UploadState;
+  pendingBundleDataKeyPath: string;
+  setupReviewState: JsonRecord | null;
+  githubAccessMode: string | null;
+  managedGithubAccess: JsonRecord | null;
+  repoSshSetup: JsonRecord | null;
+  repoSshPublicKey?: string | null;
+  repoSshPublicKeyFingerprint?: string | null;
+  initialProjectConfiguration?: JsonRecord;
+  bundle: JsonRecord | null;
+  warnings: LocalPrepWarning[];
+  shallowRepoWarnings: LocalPrepWarning[];
+  /** As the service last described it. */
+  backendJob: JsonRecord | null;
+  recoverableErrors: RedactedLocalPrepError[];
+  currentMessage: string | null;
+  latestError: RedactedLocalPrepError | null;
+  updatedAt: string;
+}
+
+export type LocalPrepPhase = DesktopInitPhase | "bundle_prepared";
+
+export type LocalPrepScanState = Record<DesktopInitScanCategory, LocalPrepScanRow>;
+
+export const LOCAL_PREP_SCAN_STATUSES = ["queued", "running", "rescanning", "reviewable", "failed"] as const;
+
+export interface LocalPrepScanRow {
+  category: DesktopInitScanCategory;
+  status: (typeof LOCAL_PREP_SCAN_STATUSES)[number];
+  /** Of its last start or skip. */
+  scanFocus: DesktopInitScanFocus | null;
+  skippedAt: string | null;
+  codexThreadId: string | null;
+  codexHome: string | null;
+  executionPath: string | null;
+  outputPath: string | null;
+  latestMessage: string | null;
+  error: RedactedLocalPrepError | null;
+  updatedAt: string;
+}
+
+export type LocalPrepApprovals = Record<DesktopInitSetupReviewSection, LocalPrepApproval>;
+
+export interface LocalPrepApproval {
+  section: DesktopInitSetupReviewSection;
+  status: string;
+  feedbackDraft: string | null;
+  approvedPlanVersion: number | null;
+  error: RedactedLocalPrepError | null;
+}
+
+/** What a project's state begins with. The rest follows from it. */
+export interface LocalPrepStart
+  extends Pick<
+    DesktopLocalPrepState,
+    | "dirtyWorktree"
+    | "pendingBundleDataKeyPath"
+    | "projectLayoutClaims"
+    | "repo"
+    | "selectedAgents"
+    | "shallowRepoWarnings"
+  > {
+  resourceConfigKey?: string | null;
+  scanFocus?: DesktopInitScanFocus;
+}
+
+export function createLocalPrepState({
+  resourceConfigKey,
+  scanFocus = DEFAULT_DESKTOP_INIT_SCAN_FOCUS,
+  ...start
+}: LocalPrepStart): DesktopLocalPrepState {
+  return {
+    version: DESKTOP_INIT_CONTRACT_VERSION,
+    phase: "local_scan_pending",
+    repo: start.repo,
+    ...(resourceConfigKey && { resourceConfigKey }),
+    selectedAgents: start.selectedAgents,
+    codexAuthHome: null,
+    scanFocus,
+    scanState: createInitialScanState(),
+    approvals: createInitialApprovals(),
+    dirtyWorktree: start.dirtyWorktree,
+    agentConfig: null,
+    agentConfigSelection: {},
+    agentThreadHistory: null,
+    agentThreadHistorySelection: {},
+    bundleOptions: createBundleOptions(),
+    forkStartupScript: createForkStartupScriptSetup({ repo: start.repo }),
+    projectLayoutClaims: start.projectLayoutClaims,
+    gitSigningSetup: null,
+    upload: createUploadState(),
+    pendingBundleDataKeyPath: start.pendingBundleDataKeyPath,
+    setupReviewState: null,
+    githubAccessMode: null,
+    managedGithubAccess: null,
+    repoSshSetup: null,
+    bundle: null,
+    warnings: [],
+    shallowRepoWarnings: start.shallowRepoWarnings,
+    backendJob: null,
+    recoverableErrors: [],
+    currentMessage: "Review setup scans before running them.",
+    latestError: null,
+    updatedAt: new Date().toISOString(),
+  };
+}
+
+export function createInitialScanState(): LocalPrepScanState {
+  const updatedAt = new Date().toISOString();
+  return mapToRecord(DESKTOP_INIT_SCAN_CATEGORIES, (category) => ({
+    category,
+    status: "queued",
+    scanFocus: null,
+    skippedAt: null,
+    codexThreadId: null,
+    codexHome: null,
+    executionPath: null,
+    outputPath: null,
+    latestMessage: null,
+    error: null,
+    updatedAt,
+  }));
+}
+
+export function createInitialApprovals(): LocalPrepApprovals {
+  return mapToRecord(DESKTOP_INIT_SETUP_REVIEW_SECTIONS, (section) => ({
+    section,
+    status: "pending_scan",
+    feedbackDraft: null,
+    approvedPlanVersion: null,
+    error: null,
+  }));
+}
+
+function mapToRecord<Key extends string, Value>(keys: readonly Key[], map: (key: Key) => Value): Record<Key, Value> {
+  return Object.fromEntries(keys.map((key) => [key, map(key)])) as Record<Key, Value>;
+}

@@ -1,0 +1,46 @@
+import type { Turns } from "@orvane/forgebay-core/create-turns";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitLocalPrepStatePath,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import type { RepoIdentity } from "../project/repo-identity.ts";
+import { writeJsonFile } from "./json-files.ts";
+import type { DesktopLocalPrepState } from "./local-prep-state.ts";
+import { parseLocalPrepState } from "./parse-local-prep-state.ts";
+
+export interface LocalPrepStore {
+  /** The state as it is now, or null. Changing it changes nothing. */
+  loadState(): Promise<DesktopLocalPrepState | null>;
+  /**
+   * Runs a step when all earlier ones of the project have ended. Only there the state can be saved, so load it there too.
+   * A step that asks for another one waits for ever.
+   */
+  withStateMutation<Result>(step: (saveState: SaveState) => Promise<Result>): Promise<Result>;
+}
+
+export type SaveState = (state: DesktopLocalPrepState) => Promise<void>;
+
+/** One project's state. `turns` are the same for everybody who changes it. */
+export function createLocalPrepStore({
+  project,
+  repo,
+  turns,
+}: {
+  project: DesktopInitProject;
+  repo: RepoIdentity;
+  turns: Turns;
+}): LocalPrepStore {
+  const path = resolveDesktopInitLocalPrepStatePath(project);
+  return { loadState, withStateMutation: (step) => turns.take(() => step(saveState)) };
+
+  async function loadState(): Promise<DesktopLocalPrepState | null> {
+    const stored = await readJsonRecord(path);
+    return stored && parseLocalPrepState(stored, repo);
+  }
+
+  async function saveState(state: DesktopLocalPrepState): Promise<void> {
+    state.updatedAt = new Date().toISOString();
+    await writeJsonFile(path, state);
+  }
+}

@@ -1,0 +1,42 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  DESKTOP_INIT_LOCAL_LOCK_FILE_NAME,
+  DESKTOP_INIT_LOCAL_PREP_STATE_FILE_NAME,
+  type DesktopInitProject,
+  resolveDesktopInitProjectStateDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { cleanupProjectLayoutClaims } from "../project/project-layout-claims.ts";
+import type { RepoIdentity } from "../project/repo-identity.ts";
+import { readLayoutClaims } from "./layout-claims-journal.ts";
+import { createLocalPrepState } from "./local-prep-state.ts";
+import type { LocalPrepStore } from "./local-prep-store.ts";
+
+/**
+ * Takes back what the client left in a project's folder, then deletes all that it keeps for the project's init, but for the
+ * lock that the caller holds.
+ */
+export function removeLocalPrepState({
+  project,
+  repo,
+  store: { loadState, withStateMutation },
+}: {
+  project: DesktopInitProject;
+  repo: RepoIdentity;
+  store: LocalPrepStore;
+}): Promise<void> {
+  return withStateMutation(async (saveState) => {
+    const state = await loadState();
+    for (const claims of [state?.projectLayoutClaims, ...(await readLayoutClaims(project))]) {
+      await cleanupProjectLayoutClaims({ claims, repo });
+    }
+    // Should the client end before the last file is gone, it finds a setup that has just begun, and names no lost file.
+    if (state) await saveState(createLocalPrepState({ ...state, projectLayoutClaims: null }));
+
+    const folder = resolveDesktopInitProjectStateDir(project);
+    const remove = (name: string) => rm(join(folder, name), { recursive: true, force: true });
+    const kept = [DESKTOP_INIT_LOCAL_LOCK_FILE_NAME, DESKTOP_INIT_LOCAL_PREP_STATE_FILE_NAME];
+    await Promise.all((await readdir(folder)).filter((name) => !kept.includes(name)).map(remove));
+    await remove(DESKTOP_INIT_LOCAL_PREP_STATE_FILE_NAME);
+  });
+}

@@ -1,0 +1,30 @@
+import {
+  DEFAULT_DESKTOP_INIT_SCAN_FOCUS,
+  DESKTOP_INIT_SCAN_FOCI,
+  type DesktopInitScanFocus,
+} from "@orvane/forgebay-core/init-contract/scans";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { SelectedAgents } from "../selection/remote-preflight.ts";
+import { createDesktopInitRequestValidationError } from "./request-validation-error.ts";
+
+/** Readers for what requests of several operations hold. */
+
+export function normalizeSelectedAgents(value: unknown): SelectedAgents {
+  const { codex, claudeCode } = readRecord(value);
+  return { codex: codex === true, claudeCode: claudeCode === true };
+}
+
+/** The kind of machine that the project gets; null while nobody has chosen. */
+export function normalizeOptionalProjectInstanceTypeKey(value: unknown): string | null {
+  if (value === null || value === undefined) return null;
+  const key = readText(value);
+  if (!key) throw new Error("Desktop local prep instance type is invalid.");
+  return key;
+}
+
+export function normalizeDesktopInitScanFocus(value: unknown): DesktopInitScanFocus {
+  if (value === null || value === undefined || value === "") return DEFAULT_DESKTOP_INIT_SCAN_FOCUS;
+  const focus = DESKTOP_INIT_SCAN_FOCI.find((known) => known === value);
+  if (!focus) throw createDesktopInitRequestValidationError("Invalid desktop setup scan focus.");
+  return focus;
+}
