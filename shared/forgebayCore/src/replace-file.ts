@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { mkdir, open, realpath, rename, rm } from "node:fs/promises";
+import { mkdir, open, readdir, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 export interface ReplaceFileOptions {
@@ -57,7 +57,19 @@ export function replaceFileSync(
 
 /** A name in the same folder, on the same disk, that no other process or run has used. */
 export function nameTemporary(path: string): string {
-  return join(dirname(path), `.tmp-${basename(path)}-${uniqueSuffix()}`);
+  return join(dirname(path), `${namePrefix(path)}${uniqueSuffix()}`);
+}
+
+/** Deletes what processes left that were killed while they wrote the file. */
+export async function removeTemporaries(path: string): Promise<void> {
+  const folder = dirname(path);
+  const names = await readdir(folder).catch(() => []);
+  const temporaries = names.filter((name) => name.startsWith(namePrefix(path)));
+  await Promise.all(temporaries.map((name) => rm(join(folder, name), { force: true })));
+}
+
+function namePrefix(path: string): string {
+  return `.tmp-${basename(path)}-`;
 }
 
 /** Where a damaged file goes, so that its owner can still look into it. */

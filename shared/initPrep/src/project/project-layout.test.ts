@@ -50,6 +50,8 @@ test("a folder with several repositories is claimed once, and its claims can be 
   expect(existsSync(join(root, ".forgebay/project.json"))).toBe(true);
 
   git("web", "config", "forgebay.repoId", "mine");
+  // Of a client that was killed.
+  write({ ".forgebay/.tmp-project-repos.json-12-34-ab": "" });
   await cleanUp(first.markerClaims);
   expect(readdirSync(root)).toEqual(["api", "docs", "notes.md", "web"]);
   expect(readConfig("api").replace("[forgebay]\n", "")).toBe(before);

@@ -2,6 +2,7 @@ import { lstat, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
 import { readRegularFile } from "./read-regular-file.ts";
 
 /** What the client keeps in a project folder itself. */
@@ -34,7 +35,9 @@ export async function writeProjectMetadata(projectRoot: string, name: string, va
 
 export async function removeProjectMetadata(projectRoot: string, name: string): Promise<void> {
   if (await isMetadataDirLinked(projectRoot)) return;
-  await rm(resolveProjectMetadataPath(projectRoot, name), { force: true });
+  const path = resolveProjectMetadataPath(projectRoot, name);
+  await rm(path, { force: true });
+  await removeTemporaries(path);
 }
 
 export async function removeProjectMetadataDirIfEmpty(projectRoot: string): Promise<void> {

@@ -1,0 +1,22 @@
+import { chmodSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { captureShellEnvironment } from "./shell-environment.ts";
+
+test("the variables of the user's shell come on top, and no shell stops anything", async () => {
+  const { root, write } = createTestProject();
+  const capture = async (script: string, platform?: NodeJS.Platform) => {
+    write({ shell: `#!/bin/sh\n${script}\n` });
+    chmodSync(join(root, "shell"), 0o700);
+    return captureShellEnvironment({ cwd: root, env: { SHELL: ` ${root}/shell`, A: "1", B: "1" }, platform });
+  };
+  expect(await capture(`[ "$1 $2" = "-lc env -0" ] && printf 'B=2=2\\0=C=3\\0D\\0'`)).toEqual({
+    captured: true,
+    env: { SHELL: expect.any(String), A: "1", B: "2=2" },
+    reason: null,
+  });
+  const given = { captured: false, env: { A: "1", B: "1" } };
+  expect(await capture("echo broken >&2; exit 1")).toMatchObject({ ...given, reason: "broken" });
+  expect(await capture("exit 0", "win32")).toMatchObject({ ...given, reason: "unsupported_platform" });
+});
