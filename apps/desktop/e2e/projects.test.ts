@@ -5,7 +5,7 @@ import { createTestProject } from "@orvane/init-prep/testing/create-test-project
 import { expect, test } from "vitest";
 import { startClient } from "./support/start-client.ts";
 
-test("the signed-in person picks a project, and the state of a destroyed one goes", async () => {
+test("the signed-in person picks a project, takes it up and gives it up, and the state of a destroyed one goes", async () => {
   const { createRepo, root, write } = createTestProject();
   for (const name of ["api", "web"]) createRepo(name);
   write({ "api/new.txt": "" });
@@ -31,6 +31,15 @@ test("the signed-in person picks a project, and the state of a destroyed one goe
     project: { projectRoot: root, selectedRepoRelPaths: ["api", "web"] },
     remotePreflight: { job: null },
   });
+  expect(readdirSync(root)).toEqual(["api", "web"]);
+
+  // From here on the project is theirs to continue, or to give up.
+  const request = JSON.stringify({ repo: result.repo });
+  await ask("(async () => { heard = []; desktopInit.subscribeLocalPrepSnapshot(({ phase }) => heard.push(phase)) })()");
+  expect(await ask(`desktopInit.initializeLocalPrep(${request})`)).toMatchObject({ phase: "local_scan_pending" });
+  await client.waitForPage(page, "heard.length === 1");
+  expect(await ask("desktopOnboarding.listInProgressSetups()")).toMatchObject([{ repo: result.repo }]);
+  expect(await ask(`desktopInit.destroyLocalState(${request})`)).toMatchObject({ phase: "destroyed" });
   expect(readdirSync(root)).toEqual(["api", "web"]);
 
   mkdirSync(result.projectStateDir, { recursive: true });

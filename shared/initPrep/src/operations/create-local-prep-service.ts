@@ -4,8 +4,8 @@ import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createActiveLocalWork } from "./active-local-work.ts";
 import { createDestroyLocalState } from "./destroy-local-state.ts";
 import type { InitJobService } from "./destroy-remote-init.ts";
-import { enumerateProjectUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
-import { enumerateProjectUntrackedTreeChildren } from "./enumerate-untracked-tree-children.ts";
+import { enumerateUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
+import { enumerateUntrackedTreeChildren } from "./enumerate-untracked-tree-children.ts";
 import { getSnapshot } from "./get-snapshot.ts";
 import { initializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
@@ -44,8 +44,8 @@ export function createDesktopLocalPrepService({
     hasActiveLocalWork: activeWork.isActive,
 
     destroyLocalState: operation(createDestroyLocalState({ controlPlaneClient })),
-    enumerateUntrackedFileTree: operation(enumerateProjectUntrackedFileTree),
-    enumerateUntrackedTreeChildren: operation(enumerateProjectUntrackedTreeChildren),
+    enumerateUntrackedFileTree: operation(enumerateUntrackedFileTree),
+    enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(initializeLocalPrep),
   };

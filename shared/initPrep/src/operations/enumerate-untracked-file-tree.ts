@@ -1,6 +1,6 @@
-import { enumerateUntrackedFileTree, type UntrackedFileTree } from "../project/untracked-file-tree.ts";
+import { enumerateUntrackedFileTree as enumerate, type UntrackedFileTree } from "../project/untracked-file-tree.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
-export async function enumerateProjectUntrackedFileTree({ claimLayout }: LocalPrepContext): Promise<UntrackedFileTree> {
-  return enumerateUntrackedFileTree({ projectLayout: await claimLayout() });
+export async function enumerateUntrackedFileTree({ claimLayout }: LocalPrepContext): Promise<UntrackedFileTree> {
+  return enumerate({ projectLayout: await claimLayout() });
 }
