@@ -43,9 +43,7 @@ function findServiceSettings(): string | undefined {
 
 async function runClient(service: Service | null): Promise<number> {
   const clientArguments = process.argv.slice(2);
-  console.log(
-    `Shell: ${electron ? "Electron" : "Chromium without a screen; any browser shows the windows at their addresses"}`,
-  );
+  console.log(`Shell: ${electron ? "Electron" : "Chromium without a screen"}`);
   const routes = await compileRoutes();
   const switches = service?.browserArguments ?? [];
   const child = electron

@@ -1,29 +1,20 @@
-import { isAbsolute, join, relative } from "node:path";
-import type { PlatformWebContents } from "../../../apps/desktop/src/platform/web-contents.ts";
+import type { Controls } from "./control/create-controls.ts";
 import type { Outside } from "./electron.ts";
+import { noteAddress } from "./live-view/address-note.ts";
 import { print } from "./print.ts";
 
-/** Prints how to see and use the client: nothing else shows its windows, menus and dialogs. */
-export function announceRun({ app, browser }: Outside, controlSocket: string): void {
-  const control = [process.execPath, join(import.meta.dirname, "control.ts"), controlSocket].map(shorten).join(" ");
-  let isFirst = true;
-  app.api.on("web-contents-created", (_event, contents) => {
-    // A page may end before it has an address.
-    announce(contents).catch(() => {});
+/** Serves the live page and prints its address, as soon as there is something to see. */
+export function announceRun(outside: Outside, controls: Controls): void {
+  outside.app.api.once("web-contents-created", () => {
+    announce().catch((error) => console.error("The client can't be shown in a browser:", error));
   });
 
-  async function announce(contents: PlatformWebContents): Promise<void> {
-    const url = await browser.inspectorUrl(contents.id);
-    const window = browser.BrowserWindow.fromWebContents(contents);
-    // Views within a window have none of their own.
-    if (!url || window?.webContents.id !== contents.id) return;
-    print(`Window ${window.id}: ${url}`);
-    if (isFirst) print(`Menus, dialogs and the like: ${control}`);
-    isFirst = false;
+  async function announce(): Promise<void> {
+    // Loaded late: the first window doesn't need it.
+    const { serveLiveView } = await import("./live-view/serve-live-view.ts");
+    const { name, userData } = outside.app.state();
+    const address = await serveLiveView(outside, controls);
+    noteAddress(userData, address);
+    print(`\n  Open ${name} in any browser:  ${address}\n`);
   }
-}
-
-function shorten(path: string): string {
-  const short = relative(process.cwd(), path);
-  return short.startsWith("..") || isAbsolute(short) ? path : short;
 }

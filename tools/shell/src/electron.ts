@@ -7,7 +7,6 @@ import { createApp } from "./app/create-app.ts";
 import type { AppManifest } from "./app-manifest.ts";
 import type { Browser, BrowserHost } from "./browser/browser.ts";
 import type { LaunchArguments } from "./launch-arguments.ts";
-import { print } from "./print.ts";
 import { createClipboard } from "./system/clipboard.ts";
 import { createDialogs } from "./system/dialogs.ts";
 import { createMenus } from "./system/menu.ts";
@@ -28,10 +27,18 @@ export interface ElectronInput {
   createBrowser(host: BrowserHost): Browser;
   /** Starts for every link that the client opens. */
   browserCommand?: string;
+  /** Lets every user of this computer drive the pages. */
+  allowDebuggers?: boolean;
 }
 
 /** What `electron` gives the client, and the other side of it. */
-export function createElectron({ launch, manifest, createBrowser, browserCommand }: ElectronInput) {
+export function createElectron({
+  launch,
+  manifest,
+  createBrowser,
+  browserCommand,
+  allowDebuggers = false,
+}: ElectronInput) {
   const events = new EventEmitter();
   let launched = false;
   const clipboard = createClipboard();
@@ -41,6 +48,7 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       if (event === "window-all-closed") app.windowAllClosed();
       else events.emit(event, ...args);
     },
+    onForeignLink: (url) => app.openUrl(url),
     createImage: nativeImage.createFromBuffer,
     displayAt: screens.screen.getDisplayMatching,
     clipboard,
@@ -67,9 +75,8 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       focusedPage: browser.webContents.getFocusedWebContents,
       edit: (page, command) => browser.input.edit(page, command).catch(report),
     }),
-    tell: print,
   });
-  const dialogs = createDialogs(print);
+  const dialogs = createDialogs();
   const notifications = createNotifications();
   const power = createPower();
   const safeStorage = createSafeStorage(join(app.api.getPath("userData"), "storage-key"));
@@ -125,6 +132,7 @@ export function createElectron({ launch, manifest, createBrowser, browserCommand
       await browser.launch({
         profileDir,
         switches: selectChromiumSwitches(launch.args),
+        allowDebuggers: allowDebuggers || debuggingPort > 0,
         ...(debuggingPort && { debuggingPort }),
       });
     },

@@ -13,13 +13,15 @@ import { provideElectron } from "./provide-electron.ts";
 
 /** Starts Chromium and, beside it, the client. */
 export function runClient(launch: LaunchArguments): void {
-  const { ORVANE_BROWSER, ORVANE_SHELL_OWNER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
+  const { DESKTOP_CDP_PORT, ORVANE_BROWSER, ORVANE_SHELL_DEBUGGERS } = process.env;
+  const { ORVANE_SHELL_OWNER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
   const manifest = readAppManifest(launch.appDir);
   const { electron, outside, launchBrowser } = createElectron({
     launch,
     manifest,
     createBrowser,
     browserCommand: ORVANE_BROWSER,
+    allowDebuggers: !!(DESKTOP_CDP_PORT || ORVANE_SHELL_DEBUGGERS),
   });
   // Chromium takes longest: it starts while the client loads.
   launchBrowser().catch((error) => {
@@ -32,7 +34,7 @@ export function runClient(launch: LaunchArguments): void {
   if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
   const socket = ORVANE_SHELL_SOCKET ?? join(tmpdir(), `shell-${process.pid}`);
   serveControls(controls, socket);
-  announceRun(outside, socket);
+  announceRun(outside, controls);
 
   provideElectron(electron);
   Object.assign(process, { resourcesPath: dirname(launch.appDir) });

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
-import { stripTypeScriptTypes } from "node:module";
 import { dirname, extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { stripTypes } from "../../../strip-types.ts";
 
 const TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -10,11 +10,6 @@ const TYPES: Record<string, string> = {
   ".mjs": "text/javascript; charset=utf-8",
   ".ts": "text/javascript; charset=utf-8",
 };
-// Node announces at the first use that this may still change; the packages pin the Node that has it.
-const { emitWarning } = process;
-process.emitWarning = () => {};
-stripTypeScriptTypes("");
-process.emitWarning = emitWarning;
 
 const PAGE_FOLDER = join(import.meta.dirname, "../page");
 /** Libraries whose modules run in a browser as they are, by the folder from which the page loads them. */
@@ -32,5 +27,5 @@ export async function readPageFile(name: string): Promise<{ type: string; body: 
   const path = library ? join(library.folder, name.slice(library.prefix.length)) : join(PAGE_FOLDER, name);
   const text = await readFile(path, "utf8").catch(() => null);
   if (text === null) return null;
-  return { type, body: name.endsWith(".ts") ? stripTypeScriptTypes(text) : text };
+  return { type, body: name.endsWith(".ts") ? stripTypes(text) : text };
 }

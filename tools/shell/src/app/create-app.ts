@@ -3,6 +3,7 @@ import type { PlatformApp } from "../../../../apps/desktop/src/platform/app.ts";
 import type { AppManifest } from "../app-manifest.ts";
 import { createCancellableEvent } from "../cancellable-event.ts";
 import type { LaunchArguments } from "../launch-arguments.ts";
+import { findAddress } from "../live-view/address-note.ts";
 import { print } from "../print.ts";
 import { createAppPaths } from "./app-paths.ts";
 import { createCommandLine } from "./command-line.ts";
@@ -67,7 +68,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     relaunch: (options: Relaunch = {}) => void relaunches.push(options),
     requestSingleInstanceLock(newcomer?: Record<string, unknown>) {
       const isGranted = lock.request(newcomer);
-      if (!isGranted) print(`${name} runs already. It shows its window.`);
+      if (!isGranted) print(`${name} runs already: ${findAddress(getPath("userData")) ?? "it shows its window"}`);
       return isGranted;
     },
     releaseSingleInstanceLock: lock.release,
@@ -86,6 +87,8 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
       events.emit("ready");
       ready.resolve();
     },
+    /** Another run follows this one. */
+    isRestarting: () => relaunches.length > 0,
     /** The person starts the app again from the dock. */
     activate: () => void events.emit("activate"),
     /** The system hands over a link with the app's own scheme. */

@@ -1,6 +1,8 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformImage } from "../../../../apps/desktop/src/platform/images.ts";
 import type { Platform } from "../../../../apps/desktop/src/platform/platform.ts";
+import type { WebContents } from "./contents/web-contents.ts";
+import type { Window } from "./window/window.ts";
 
 /** What the browser half asks of the program half. */
 export interface BrowserHost {
@@ -9,6 +11,8 @@ export interface BrowserHost {
   createImage(png: Buffer): PlatformImage;
   /** The display that holds most of these bounds: new and maximised windows ask. */
   displayAt(bounds: Rectangle): { bounds: Rectangle; workArea: Rectangle };
+  /** A page of the person's own browser follows a link that no browser can open. */
+  onForeignLink(url: string): void;
   /** The clipboard that pages and the main process share. */
   clipboard: { read(): ClipboardContent; write(content: ClipboardContent): void };
 }
@@ -39,16 +43,27 @@ export interface Browser extends BrowserPlatform {
   closeAllWindows(): Promise<boolean>;
   /** What pages see as `prefers-color-scheme`. */
   setColorScheme(scheme: "dark" | "light"): void;
-  /** The address at which any browser shows the live page and lets a person use it. */
+  /** The address of the page's inspector, where debuggers are allowed. */
   inspectorUrl(webContentsId: number): Promise<string | null>;
   /** PNG of a window: its page with the visible views laid over it. */
   picture(windowId: number): Promise<Buffer>;
   readonly input: BrowserInput;
+  /** The person's own browser, which the client only knows as the system's: for links that leave the client. */
+  readonly personal: PersonalBrowser;
+}
+
+export interface PersonalBrowser {
+  open(url: string): Window;
+  windows(): Window[];
+  /** The page that gets the keys; null while they go to the client. */
+  focusedPage(): WebContents | null;
 }
 
 export interface LaunchOptions {
   /** Holds cookies and storage of the default session; Chromium creates it. */
   profileDir: string;
+  /** Also opens Chromium to debuggers. Anyone on this computer can then drive its pages and read their secrets. */
+  allowDebuggers?: boolean;
   /** Default: a free port. */
   debuggingPort?: number;
   /** More switches for Chromium, as `--name` or `--name=value`. */

@@ -2,12 +2,14 @@ import { createIpcScope } from "./bridge/ipc-main.ts";
 import type { Browser, BrowserHost, LaunchOptions } from "./browser.ts";
 import { type Chromium, launchChromium } from "./chromium/launch-chromium.ts";
 import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
-import { WebContents } from "./contents/web-contents.ts";
+import { WebContents, type WebContentsOptions } from "./contents/web-contents.ts";
 import { createEvent } from "./create-event.ts";
 import { ClientRequest } from "./net/client-request.ts";
 import { createProbePages } from "./net/probe-pages.ts";
+import { createPersonalBrowser } from "./personal-browser.ts";
+import type { Session } from "./session/session.ts";
 import { createSessions } from "./session/sessions.ts";
-import { createDesk, type MakeContents } from "./window/desk.ts";
+import { createDesk, type Desk, type MakeContents } from "./window/desk.ts";
 import { pictureWindow } from "./window/picture.ts";
 import { WebContentsView } from "./window/web-contents-view.ts";
 import { Window } from "./window/window.ts";
@@ -22,10 +24,36 @@ export function createBrowser(host: BrowserHost): Browser {
     targets: launched.promise.then(({ targets }) => targets),
     onCreated: (session) => host.emitApp("session-created", session),
   });
-  const desk = createDesk(host, makeContents);
+  const desk = createDesk(
+    {
+      ...host,
+      emitApp: (event, ...args) => {
+        if (event === "browser-window-focus") personal.blur();
+        host.emitApp(event, ...args);
+      },
+    },
+    makeContents,
+  );
+  const personal = createPersonalBrowser({
+    ...host,
+    createSession: sessions.createPersonal,
+    // Nothing that listens to the client's pages listens to these.
+    createPage: (personalDesk, session, size) =>
+      createContents(personalDesk, { session, size, preferences: {}, ipcMain: createIpcScope() }),
+    onFocus: () => {
+      const focused = desk.focused();
+      if (focused) desk.blur(focused);
+    },
+    onLastClosed: () =>
+      desk
+        .windows()
+        .findLast((window) => window.isVisible() && !window.isMinimized())
+        ?.focus(),
+  });
   const probePages = createProbePages(launched.promise.then(({ targets }) => targets));
   let running: Chromium | null = null;
   let debuggingPort: Promise<number> | null = null;
+  let allowsDebuggers = false;
   let lastContentsId = 0;
   let colorScheme: "dark" | "light" = "light";
 
@@ -62,7 +90,8 @@ export function createBrowser(host: BrowserHost): Browser {
     },
     setColorScheme: (scheme) => {
       colorScheme = scheme;
-      for (const contents of allContents.values()) contents.present({ colorScheme });
+      const personalPages = personal.windows().map(({ webContents }) => webContents);
+      for (const contents of [...allContents.values(), ...personalPages]) contents.present({ colorScheme });
     },
     inspectorUrl: async (id) => {
       const contents = allContents.get(id);
@@ -76,6 +105,7 @@ export function createBrowser(host: BrowserHost): Browser {
       if (!window) throw new Error(`No window ${id}.`);
       return pictureWindow(window);
     },
+    personal,
     input: {
       click: async (id, at, options) => {
         const contents = contentsOf(id);
@@ -99,11 +129,15 @@ export function createBrowser(host: BrowserHost): Browser {
     const chromium = launchChromium(options);
     running = chromium;
     launched.resolve({ chromium, targets: trackPageTargets(chromium.connection) });
+    allowsDebuggers = options.allowDebuggers ?? false;
     if (options.debuggingPort) debuggingPort = serveDebugging(options.debuggingPort);
-    await Promise.all([chromium.debuggingPort, debuggingPort]);
+    // Only the port's failure has the reason why Chromium doesn't start.
+    await chromium.connection.send("Browser.getVersion").catch(() => chromium.debuggingPort);
+    await debuggingPort;
   }
 
   async function serveDebugging(port: number): Promise<number> {
+    if (!allowsDebuggers) throw new Error("Debuggers reach this run only with DESKTOP_CDP_PORT in its environment.");
     // Loaded late: the first window doesn't need it.
     const [{ chromium, targets }, { createDebuggingServer }] = await Promise.all([
       launched.promise,
@@ -122,18 +156,7 @@ export function createBrowser(host: BrowserHost): Browser {
   function makeContents(preferences: Parameters<MakeContents>[0] = {}, size: Parameters<MakeContents>[1]): WebContents {
     const { partition } = preferences as { partition?: string };
     const session = partition ? sessions.fromPartition(partition) : sessions.defaultSession;
-    const contents = new WebContents({
-      id: ++lastContentsId,
-      session,
-      target: openTarget(session.browserContextId),
-      preferences,
-      size,
-      ipcMain,
-      clipboard: host.clipboard,
-      createImage: host.createImage,
-      focus: { of: (candidate) => desk.focusedContents() === candidate, take: desk.focusContents },
-    });
-    if (colorScheme !== "light") contents.present({ colorScheme });
+    const contents = createContents(desk, { session, size, preferences, ipcMain });
     allContents.set(contents.id, contents);
     contents.once("destroyed", () => allContents.delete(contents.id));
     contents.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
@@ -141,6 +164,22 @@ export function createBrowser(host: BrowserHost): Browser {
     });
     contents.on("will-redirect", ({ url }) => session.permissions.settle(contents, url));
     host.emitApp("web-contents-created", createEvent(), contents);
+    return contents;
+  }
+
+  function createContents(
+    { focusedContents, focusContents }: Desk,
+    options: Pick<WebContentsOptions, "ipcMain" | "preferences" | "size"> & { session: Session },
+  ): WebContents {
+    const contents = new WebContents({
+      ...options,
+      id: ++lastContentsId,
+      target: openTarget(options.session.browserContextId),
+      clipboard: host.clipboard,
+      createImage: host.createImage,
+      focus: { of: (candidate) => focusedContents() === candidate, take: focusContents },
+    });
+    if (colorScheme !== "light") contents.present({ colorScheme });
     return contents;
   }
 

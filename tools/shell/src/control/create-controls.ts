@@ -54,9 +54,9 @@ export function createControls(outside: Outside) {
     /** Answers the oldest open dialog, or the next one to come when none is open. */
     answerDialog: (answer: DialogAnswer) => dialogs.answer(answer),
     /** Without an action, a click on the notification itself. */
-    clickNotification(id: number, action?: string) {
+    clickNotification(id: number, action?: string | null) {
       const shown = notification(id);
-      if (action === undefined) return callClient(() => shown.emit("click", {}));
+      if (action == null) return callClient(() => shown.emit("click", {}));
       const index = shown.options.actions?.findIndex(({ text }) => text === action) ?? -1;
       if (index < 0) throw new Error(`The notification has no action "${action}".`);
       callClient(() => shown.emit("action", {}, index));

@@ -26,12 +26,13 @@ export function serveControls(controls: Controls, path: string): Server {
   return server;
 }
 
-async function answer(controls: Controls, { id, call, args }: ControlRequest): Promise<ControlReply> {
+/** Runs the call that a request names. */
+export async function answer(controls: object, { id, call, args }: ControlRequest): Promise<ControlReply> {
   try {
     if (!Object.hasOwn(controls, call)) {
       throw new Error(`There is no control "${call}" among: ${Object.keys(controls).join(", ")}.`);
     }
-    const run = controls[call as keyof Controls] as (...args: unknown[]) => unknown;
+    const run = controls[call as keyof typeof controls] as (...args: unknown[]) => unknown;
     return { id, result: await run(...args) };
   } catch (error) {
     return { id, error: error instanceof Error ? error.message : String(error) };

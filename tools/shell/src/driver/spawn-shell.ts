@@ -21,6 +21,7 @@ export function spawnShell(
       ...NO_USER_FOLDERS,
       HOME: home,
       TMPDIR: temp,
+      ORVANE_SHELL_DEBUGGERS: "1",
       ORVANE_SHELL_OWNER: String(process.pid),
       ORVANE_SHELL_SOCKET: socket,
       ...(surroundings && { ORVANE_SHELL_SURROUNDINGS: JSON.stringify(surroundings) }),

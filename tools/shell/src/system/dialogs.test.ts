@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createDialogs } from "./dialogs.ts";
 
 test("a dialog waits for its answer, or finds one prepared", async () => {
-  const { dialog, pending, answer } = createDialogs(() => {});
+  const { dialog, pending, answer } = createDialogs();
   const asked = dialog.showMessageBox(
     { id: 7, isDestroyed: () => false },
     { message: "Go on?", buttons: ["Stop", "Go"] },

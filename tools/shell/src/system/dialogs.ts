@@ -1,4 +1,3 @@
-import { inspect } from "node:util";
 import type {
   MessageBoxOptions,
   OpenDialogOptions,
@@ -17,8 +16,8 @@ export interface Dialogs {
   dialog: PlatformDialog;
   pending(): DialogState[];
   errorBoxes(): { title: string; content: string }[];
-  /** Answers the oldest open dialog, or the next one to come when none is open. */
-  answer(answer: DialogAnswer): void;
+  /** Answers the open dialog with this id; by default the oldest, or the next one to come when none is open. */
+  answer(answer: DialogAnswer, id?: number): void;
 }
 
 interface OpenDialog {
@@ -27,8 +26,8 @@ interface OpenDialog {
   settle(answer: DialogAnswer): void;
 }
 
-/** Tells the person at the terminal of dialogs that wait, which nothing else shows. */
-export function createDialogs(tell: (text: string) => void): Dialogs {
+/** Dialogs as plain data, until somebody answers. */
+export function createDialogs(): Dialogs {
   const open: OpenDialog[] = [];
   const prepared: DialogAnswer[] = [];
   const errorBoxes: { title: string; content: string }[] = [];
@@ -47,8 +46,10 @@ export function createDialogs(tell: (text: string) => void): Dialogs {
     },
     pending: () => open.map(({ state }) => state),
     errorBoxes: () => errorBoxes,
-    answer(answer) {
-      if (open[0]) open[0].settle(answer);
+    answer(answer, id) {
+      const dialog = id === undefined ? open[0] : open.find(({ state }) => state.id === id);
+      if (dialog) dialog.settle(answer);
+      else if (id !== undefined) throw new Error(`No dialog ${id} is open.`);
       else prepared.push(answer);
     },
   };
@@ -75,7 +76,6 @@ export function createDialogs(tell: (text: string) => void): Dialogs {
       // Meant for another dialog: this one waits, as for a person.
       console.error(error);
     }
-    if (open.includes(dialog)) tell(`A dialog waits for an answer: ${inspect(options)}`);
     return promise;
   }
 }

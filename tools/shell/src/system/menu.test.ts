@@ -53,7 +53,7 @@ test("a context menu closes after the choice, or without one", async () => {
 
 function setUp(template: MenuItemTemplate[]) {
   const seen: string[] = [];
-  const menus = createMenus({ focusedWindow: () => null, actAs: (role) => seen.push(`role ${role}`), tell: () => {} });
+  const menus = createMenus({ focusedWindow: () => null, actAs: (role) => seen.push(`role ${role}`) });
   menus.Menu.setApplicationMenu(menus.Menu.buildFromTemplate(template));
   return { seen, menus };
 }

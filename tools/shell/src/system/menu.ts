@@ -14,11 +14,11 @@ type Filled = "enabled" | "label" | "registerAccelerator" | "type" | "visible";
 export type MenuItem = Omit<MenuItemTemplate, Filled | "submenu"> &
   Required<Pick<MenuItemTemplate, Filled>> & { submenu?: MenuItem[] };
 
+export type MenuPath = (string | number)[];
+
 export interface MenusDeps {
   focusedWindow(): PlatformWindow | null;
   actAs(role: MenuRole, window: PlatformWindow | null): void;
-  /** Tells the person at the terminal, who sees no menu. */
-  tell(text: string): void;
 }
 
 export interface Menus {
@@ -26,10 +26,12 @@ export interface Menus {
   applicationMenu(): MenuItem[];
   /** The items of the menu that stands open, if any. */
   openMenu(): MenuItem[] | null;
+  /** The same, with a number of its own and its place within the window, when the client said so. */
+  popup(): { id: number; items: MenuItem[]; place: { x: number; y: number } | null } | null;
   itemsOf(menu: PlatformMenu | null): MenuItem[];
-  /** Each step names an item by its label or id. */
-  choose(items: MenuItem[], path: string[]): void;
-  chooseOpen(path: string[]): void;
+  /** Each step names an item by its label or id, or by its place among all items. */
+  choose(items: MenuItem[], path: MenuPath): void;
+  chooseOpen(path: MenuPath): void;
   dismiss(): void;
   /** Runs the application menu's item with this accelerator; false when there is none. */
   pressKeys(keys: string): boolean;
@@ -38,9 +40,10 @@ export interface Menus {
 type PopupOptions = NonNullable<Parameters<PlatformMenu["popup"]>[0]>;
 
 /** Menus without a screen: templates are kept, items are chosen by name. */
-export function createMenus({ focusedWindow, actAs, tell }: MenusDeps): Menus {
+export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
   let application: ShellMenu | null = null;
-  let open: { menu: ShellMenu; options: PopupOptions } | null = null;
+  let open: { id: number; menu: ShellMenu; options: PopupOptions } | null = null;
+  let lastPopup = 0;
 
   class ShellMenu implements PlatformMenu {
     readonly items: MenuItem[];
@@ -59,8 +62,7 @@ export function createMenus({ focusedWindow, actAs, tell }: MenusDeps): Menus {
 
     popup(options: PopupOptions = {}): void {
       dismiss();
-      open = { menu: this, options };
-      tell(`A menu is open: ${this.items.map(({ label }) => label).join(", ")}`);
+      open = { id: ++lastPopup, menu: this, options };
     }
   }
 
@@ -68,6 +70,11 @@ export function createMenus({ focusedWindow, actAs, tell }: MenusDeps): Menus {
     Menu: ShellMenu,
     applicationMenu: () => application?.items ?? [],
     openMenu: () => open?.menu.items ?? null,
+    popup() {
+      if (!open) return null;
+      const { x, y } = open.options;
+      return { id: open.id, items: open.menu.items, place: x === undefined || y === undefined ? null : { x, y } };
+    },
     itemsOf: (menu) => (menu as ShellMenu | null)?.items ?? [],
     choose: (items, path) => activate(findItem(items, path), focusedWindow()),
     chooseOpen,
@@ -75,7 +82,7 @@ export function createMenus({ focusedWindow, actAs, tell }: MenusDeps): Menus {
     pressKeys,
   };
 
-  function chooseOpen(path: string[]): void {
+  function chooseOpen(path: MenuPath): void {
     if (!open) throw new Error("No menu is open.");
     const item = findItem(open.menu.items, path);
     const window = (open.options.window as PlatformWindow | undefined) ?? focusedWindow();
@@ -119,9 +126,10 @@ function buildItem(template: MenuItemTemplate): MenuItem {
   };
 }
 
-function findItem(items: MenuItem[], [step, ...rest]: string[]): MenuItem {
+function findItem(items: MenuItem[], [step, ...rest]: MenuPath): MenuItem {
   const shown = items.filter((item) => item.visible && item.type !== "separator");
-  const item = shown.find(({ id, label }) => step !== undefined && (label === step || id === step));
+  const isNamed = ({ id, label }: MenuItem) => label === step || (id !== undefined && id === step);
+  const item = typeof step === "number" ? items[step] : shown.find(isNamed);
   if (!item) throw new Error(`No menu item "${step}" among: ${shown.map(({ label }) => `"${label}"`).join(", ")}.`);
   if (!item.enabled) throw new Error(`The menu item "${step}" is disabled.`);
   return rest.length ? findItem(item.submenu ?? [], rest) : item;

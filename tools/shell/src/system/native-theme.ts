@@ -3,6 +3,7 @@ import type { PlatformNativeTheme } from "../../../../apps/desktop/src/platform/
 
 export interface Theme {
   nativeTheme: PlatformNativeTheme;
+  isSystemDark(): boolean;
   setSystemDark(dark: boolean): void;
 }
 
@@ -24,6 +25,7 @@ export function createTheme(showInPages: (scheme: "dark" | "light") => void): Th
         },
       },
     }) as EventEmitter & PlatformNativeTheme,
+    isSystemDark: () => systemDark,
     setSystemDark(dark) {
       if (dark === systemDark) return;
       systemDark = dark;

@@ -9,6 +9,7 @@ export interface Power {
   change(change: PowerChange): void;
   setIdleSeconds(seconds: number): void;
   isLocked(): boolean;
+  isAsleep(): boolean;
   blockers(): string[];
 }
 
@@ -18,6 +19,7 @@ export function createPower(): Power {
   const blockers = new Map<number, string>();
   let lastBlocker = 0;
   let locked = false;
+  let asleep = false;
   let idleSeconds = 0;
 
   return {
@@ -35,6 +37,7 @@ export function createPower(): Power {
       },
     },
     change(change) {
+      if (change === "sleep" || change === "wake") asleep = change === "sleep";
       if (change === "lock" || change === "unlock") locked = change === "lock";
       events.emit({ lock: "lock-screen", sleep: "suspend", unlock: "unlock-screen", wake: "resume" }[change]);
     },
@@ -42,6 +45,7 @@ export function createPower(): Power {
       idleSeconds = seconds;
     },
     isLocked: () => locked,
+    isAsleep: () => asleep,
     blockers: () => [...blockers.values()],
   };
 }

@@ -11,13 +11,16 @@ export interface SystemShellRecords {
 export interface SystemShell {
   shell: PlatformShell;
   records: SystemShellRecords;
+  /** Gets the links while no browser command does. */
+  onLink: (url: string) => void;
 }
 
 /** Records what the client hands to the system; `browserCommand`, when given, also gets the links. */
 export function createSystemShell(browserCommand: string | undefined): SystemShell {
   const records: SystemShellRecords = { beeps: 0, openedUrls: [], openedPaths: [], shownPaths: [] };
-  return {
+  const systemShell: SystemShell = {
     records,
+    onLink: () => {},
     shell: {
       beep() {
         records.beeps++;
@@ -25,6 +28,7 @@ export function createSystemShell(browserCommand: string | undefined): SystemShe
       async openExternal(url) {
         records.openedUrls.push(url);
         if (browserCommand) await startBrowser(browserCommand, url);
+        else systemShell.onLink(url);
       },
       async openPath(path) {
         records.openedPaths.push(path);
@@ -35,6 +39,7 @@ export function createSystemShell(browserCommand: string | undefined): SystemShe
       },
     },
   };
+  return systemShell;
 }
 
 /** The command may hold arguments of its own; the link is passed beside it, never as part of it. */

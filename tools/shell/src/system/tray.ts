@@ -3,6 +3,7 @@ import type { PlatformImage } from "../../../../apps/desktop/src/platform/images
 import type { PlatformMenu, PlatformTray, PlatformTrayClass } from "../../../../apps/desktop/src/platform/menus.ts";
 
 export interface TrayRecord {
+  image: PlatformImage | string;
   toolTip: string;
   menu: PlatformMenu | null;
   click(): void;

@@ -9,7 +9,7 @@ import { findChromium } from "./find-chromium.ts";
 
 export interface Chromium {
   connection: ProtocolConnection;
-  /** The port of Chromium's debugging server. */
+  /** The port of Chromium's debugging server, where it has one. It fails with the reason when Chromium ends. */
   debuggingPort: Promise<number>;
   close(): Promise<void>;
 }
@@ -49,12 +49,12 @@ export function launchChromium(options: LaunchOptions): Chromium {
   return { connection, debuggingPort, close: () => closeChromium(child, connection) };
 }
 
-function buildSwitches({ profileDir, switches = [] }: LaunchOptions): string[] {
+function buildSwitches({ profileDir, allowDebuggers = false, switches = [] }: LaunchOptions): string[] {
   return [
     "--headless",
     `--user-data-dir=${profileDir}`,
     "--remote-debugging-pipe",
-    "--remote-debugging-port=0",
+    ...(allowDebuggers ? ["--remote-debugging-port=0"] : []),
     "--disable-site-isolation-trials",
     `--disable-features=${DISABLED_FEATURES.join()}`,
     // Nobody could choose a screen; a granted camera or microphone isn't concerned.

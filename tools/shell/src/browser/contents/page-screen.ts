@@ -1,3 +1,4 @@
+import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 
 /** How a page is seen. */
@@ -9,10 +10,18 @@ export interface Presentation {
   colorScheme: "dark" | "light";
   /** Shows what lies behind the page where the page itself has no background. */
   transparent: boolean;
+  /** While a person watches the page's pictures: how many pixels their screen has for each of the window's. */
+  density: number | null;
 }
 
 export interface PageScreen {
   present(change: Partial<Presentation>): void;
+  /** All of the page that its window shows, in the page's pixels. */
+  area(): Rectangle;
+  /** How many pixels the page's screen has for each of its window's. */
+  density(): number;
+  /** How many of the pixels in which Chromium takes the mouse's place there are for each of the page's own. */
+  inputScale(): number;
   /** The page has a document. */
   begin(): void;
   /** Chromium paints only what could be seen. */
@@ -31,6 +40,7 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
     zoomFactor: 1,
     colorScheme: "light",
     transparent: false,
+    density: null,
   };
   // Chromium's page process crashes when it gets the focus before its first document.
   let begun = false;
@@ -40,6 +50,9 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
   resize();
 
   return {
+    area: () => ({ x: 0, y: 0, ...pageSize() }),
+    density: () => now.density ?? 1,
+    inputScale,
     begin: () => {
       begun = true;
       giveFocus();
@@ -74,6 +87,18 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
     },
   };
 
+  function pageSize(): Presentation["size"] {
+    const { size, zoomFactor } = now;
+    return {
+      width: Math.max(1, Math.round(size.width / zoomFactor)),
+      height: Math.max(1, Math.round(size.height / zoomFactor)),
+    };
+  }
+
+  function inputScale(): number {
+    return now.density === null ? 1 : now.zoomFactor * now.density;
+  }
+
   function giveFocus(): void {
     // Chromium takes a page with the focus for visible.
     const enabled = begun && now.focused && now.visible;
@@ -84,12 +109,22 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
 
   /** A zoomed page has fewer and larger pixels, as in a browser. */
   function resize(): void {
-    const { zoomFactor } = now;
-    channel.post("Emulation.setDeviceMetricsOverride", {
-      width: Math.max(1, Math.round(now.size.width / zoomFactor)),
-      height: Math.max(1, Math.round(now.size.height / zoomFactor)),
-      deviceScaleFactor: zoomFactor,
+    const { size, zoomFactor, density } = now;
+    const metrics = {
+      ...pageSize(),
+      deviceScaleFactor: zoomFactor * (density ?? 1),
       mobile: false,
+    };
+    if (density === null) {
+      channel.post("Emulation.setDeviceMetricsOverride", metrics);
+      return;
+    }
+    // Only a larger surface gives its pictures more pixels.
+    const scale = inputScale();
+    channel.post("Emulation.setDeviceMetricsOverride", { ...metrics, scale, dontSetVisibleSize: true });
+    channel.post("Emulation.setVisibleSize", {
+      width: Math.max(1, Math.round(size.width * density)),
+      height: Math.max(1, Math.round(size.height * density)),
     });
   }
 
@@ -107,5 +142,10 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
 }
 
 function sameSize(a: Presentation, b: Presentation): boolean {
-  return a.size.width === b.size.width && a.size.height === b.size.height && a.zoomFactor === b.zoomFactor;
+  return (
+    a.size.width === b.size.width &&
+    a.size.height === b.size.height &&
+    a.zoomFactor === b.zoomFactor &&
+    a.density === b.density
+  );
 }

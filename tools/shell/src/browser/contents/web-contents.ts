@@ -48,7 +48,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly ipc: IpcScope = createIpcScope();
   readonly navigationHistory = {
     clear: () => {
-      const clear = () => this.#channel.send("Page.resetNavigationHistory");
+      const clear = () => this.channel.send("Page.resetNavigationHistory");
       // Chromium tells of a new document a moment before it takes such orders for it.
       clear().catch(() => this.once("dom-ready", () => this.#attempt(clear())));
     },
@@ -57,7 +57,8 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly input: PageInput;
   readonly editing: Editing;
   readonly #createImage: BrowserHost["createImage"];
-  readonly #channel: PageChannel;
+  /** The line to Chromium's page, also for those who watch. */
+  readonly channel: PageChannel;
   readonly #navigation: Navigation;
   readonly #bridge: PageBridge;
   readonly #unloading: Unloading;
@@ -83,7 +84,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#focus = focus;
     this.#createImage = createImage;
     const channel = createPageChannel(target);
-    this.#channel = channel;
+    this.channel = channel;
     const emit = this.#tell;
     this.#navigation = createNavigation({
       target,
@@ -112,7 +113,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       clipboard,
       onOpenWindow: (url) => this.#windowOpenHandler({ url }),
       onPermissionRequest: (request, frame) => session.permissions.request(this, request, frame),
-      onContextMenu: (params) => emit("context-menu", createEvent(), params),
+      onContextMenu: ({ x, y, ...params }) => {
+        const density = this.#screen.density();
+        emit("context-menu", createEvent(), { ...params, x: Math.round(x / density), y: Math.round(y / density) });
+      },
     });
     this.#unloading = createUnloading({ target, channel, emit });
     this.#find = createFind(this.#bridge, emit);
@@ -125,6 +129,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.input = createPageInput({
       bridge: this.#bridge,
       channel: watchAnswers(channel, emit),
+      scale: () => this.#screen.inputScale(),
       emit,
     });
     this.#screen = createPageScreen(channel, size);
@@ -230,7 +235,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     if (this.#navigation.isLoading()) await new Promise<void>((resolve) => this.once("did-stop-loading", resolve));
-    const { result, exceptionDetails } = await this.#channel.send("Runtime.evaluate", {
+    const { result, exceptionDetails } = await this.channel.send("Runtime.evaluate", {
       expression: code,
       awaitPromise: true,
       returnByValue: true,
@@ -245,9 +250,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   async picture(area?: Rectangle): Promise<Buffer> {
-    const clip = area ? { clip: { ...area, scale: 1 } } : {};
+    // A person who watches on a finer screen makes it larger than its window.
+    const clip = { clip: { ...(area ?? this.#screen.area()), scale: 1 / this.#screen.density() } };
     const { data } = await this.#screen.whileVisible(() =>
-      this.#channel.send("Page.captureScreenshot", { format: "png", ...clip }),
+      this.channel.send("Page.captureScreenshot", { format: "png", ...clip }),
     );
     return Buffer.from(data, "base64");
   }

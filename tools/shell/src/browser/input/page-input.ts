@@ -3,12 +3,17 @@ import type { KeyInput } from "../../../../../apps/desktop/src/platform/web-cont
 import type { WorldStore } from "../bridge/isolated-world.ts";
 import type { PageBridge } from "../bridge/page-bridge.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
+import type { Parameters } from "../chromium/protocol.ts";
 import { createEvent } from "../create-event.ts";
 import { type KeyPress, keyOf, parseKeys } from "./keys.ts";
+
+type MouseEvent = Parameters<"Input.dispatchMouseEvent">;
 
 interface PageInputDeps {
   channel: Pick<PageChannel, "send">;
   bridge: PageBridge;
+  /** How many of the mouse's pixels there are for each of the page's. */
+  scale(): number;
   emit(event: "before-input-event", details: PlatformEvent, input: KeyInput): void;
 }
 
@@ -18,6 +23,10 @@ export interface PageInput {
   /** True when neither the client nor the page took the key. */
   press(keys: string): Promise<boolean>;
   drop(at: Point, paths: string[]): Promise<void>;
+  /** One step of a mouse, in the page's pixels. */
+  mouse(event: MouseEvent): Promise<void>;
+  /** One step of a real keyboard's key; true when it is left to a menu. */
+  key(type: "keyDown" | "keyUp", key: KeyPress, isRepeated: boolean): Promise<boolean>;
 }
 
 interface Point {
@@ -36,14 +45,21 @@ const MODIFIER_KEYS = [
 const EDITING_KEYS = "acvxyz";
 
 /** A person's hands on one page. */
-export function createPageInput({ channel, bridge, emit }: PageInputDeps): PageInput {
+export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps): PageInput {
   return {
     click: async ({ x, y }, { button = "left", count = 1 } = {}) => {
-      await channel.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+      await mouse({ type: "mouseMoved", x, y });
       for (let clickCount = 1; clickCount <= count; clickCount++) {
-        await channel.send("Input.dispatchMouseEvent", { type: "mousePressed", x, y, button, clickCount });
-        await channel.send("Input.dispatchMouseEvent", { type: "mouseReleased", x, y, button, clickCount });
+        await mouse({ type: "mousePressed", x, y, button, clickCount });
+        await mouse({ type: "mouseReleased", x, y, button, clickCount });
       }
+    },
+    mouse,
+    key: async (type, key, isRepeated) => {
+      if (!ask(type, key, isRepeated)) return false;
+      if (type === "keyDown") return !(await pressDown(key, isRepeated));
+      await channel.send("Input.dispatchKeyEvent", { type, ...describe(key) });
+      return false;
     },
     type: async (text) => {
       for (const character of text) await press(keyOf(character));
@@ -58,6 +74,11 @@ export function createPageInput({ channel, bridge, emit }: PageInputDeps): PageI
       await bridge.run(() => Promise.resolve());
     },
   };
+
+  async function mouse({ x, y, ...event }: MouseEvent): Promise<void> {
+    const factor = scale();
+    await channel.send("Input.dispatchMouseEvent", { ...event, x: x * factor, y: y * factor });
+  }
 
   /** People hold the modifiers down before they press the key, and a client may listen for that. */
   async function press(key: KeyPress): Promise<boolean> {
@@ -81,22 +102,24 @@ export function createPageInput({ channel, bridge, emit }: PageInputDeps): PageI
     return !taken;
   }
 
-  async function pressDown(key: KeyPress): Promise<boolean> {
+  async function pressDown(key: KeyPress, isRepeated = false): Promise<boolean> {
     // Shortcuts type nothing.
     const text = key.control || key.alt || key.meta ? undefined : key.text;
     await channel.send("Input.dispatchKeyEvent", {
       type: text ? "keyDown" : "rawKeyDown",
       ...describe(key),
       ...(text ? { text } : {}),
+      autoRepeat: isRepeated,
     });
     if (await bridge.run(wasKeyTaken)) return true;
     const isEditing = key.control && !key.shift && !key.alt && EDITING_KEYS.includes(key.key);
     return isEditing || text !== undefined;
   }
 
-  function ask(type: "keyDown" | "keyUp", { key, code, shift, control, alt, meta }: KeyPress): boolean {
+  function ask(type: "keyDown" | "keyUp", press: KeyPress, isAutoRepeat = false): boolean {
+    const { key, code, shift, control, alt, meta } = press;
     const event = createEvent();
-    emit("before-input-event", event, { type, key, code, isAutoRepeat: false, shift, control, alt, meta });
+    emit("before-input-event", event, { type, key, code, isAutoRepeat, shift, control, alt, meta });
     return !event.defaultPrevented;
   }
 }

@@ -8,6 +8,8 @@ interface SessionsDeps extends ChromiumAccess {
 export interface Sessions extends PlatformSessions {
   readonly defaultSession: Session;
   fromPartition(partition: string): Session;
+  /** One that the client doesn't hear of. */
+  createPersonal(): Session;
 }
 
 /** The default session keeps its data in the profile; every other one lives in memory. */
@@ -29,6 +31,7 @@ export function createSessions({ connection, targets, onCreated }: SessionsDeps)
       return get("");
     },
     fromPartition: get,
+    createPersonal: () => createSession({ connection, targets }, createContext()),
   };
 
   async function createContext(): Promise<string> {

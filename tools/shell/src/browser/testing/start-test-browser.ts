@@ -24,6 +24,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
   };
   const browser = createBrowser({
     emitApp: (event, ...args) => void appEvents.push({ event, args }),
+    onForeignLink: () => {},
     createImage: (png) => ({ toPNG: () => png }) as PlatformImage,
     displayAt: () => ({
       bounds: { x: 0, y: 0, width: 1920, height: 1080 },
@@ -31,7 +32,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
     }),
     clipboard,
   });
-  const launched = browser.launch({ profileDir: join(folder, "profile"), ...options });
+  const launched = browser.launch({ profileDir: join(folder, "profile"), allowDebuggers: true, ...options });
 
   const routes = new Map<string, Answer | string>();
   const requests: string[] = [];

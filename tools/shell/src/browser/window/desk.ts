@@ -24,7 +24,7 @@ export interface Desk {
 
 export type MakeContents = (preferences: object | undefined, size: { width: number; height: number }) => WebContents;
 
-export function createDesk(host: BrowserHost, makeContents: MakeContents): Desk {
+export function createDesk(host: Pick<BrowserHost, "displayAt" | "emitApp">, makeContents: MakeContents): Desk {
   const windows = new Set<Window>();
   let focused: Window | null = null;
   let keyboard: WebContents | null = null;

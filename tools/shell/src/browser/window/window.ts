@@ -193,9 +193,21 @@ export class Window extends EventEmitter implements PlatformWindow {
 
   setWindowButtonVisibility(): void {}
 
+  /** Its display has changed: a window that fills it changes as well. */
+  followDisplay(): void {
+    if (this.#placement.mode !== "normal") this.#change("move", "resize");
+  }
+
   /** What nothing in the client reads back, for those who watch it from outside. */
   describe() {
     return { title: this.#title, backgroundColor: this.#backgroundColor, flashing: this.#flashing };
+  }
+
+  /** What a person may do to it, and to which window it belongs. */
+  abilities() {
+    const { maximizable = true, minimizable = true, modal = false, parent, resizable = true } = this.#options;
+    const belongsTo = parent && !parent.isDestroyed() ? { parent: parent.id, modal } : {};
+    return { maximizable, minimizable, resizable, ...belongsTo };
   }
 
   holds(contents: WebContents): boolean {

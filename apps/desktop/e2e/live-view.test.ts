@@ -1,0 +1,32 @@
+import { openLiveView } from "@orvane/shell/live-view/testing/open-live-view";
+import { expect, test } from "vitest";
+import { startClient } from "./support/start-client.ts";
+
+test("a stranger signs in, changes the theme and quits on the page whose address the client prints", {
+  timeout: 120_000,
+}, async () => {
+  await using client = await startClient();
+  await using visit = await openLiveView(client);
+  const { page } = visit;
+  const workbench = await client.presented();
+  const window = (name: RegExp) => page.getByRole("region", { name });
+
+  await visit.click(workbench, "a, button", "Sign in");
+  await visit.click(workbench, "button", "Continue");
+  // The keys go to the browser window that has just opened.
+  await window(/^Choose an account/).waitFor();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await client.waitForPage(workbench, `document.body.textContent.includes("Mira Okafor")`);
+
+  await visit.chooseMenuItem("File", "Settings…");
+  await window(/settings$/).waitFor();
+  const settings = await client.waitFor(({ windows }) => windows.find(({ url }) => url.includes("settings-window")));
+  await visit.click(settings.page, "label", "Dark");
+  await client.waitForPage(workbench, `document.documentElement.dataset.theme === "dark"`);
+  await expect.poll(() => page.locator("html").getAttribute("data-theme")).toBe("dark");
+
+  await visit.chooseMenuItem("File", "Quit");
+  await page.getByRole("heading", { name: /has quit$/ }).waitFor();
+  expect((await client.exited).code).toBe(0);
+});

@@ -1,0 +1,65 @@
+import type { BrowserHost, PersonalBrowser } from "./browser.ts";
+import type { WebContents } from "./contents/web-contents.ts";
+import type { createSession, Session } from "./session/session.ts";
+import { createDesk, type Desk } from "./window/desk.ts";
+import { Window } from "./window/window.ts";
+
+interface PersonalBrowserDeps extends Pick<BrowserHost, "displayAt" | "onForeignLink"> {
+  createSession(): ReturnType<typeof createSession>;
+  createPage(desk: Desk, session: Session, size: { width: number; height: number }): WebContents;
+  /** One of its windows takes the focus from the client's. */
+  onFocus(): void;
+  onLastClosed(): void;
+}
+
+const SIZE = { width: 900, height: 680 };
+const WEB_ADDRESS = /^(https?|about|blob|data):/;
+
+/** Windows with a page each that share nothing with the client's but the clipboard. */
+export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowser & { blur(): void } {
+  let session: Session | null = null;
+  const desk = createDesk(
+    {
+      displayAt: deps.displayAt,
+      emitApp: (event) => {
+        if (event === "browser-window-focus") deps.onFocus();
+        if (event === "window-all-closed") deps.onLastClosed();
+      },
+    },
+    (_preferences, size) => {
+      session ??= deps.createSession();
+      return deps.createPage(desk, session, size);
+    },
+  );
+  return {
+    open,
+    windows: desk.windows,
+    focusedPage: desk.focusedContents,
+    blur: () => {
+      const focused = desk.focused();
+      if (focused) desk.blur(focused);
+    },
+  };
+
+  function open(url: string): Window {
+    const window = new Window(desk, { ...SIZE, title: url });
+    const { webContents } = window;
+    webContents.setWindowOpenHandler((link) => {
+      follow(link.url);
+      return { action: "deny" };
+    });
+    webContents.on("will-navigate", (details) => {
+      if (WEB_ADDRESS.test(details.url)) return;
+      details.preventDefault();
+      deps.onForeignLink(details.url);
+    });
+    // The page itself says what went wrong.
+    webContents.loadURL(url).catch(() => {});
+    return window;
+  }
+
+  function follow(url: string): void {
+    if (WEB_ADDRESS.test(url)) open(url);
+    else deps.onForeignLink(url);
+  }
+}

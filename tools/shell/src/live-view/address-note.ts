@@ -1,0 +1,24 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** Leaves the live page's address in the client's data folder, for this user's eyes alone, until the process ends. */
+export function noteAddress(dataDir: string, address: string): void {
+  const path = pathIn(dataDir);
+  // An older file could be open to others.
+  rmSync(path, { force: true });
+  writeFileSync(path, address, { mode: 0o600 });
+  process.once("exit", () => rmSync(path, { force: true }));
+}
+
+/** The address of the run that uses this data folder, if it has one. */
+export function findAddress(dataDir: string): string | null {
+  try {
+    return readFileSync(pathIn(dataDir), "utf8");
+  } catch {
+    return null;
+  }
+}
+
+function pathIn(dataDir: string): string {
+  return join(dataDir, "live-view-address");
+}

@@ -1,0 +1,44 @@
+import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
+import type { Window } from "../browser/window/window.ts";
+
+/**
+ * Keeps windows within a screen that changes its size, each as far from its sides as it was. One that nobody has moved
+ * since gets its own size back where there is room again. One that is larger all around fills the screen.
+ */
+export function createWindowArranger() {
+  const placed = new WeakMap<Window, { from: Rectangle; area: Rectangle; to: Rectangle }>();
+  return (windows: Window[], before: Rectangle, now: Rectangle): void => {
+    for (const window of windows) {
+      window.followDisplay();
+      if (window.isMaximized() || window.isFullScreen()) continue;
+      const bounds = window.getBounds();
+      const last = placed.get(window);
+      const { from, area } = last && isSame(last.to, bounds) ? last : { from: bounds, area: before };
+      if (from.width > now.width && from.height > now.height && window.abilities().maximizable) {
+        window.maximize();
+        continue;
+      }
+      window.setBounds(fitInto(from, area, now));
+      placed.set(window, { from, area, to: window.getBounds() });
+    }
+  };
+}
+
+function fitInto(bounds: Rectangle, before: Rectangle, now: Rectangle): Rectangle {
+  const width = Math.min(bounds.width, now.width);
+  const height = Math.min(bounds.height, now.height);
+  return {
+    x: now.x + Math.round(shareOf(bounds.x - before.x, before.width - bounds.width) * (now.width - width)),
+    y: now.y + Math.round(shareOf(bounds.y - before.y, before.height - bounds.height) * (now.height - height)),
+    width,
+    height,
+  };
+}
+
+function shareOf(part: number, room: number): number {
+  return room > 0 ? Math.max(0, Math.min(1, part / room)) : 0.5;
+}
+
+function isSame(a: Rectangle, b: Rectangle): boolean {
+  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+}

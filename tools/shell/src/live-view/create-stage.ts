@@ -1,0 +1,220 @@
+import type { WebSocket } from "ws";
+import type { ClipboardContent } from "../browser/browser.ts";
+import type { WebContents } from "../browser/contents/web-contents.ts";
+import type { Window } from "../browser/window/window.ts";
+import type { Controls } from "../control/create-controls.ts";
+import { answer, type ControlReply, type ControlRequest } from "../control/serve-controls.ts";
+import type { Outside } from "../electron.ts";
+import { createWindowArranger } from "./arrange-windows.ts";
+import type { PopupField } from "./beside-page.ts";
+import { createLiveCalls, type Viewport } from "./live-calls.ts";
+import type { Spectator } from "./page-cast.ts";
+import { pagesOf, readScene, type Scene } from "./scene.ts";
+import { stackWindows } from "./stack-windows.ts";
+import { createWatchedPage, type WatchedPage } from "./watched-page.ts";
+
+/** What the live page hears. Pictures come as the page's id in four bytes and a PNG. */
+export type LiveNews =
+  | { scene: Scene; run: number }
+  | { popup: PopupField; page: number }
+  | { copied: { text?: string; png?: string } }
+  | { ended: "quit" | "restart" }
+  /** Says nothing but that the line holds. */
+  | { beat: true }
+  | ControlReply;
+
+/** What the live page sends: calls, those with the id 0 without an answer, and which page's picture it has drawn. */
+export type LiveMessage = ControlRequest | { drawn: number };
+
+export interface Stage {
+  enter(socket: WebSocket): void;
+  /** Tells everyone that the client has ended. */
+  close(): void;
+}
+
+interface Visitor {
+  socket: WebSocket;
+  seats: Map<WebContents, Spectator>;
+  isAlive: boolean;
+}
+
+/** The client changes what it shows in many ways, some of them without a word. Looking costs a tenth of a millisecond. */
+const LOOK_MS = 30;
+const BEAT_MS = 3_000;
+
+/** The client as people see it who look from outside. */
+export function createStage(outside: Outside, controls: Controls): Stage {
+  const { app, browser, clipboard, dialogs, screens, systemShell } = outside;
+  const visitors = new Set<Visitor>();
+  const watched = new WeakMap<WebContents, WatchedPage>();
+  const arrange = createWindowArranger();
+  let stack: Window[] = [];
+  let density = 1;
+  let shown = "";
+  let copied: ClipboardContent = clipboard.read();
+  let looking: NodeJS.Timeout | undefined;
+  let beating: NodeJS.Timeout | undefined;
+
+  const calls = createLiveCalls({
+    outside,
+    controls,
+    windows: shownWindows,
+    watched: (id) => {
+      const found = shownWindows()
+        .flatMap(pagesOf)
+        .find(({ page }) => page.id === id);
+      if (!found) throw new Error(`No page ${id} is shown.`);
+      return watch(found.page);
+    },
+    onViewport: setViewport,
+    onClipboard: (content) => {
+      clipboard.write(content);
+      copied = clipboard.read();
+    },
+  });
+
+  return {
+    enter(socket) {
+      const visitor: Visitor = { socket, seats: new Map(), isAlive: true };
+      visitors.add(visitor);
+      socket.on("message", (data) => void receive(visitor, String(data)));
+      socket.on("pong", () => {
+        visitor.isAlive = true;
+      });
+      socket.on("error", () => socket.terminate());
+      socket.on("close", () => {
+        visitors.delete(visitor);
+        for (const [page, spectator] of visitor.seats) watch(page).leave(spectator);
+        if (visitors.size === 0) rest();
+      });
+      shown = "";
+      systemShell.onLink = (url) => void browser.personal.open(url);
+      looking ??= setInterval(look, LOOK_MS).unref();
+      beating ??= setInterval(beat, BEAT_MS).unref();
+    },
+    close() {
+      tellAll({ ended: app.isRestarting() ? "restart" : "quit" });
+      for (const { socket } of visitors) socket.close();
+      rest();
+    },
+  };
+
+  function rest(): void {
+    clearInterval(looking);
+    clearInterval(beating);
+    looking = beating = undefined;
+    // Nobody would see it.
+    systemShell.onLink = () => {};
+  }
+
+  async function receive(visitor: Visitor, text: string): Promise<void> {
+    const message = parseMessage(text);
+    if (!message) return visitor.socket.terminate();
+    if ("drawn" in message) {
+      for (const [page, spectator] of visitor.seats) if (page.id === message.drawn) watch(page).noteDrawn(spectator);
+      return;
+    }
+    const reply = await answer(calls, message);
+    if (message.id !== 0) tell(visitor, reply);
+  }
+
+  function shownWindows(): Window[] {
+    return stack.filter((window) => !window.isDestroyed());
+  }
+
+  function allWindows(): Window[] {
+    return [...(browser.BrowserWindow.getAllWindows() as Window[]), ...browser.personal.windows()];
+  }
+
+  function look(): void {
+    const earlier = stack;
+    stack = stackWindows(allWindows(), stack);
+    const { workArea } = screens.screen.getPrimaryDisplay();
+    const newcomers = stack.filter((window) => !earlier.includes(window));
+    arrange(newcomers, workArea, workArea);
+    const scene = JSON.stringify({ scene: readScene(outside, stack), run: process.pid } satisfies LiveNews);
+    if (scene !== shown) for (const { socket } of visitors) socket.send(scene);
+    shown = scene;
+    for (const visitor of visitors) seat(visitor);
+    const content = clipboard.read();
+    if (content === copied) return;
+    copied = content;
+    tellAll({ copied: { ...content, png: content.png?.toString("base64") } });
+  }
+
+  /** Shows a visitor the pages that can be seen now, and no others. */
+  function seat({ socket, seats }: Visitor): void {
+    const pages = new Set(
+      stack
+        .filter((window) => !window.isMinimized())
+        .flatMap(pagesOf)
+        .map(({ page }) => page),
+    );
+    for (const [page, spectator] of seats) {
+      if (pages.has(page)) continue;
+      watch(page).leave(spectator);
+      seats.delete(page);
+    }
+    for (const page of pages) {
+      if (seats.has(page)) continue;
+      const head = Buffer.alloc(4);
+      head.writeUInt32BE(page.id);
+      const spectator: Spectator = { show: (picture) => socket.send(Buffer.concat([head, picture])) };
+      seats.set(page, spectator);
+      watch(page).join(spectator);
+    }
+  }
+
+  function watch(page: WebContents): WatchedPage {
+    const known = watched.get(page);
+    if (known) return known;
+    const onPopup = (popup: PopupField) => tellAll({ popup, page: page.id });
+    const made = createWatchedPage({ page, density: () => density, onPopup, pickFiles });
+    watched.set(page, made);
+    return made;
+  }
+
+  async function pickFiles(several: boolean): Promise<string[]> {
+    const properties = ["openFile" as const, ...(several ? ["multiSelections" as const] : [])];
+    return (await dialogs.dialog.showOpenDialog({ properties })).filePaths;
+  }
+
+  /** The computer's screen is what the person sees of the page. */
+  function setViewport(viewport: Viewport): void {
+    const { width, height, titleBar } = viewport;
+    // A tab that nobody sees may have no size.
+    if (!(width > 0 && height > titleBar)) return;
+    const workArea = { x: 0, y: titleBar, width, height: height - titleBar };
+    const before = screens.screen.getPrimaryDisplay().workArea;
+    screens.setDisplays([{ id: 1, bounds: { x: 0, y: 0, width, height }, workArea }]);
+    density = Math.min(viewport.density, 2);
+    arrange(allWindows(), before, workArea);
+    for (const { page } of shownWindows().flatMap(pagesOf)) watch(page).sharpen();
+  }
+
+  function beat(): void {
+    tellAll({ beat: true });
+    for (const visitor of visitors) {
+      if (!visitor.isAlive) visitor.socket.terminate();
+      visitor.isAlive = false;
+      visitor.socket.ping();
+    }
+  }
+
+  function tellAll(news: LiveNews): void {
+    for (const visitor of visitors) tell(visitor, news);
+  }
+
+  function tell({ socket }: Visitor, news: LiveNews): void {
+    socket.send(JSON.stringify(news));
+  }
+}
+
+function parseMessage(text: string): LiveMessage | null {
+  try {
+    const message = JSON.parse(text);
+    return typeof message?.drawn === "number" || Array.isArray(message?.args) ? message : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,136 @@
+import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
+import type { ClipboardContent } from "../browser/browser.ts";
+import type { KeyPress } from "../browser/input/keys.ts";
+import type { Window } from "../browser/window/window.ts";
+import type { Controls } from "../control/create-controls.ts";
+import type { Outside } from "../electron.ts";
+import type { DialogAnswer } from "../system/dialogs.ts";
+import type { MenuPath } from "../system/menu.ts";
+import { createFolder, listFolder } from "./folders.ts";
+import { pagesOf } from "./scene.ts";
+import type { MouseStep, WatchedPage } from "./watched-page.ts";
+
+export interface Viewport {
+  width: number;
+  height: number;
+  /** What the frame of a window has above its page. */
+  titleBar: number;
+  /** Pixels of the person's screen for each of these. */
+  density: number;
+}
+
+export interface LiveCallsDeps {
+  outside: Outside;
+  controls: Controls;
+  windows(): Window[];
+  watched(page: number): WatchedPage;
+  onViewport(viewport: Viewport): void;
+  onClipboard(content: ClipboardContent): void;
+}
+
+export type LiveCalls = ReturnType<typeof createLiveCalls>;
+
+const MODIFIER_KEYS = ["Alt", "AltGraph", "Control", "Meta", "Shift"];
+
+/** What a person at the live page can do. */
+export function createLiveCalls({ outside, controls, windows, watched, onViewport, onClipboard }: LiveCallsDeps) {
+  const { browser, dialogs, menus, trays } = outside;
+  const { activate, changePower, clickNotification, closeNotification, dismissMenu, setSurroundings } = controls;
+
+  return {
+    ...{ activate, changePower, clickNotification, closeNotification, dismissMenu, setSurroundings },
+    setViewport: onViewport,
+
+    async mouse(page: number, step: MouseStep) {
+      if (step.type === "mousePressed" && !focusPage(page)) return;
+      await watched(page).mouse(step);
+    },
+    look: (page: number, x: number, y: number) => watched(page).look(x, y),
+    choose: (page: number, value: number | string) => watched(page).choose(value),
+
+    async key(type: "keyDown" | "keyUp", key: KeyPress, isRepeated: boolean) {
+      const page = focusedPage();
+      if (!page) return;
+      const isLeft = await watched(page.id).key(type, key, isRepeated);
+      if (isLeft && !browser.personal.focusedPage() && !MODIFIER_KEYS.includes(key.key)) menus.pressKeys(nameKeys(key));
+    },
+    /** Characters on their way, as some languages put them together. */
+    compose(text: string) {
+      const end = text.length;
+      focusedPage()?.channel.post("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
+    },
+    insertText: (text: string) => focusedPage()?.channel.post("Input.insertText", { text }),
+    /** What the person copied elsewhere. */
+    bringClipboard: ({ text, png }: { text?: string; png?: string }) =>
+      onClipboard({ ...(text && { text }), ...(png && { png: Buffer.from(png, "base64") }) }),
+
+    chooseMenuItem(path: MenuPath) {
+      focusClient();
+      menus.choose(menus.applicationMenu(), path);
+    },
+    chooseOpenMenuItem: (path: MenuPath) => menus.chooseOpen(path),
+    chooseTrayItem: (tray: number, path: MenuPath) =>
+      menus.choose(menus.itemsOf(trays.all()[tray]?.menu ?? null), path),
+    clickTray: (tray: number) => trays.all()[tray]?.click(),
+
+    answerDialog: (id: number, answer: DialogAnswer) => dialogs.answer(answer, id),
+    listFolder,
+    createFolder,
+
+    focusWindow: (id: number) => windowOf(id).focus(),
+    placeWindow: (id: number, bounds: Partial<Rectangle>) => windowOf(id).setBounds(bounds),
+    closeWindow: (id: number) => windowOf(id).close(),
+    minimizeWindow: (id: number) => windowOf(id).minimize(),
+    /** Makes it fill the screen, or gives it back its place. */
+    zoomWindow(id: number) {
+      const window = windowOf(id);
+      if (window.isMaximized()) window.restore();
+      else window.maximize();
+    },
+    showWindow: (id: number) => windowOf(id).show(),
+    goBack: (id: number) => windowOf(id).webContents.channel.post("Runtime.evaluate", { expression: "history.back()" }),
+    reload: (id: number) => windowOf(id).webContents.reload(),
+  };
+
+  function windowOf(id: number): Window {
+    const found = windows().find((window) => window.id === id);
+    if (!found) throw new Error(`No window ${id}.`);
+    return found;
+  }
+
+  function focusedPage() {
+    const page = browser.personal.focusedPage() ?? browser.webContents.getFocusedWebContents();
+    return page as ReturnType<typeof browser.personal.focusedPage>;
+  }
+
+  /** False when another window has to be answered first. */
+  function focusPage(id: number): boolean {
+    const window = windows().find((candidate) => pagesOf(candidate).some(({ page }) => page.id === id));
+    if (!window) return false;
+    const modal = windows().find((other) => other.isVisible() && other.abilities().modal && isParent(window, other));
+    (modal ?? window).focus();
+    if (!modal)
+      pagesOf(window)
+        .find(({ page }) => page.id === id)
+        ?.page.focus();
+    return !modal;
+  }
+
+  function isParent(window: Window, child: Window): boolean {
+    return child.abilities().parent === window.id;
+  }
+
+  /** Its menu belongs to it alone. */
+  function focusClient(): void {
+    if (!browser.personal.focusedPage()) return;
+    const isThere = (window: Window) => window.isVisible() && !window.isMinimized();
+    (browser.BrowserWindow.getAllWindows() as Window[]).findLast(isThere)?.focus();
+  }
+}
+
+/** As menus name them. Where a character needs Shift, its name is enough. */
+function nameKeys({ key, control, alt, meta, shift }: KeyPress): string {
+  const needsShift = key.length === 1 && key.toLowerCase() === key.toUpperCase();
+  const held = [control && "Control", alt && "Alt", meta && "Meta", shift && !needsShift && "Shift"].filter(Boolean);
+  return [...held, key === " " ? "Space" : key].join("+");
+}

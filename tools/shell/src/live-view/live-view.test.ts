@@ -1,0 +1,96 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { startDesktop } from "../driver.ts";
+import { openLiveView } from "./testing/open-live-view.ts";
+
+const appDir = join(import.meta.dirname, "../fixture");
+
+test("a person uses the client on one page, through its restart and to its end", async () => {
+  await using desktop = await startDesktop({ appDir });
+  mkdirSync(join(desktop.home, "Projects/harbor-api"), { recursive: true });
+  await using visit = await openLiveView(desktop);
+  const { page } = visit;
+  const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
+  const typed = (text: string) => desktop.waitForPage(id, `document.querySelector("input").value === "${text}"`);
+
+  await visit.click(id, "input");
+  await page.keyboard.type("Größe 1+1");
+  await typed("Größe 1+1");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.press("Control+C");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Größe 1+1");
+  await page.evaluate(() => navigator.clipboard.writeText("from elsewhere"));
+  await page.keyboard.press("Control+V");
+  await typed("from elsewhere");
+
+  // The accelerator of a menu's item.
+  await page.keyboard.press("Control+Shift+A");
+  await page.getByRole("dialog", { name: "Tell everyone?" }).getByRole("button", { name: "Yes" }).click();
+  await page.getByRole("button", { name: "Reply" }).click();
+  await desktop.waitForLog("notification action 0");
+
+  await visit.chooseMenuItem("Try", "Choose");
+  await page.getByRole("option", { name: "Projects" }).dblclick();
+  await page.getByRole("option", { name: "harbor-api" }).click();
+  await page.getByRole("button", { name: "Open", exact: true }).click();
+  await desktop.waitForLog(`chosen ${desktop.home}/Projects/harbor-api`);
+
+  writeFileSync(join(desktop.home, "notes.txt"), "");
+  await visit.click(id, "button", "Attach");
+  await page.getByRole("option", { name: "notes.txt" }).dblclick();
+  await desktop.waitForPage(id, `document.title === "notes.txt"`);
+
+  await visit.chooseMenuItem("Try", "Browse");
+  await page.getByRole("region", { name: "Elsewhere" }).getByRole("button", { name: "Close" }).click();
+
+  await page.getByRole("button", { name: "This computer" }).click();
+  await page.getByRole("menuitem", { name: "Dark theme" }).click();
+  await desktop.waitForLog("dark true");
+
+  const comesBack = page.waitForEvent("load");
+  await visit.chooseMenuItem("Try", "Restart");
+  await desktop.relaunched();
+  await comesBack;
+  await visit.chooseMenuItem("Try", "Quit");
+  await page.getByRole("heading", { name: "Fixture has quit" }).waitFor();
+  expect(await desktop.leftProcesses()).toEqual([]);
+});
+
+test("only who has the address gets in, and no debugger", async () => {
+  await using desktop = await startDesktop({ appDir, env: { ORVANE_SHELL_DEBUGGERS: "" } });
+  await desktop.waitForLog("in any browser:");
+  const { href, origin, pathname, port } = new URL(/http:\S+/.exec(desktop.log())![0]);
+
+  const get = (path: string, host: string) =>
+    new Promise((resolve, reject) => {
+      const asked = request({ port, path, headers: { host } }, (answer) => resolve(answer.resume().statusCode));
+      asked.on("error", reject).end();
+    });
+  for (const host of ["localhost", "127.0.0.1:8080", "[::1]:9000"]) expect(await get(pathname, host)).toBe(200);
+  for (const [path, host] of [
+    ["/", "localhost"],
+    [`${pathname.slice(0, -2)}/`, "localhost"],
+    [`${pathname}../../serve-live-view.ts`, "localhost"],
+    [pathname, "rebound.example"],
+    [pathname, "localhost.rebound.example"],
+  ]) {
+    expect(await get(path!, host!), `${host}${path}`).toBe(404);
+  }
+
+  const connect = (from?: string) =>
+    new Promise((resolve) => {
+      const socket = new WebSocket(href.replace("http", "ws"), from ? { origin: from } : {});
+      socket.once("open", () => resolve("open")).once("error", ({ message }) => resolve(message));
+      socket.once("open", () => socket.close());
+    });
+  expect(await connect(origin)).toBe("open");
+  for (const from of [undefined, "https://elsewhere.example", "http://localhost:1"]) {
+    expect(await connect(from)).toContain("404");
+  }
+
+  const { page } = await desktop.waitFor(({ windows }) => windows[0]);
+  await expect(desktop.controls.inspectorUrl(page)).rejects.toThrow("DESKTOP_CDP_PORT");
+});

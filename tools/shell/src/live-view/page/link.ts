@@ -1,0 +1,96 @@
+import type { LiveMessage, LiveNews } from "../create-stage.ts";
+import type { LiveCalls } from "../live-calls.ts";
+
+type Result<Name extends keyof LiveCalls> = Awaited<ReturnType<LiveCalls[Name]>>;
+
+export interface Link {
+  call<Name extends keyof LiveCalls>(name: Name, ...args: Parameters<LiveCalls[Name]>): Promise<Result<Name>>;
+  /** There will be nobody at the other end any more. */
+  close(): void;
+  /** Without waiting for an answer. */
+  post<Name extends keyof LiveCalls>(name: Name, ...args: Parameters<LiveCalls[Name]>): void;
+  noteDrawn(page: number): void;
+}
+
+interface LinkDeps {
+  onOpen(): void;
+  onNews(news: LiveNews): void;
+  onPicture(page: number, picture: Blob): void;
+  /** It tries again until it is open. */
+  onLost(): void;
+}
+
+const RETRY_MS = 1_000;
+/** The shell says something every three seconds. */
+const SILENCE_MS = 10_000;
+
+/** The page's line to the client. */
+export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link {
+  const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>();
+  let lastId = 0;
+  let silence: ReturnType<typeof setTimeout>;
+  let socket = connect();
+
+  return {
+    call: (name, ...args) =>
+      new Promise((resolve, reject) => {
+        waiting.set(++lastId, { resolve, reject });
+        send({ id: lastId, call: name, args });
+      }),
+    close() {
+      clearTimeout(silence);
+      socket.onclose = null;
+    },
+    post: (name, ...args) => send({ id: 0, call: name, args }),
+    noteDrawn: (page) => send({ drawn: page }),
+  };
+
+  function send(message: LiveMessage): void {
+    if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+  }
+
+  function connect(): WebSocket {
+    const next = new WebSocket(location.href.replace(/^http/, "ws").replace(/[?#].*$/, ""));
+    next.binaryType = "arraybuffer";
+    next.onopen = () => {
+      listen();
+      onOpen();
+    };
+    next.onmessage = ({ data }) => {
+      listen();
+      if (typeof data === "string") receive(JSON.parse(data));
+      else onPicture(new DataView(data).getUint32(0), new Blob([new Uint8Array(data, 4)]));
+    };
+    next.onclose = lose;
+    return next;
+  }
+
+  function listen(): void {
+    clearTimeout(silence);
+    // A line that broke on its way tells nobody.
+    silence = setTimeout(lose, SILENCE_MS);
+  }
+
+  function lose(): void {
+    clearTimeout(silence);
+    socket.onclose = socket.onmessage = null;
+    socket.close();
+    for (const { reject } of waiting.values()) reject(new Error("The connection was lost."));
+    waiting.clear();
+    onLost();
+    setTimeout(() => {
+      socket = connect();
+    }, RETRY_MS);
+  }
+
+  function receive(news: LiveNews): void {
+    if (!("id" in news)) {
+      onNews(news);
+      return;
+    }
+    const call = waiting.get(news.id);
+    waiting.delete(news.id);
+    if ("error" in news) call?.reject(new Error(news.error));
+    else call?.resolve(news.result as never);
+  }
+}

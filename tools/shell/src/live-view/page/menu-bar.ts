@@ -1,0 +1,70 @@
+import type { Scene } from "../scene.ts";
+import { el } from "./dom.ts";
+import type { Link } from "./link.ts";
+import { openMenu } from "./menu.ts";
+
+/** The client's menus, one beside the other. While one is open, the pointer opens its neighbours. */
+export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => void {
+  let shown = "";
+  let openIndex = -1;
+  let menus: Scene["menu"] = [];
+
+  return ({ name, menu }) => {
+    menus = menu;
+    const next = JSON.stringify([name, menu.map(({ label, visible }) => [label, visible])]);
+    if (next === shown) return;
+    shown = next;
+    bar.replaceChildren(
+      el("b", {}, name),
+      ...menu.map((entry, index) => {
+        const button = el("button", { hidden: !entry.visible, ariaHasPopup: "menu" }, entry.label);
+        button.onmousedown = (event) => {
+          event.preventDefault();
+          open(button, index);
+        };
+        button.onclick = (event) => event.detail === 0 && open(button, index);
+        return button;
+      }),
+    );
+  };
+
+  function open(button: HTMLElement, index: number): void {
+    const { left, bottom } = button.getBoundingClientRect();
+    openMenu({
+      entries: menus[index]?.submenu ?? [],
+      at: { x: left, y: bottom },
+      onChoose: (path) =>
+        void choose(link, menus[index]?.submenu ?? [], path, () => link.post("chooseMenuItem", [index, ...path])),
+      onClose: () => {
+        button.ariaExpanded = "false";
+        if (openIndex === index) {
+          openIndex = -1;
+          removeEventListener("mousemove", follow);
+        }
+      },
+    });
+    openIndex = index;
+    button.ariaExpanded = "true";
+    addEventListener("mousemove", follow);
+  }
+
+  function follow({ clientX, clientY }: MouseEvent): void {
+    const buttons = [...bar.querySelectorAll("button")];
+    const index = buttons.findIndex((button) => {
+      const { left, right, bottom } = button.getBoundingClientRect();
+      return clientY < bottom && clientX >= left && clientX < right;
+    });
+    if (index >= 0 && index !== openIndex) open(buttons[index]!, index);
+  }
+}
+
+/** An item that pastes wants what the person has copied, wherever that was. */
+export async function choose(link: Link, entries: Scene["menu"], path: number[], run: () => void): Promise<void> {
+  const last = path.at(-1) ?? 0;
+  const siblings = path.slice(0, -1).reduce((items, step) => items[step]?.submenu ?? [], entries);
+  if (siblings[last]?.role?.startsWith("paste")) {
+    const text = await navigator.clipboard.readText().catch(() => "");
+    if (text) link.post("bringClipboard", { text });
+  }
+  run();
+}

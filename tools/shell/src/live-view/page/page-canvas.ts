@@ -1,0 +1,108 @@
+import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
+import { el, place } from "./dom.ts";
+import type { Link } from "./link.ts";
+
+export interface PageCanvas {
+  element: HTMLCanvasElement;
+  move(bounds: Rectangle): void;
+  draw(picture: Blob): void;
+}
+
+const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
+/** What some browsers call a line of the wheel, in pixels. */
+const LINE = 20;
+
+let held: { mouse(event: MouseEvent, type: "mouseMoved" | "mouseReleased"): void } | null = null;
+for (const [name, type] of [["mousemove", "mouseMoved"] as const, ["mouseup", "mouseReleased"] as const]) {
+  addEventListener(name, (event) => {
+    // A drag goes on outside of the page, and outside of this one.
+    const canvas = held;
+    if (type === "mouseReleased") held = null;
+    canvas?.mouse(event, type);
+  });
+}
+
+/** A page's picture, under the person's mouse. */
+export function createPageCanvas(id: number, link: Link, onPress: (event: MouseEvent) => void): PageCanvas {
+  const element = el("canvas");
+  element.dataset.page = String(id);
+  const context = element.getContext("2d");
+  let drawing = Promise.resolve();
+  let isLooking = false;
+
+  const self = { mouse };
+  element.onmousedown = (event) => {
+    event.preventDefault();
+    held = self;
+    onPress(event);
+    mouse(event, "mousePressed");
+  };
+  element.onmousemove = (event) => {
+    if (!held) mouse(event, "mouseMoved");
+    if (!event.buttons) void look(event);
+  };
+  element.onmouseleave = () => {
+    element.title = "";
+  };
+  element.oncontextmenu = (event) => event.preventDefault();
+  element.addEventListener(
+    "wheel",
+    (event) => {
+      event.preventDefault();
+      const unit = event.deltaMode === 0 ? 1 : LINE;
+      mouse(event, "mouseWheel", { deltaX: event.deltaX * unit, deltaY: event.deltaY * unit });
+    },
+    { passive: false },
+  );
+
+  return {
+    element,
+    move: (bounds) => place(element, bounds),
+    draw(picture) {
+      drawing = drawing
+        .then(async () => {
+          const bitmap = await createImageBitmap(picture);
+          if (element.width !== bitmap.width) element.width = bitmap.width;
+          if (element.height !== bitmap.height) element.height = bitmap.height;
+          context?.clearRect(0, 0, bitmap.width, bitmap.height);
+          context?.drawImage(bitmap, 0, 0);
+          bitmap.close();
+        })
+        .catch(() => {})
+        .then(whenSeen)
+        .then(() => link.noteDrawn(id));
+    },
+  };
+
+  function mouse(event: MouseEvent, type: MouseType, wheel = {}): void {
+    const { left, top } = element.getBoundingClientRect();
+    const { buttons, detail: clickCount } = event;
+    // A move without its button neither selects nor drags.
+    const button =
+      type === "mouseMoved" || type === "mouseWheel" ? (buttons & 1 ? "left" : "none") : BUTTONS[event.button];
+    const place = { x: event.clientX - left, y: event.clientY - top };
+    link.post("mouse", id, { type, ...place, button, buttons, clickCount, modifiers: readModifiers(event), ...wheel });
+  }
+
+  async function look({ clientX, clientY }: MouseEvent): Promise<void> {
+    if (isLooking) return;
+    isLooking = true;
+    const { left, top } = element.getBoundingClientRect();
+    const look = await link.call("look", id, clientX - left, clientY - top).catch(() => null);
+    isLooking = false;
+    element.style.cursor = look?.cursor ?? "default";
+    element.title = look?.title ?? "";
+  }
+}
+
+type MouseType = "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel";
+
+export function readModifiers({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): number {
+  return Number(altKey) + Number(ctrlKey) * 2 + Number(metaKey) * 4 + Number(shiftKey) * 8;
+}
+
+/** Nobody needs pictures of a tab that lies behind others. */
+function whenSeen(): Promise<void> | undefined {
+  if (document.visibilityState === "visible") return undefined;
+  return new Promise((resolve) => document.addEventListener("visibilitychange", () => resolve(), { once: true }));
+}
