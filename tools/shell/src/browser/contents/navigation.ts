@@ -34,6 +34,8 @@ interface NavigationDeps {
 /** A change of the main frame's document, from its start until the document is there. */
 interface Pending {
   url: string;
+  /** Chromium's name for it, which its document bears too. */
+  loaderId: string;
   load: Load | null;
   error: NetError | null;
   /** Chromium says that it no longer loads. */
@@ -165,7 +167,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     );
   }
 
-  function start({ frameId, url, navigationType }: Payload<"Page.frameStartedNavigating">): void {
+  function start({ frameId, loaderId, url, navigationType }: Payload<"Page.frameStartedNavigating">): void {
     if (navigationType === "sameDocument" || navigationType === "historySameDocument") return;
     const isMainFrame = frameId === frames.main().id;
     const isOurs = isMainFrame && ordered[0] !== undefined && (ordered[0].isFor(url) || !wishes.has(frameId));
@@ -174,7 +176,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       finishing?.fail(ABORTED);
       finishing = null;
       mainFrameLoads = true;
-      pending = { url, load: (isOurs && ordered.shift()) || null, error: null, stopped: false };
+      pending = { url, loaderId, load: (isOurs && ordered.shift()) || null, error: null, stopped: false };
     }
     emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: false }));
     // Other schemes are never requested, so nothing asks later.
@@ -203,7 +205,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   }
 
   function commit({
-    frame: { id, parentId, url: bareUrl, urlFragment = "", unreachableUrl },
+    frame: { id, loaderId, parentId, url: bareUrl, urlFragment = "", unreachableUrl },
   }: Payload<"Page.frameNavigated">) {
     const url = unreachableUrl ?? bareUrl + urlFragment;
     const isMainFrame = parentId === undefined;
@@ -213,8 +215,9 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       if (unreachableUrl) fail(url, FAILED, false);
       return;
     }
-    const done = pending;
-    pending = null;
+    // The document of a load that another one has replaced may still come; the page goes on to the other one.
+    const done = pending?.loaderId === loaderId ? pending : null;
+    if (done) pending = null;
     committedUrl = url;
     showsErrorPage = unreachableUrl !== undefined;
     onCommit(url);
