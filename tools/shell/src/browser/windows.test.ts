@@ -66,6 +66,8 @@ test("the focus moves between windows, and a child goes with its parent", async 
   expect([first.isFocused(), browser.webContents.getFocusedWebContents()]).toEqual([false, child.webContents]);
   await vi.waitFor(() => expect(events).toEqual(["focus", "blur"]));
   expect(appEvents.findLast(({ event }) => event === "browser-window-focus")?.args[1]).toBe(child);
+  child.hide();
+  first.focus();
   first.destroy();
   expect([child.isDestroyed(), browser.BrowserWindow.getAllWindows()]).toEqual([true, []]);
   expect(appEvents.at(-1)?.event).toBe("window-all-closed");

@@ -51,7 +51,7 @@ export function createDesk(host: Pick<BrowserHost, "displayAt" | "emitApp">, mak
       if (focused === window) return;
       const previous = focused;
       focused = window;
-      previous?.noteFocus();
+      if (!previous?.isDestroyed()) previous?.noteFocus();
       window.noteFocus();
       window.announce(() => host.emitApp("browser-window-focus", createEvent(), window));
     },
@@ -76,7 +76,8 @@ export function createDesk(host: Pick<BrowserHost, "displayAt" | "emitApp">, mak
   }
 
   function refreshFocus(): void {
-    const next = focused?.keyContents() ?? null;
+    // It keeps the focus while it tells of its end, which closes its child windows.
+    const next = focused && !focused.isDestroyed() ? focused.keyContents() : null;
     if (next === keyboard) return;
     if (!keyboard?.isDestroyed()) keyboard?.present({ focused: false });
     next?.present({ focused: true });
