@@ -135,6 +135,21 @@ test("a failed load has Chromium's code, and one that another load replaces is a
   expect(await webContents.executeJavaScript("document.title")).toBe("/second");
 });
 
+test("an answer that breaks off in the middle of its document has failed", async () => {
+  const { window, during } = open();
+  const cut = await serve("/cut", (_request, response) => {
+    response.writeHead(200, { "content-type": "text/html", "content-length": 9_000 });
+    response.write(`<!doctype html>${"half ".repeat(900)}`, () => response.destroy());
+  });
+  const loading = expect(window.loadURL(cut)).rejects.toThrow(`ERR_FAILED (-2) loading '${cut}'`);
+  expect(await during(() => loading)).toEqual([
+    "did-start-navigation /cut",
+    "did-navigate /cut",
+    "did-fail-load -2 ERR_FAILED /cut",
+    "did-stop-loading",
+  ]);
+});
+
 test("a page whose process is killed tells, and loads again", async () => {
   const { window, webContents } = open();
   const url = await serve("/crash");

@@ -36,6 +36,8 @@ interface Pending {
   url: string;
   /** Chromium's name for it, which its document bears too. */
   loaderId: string;
+  /** The request that brings the document. */
+  requestId: string | null;
   load: Load | null;
   error: NetError | null;
   /** Chromium says that it no longer loads. */
@@ -57,6 +59,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   let pending: Pending | null = null;
   /** The load whose document is there but not finished. */
   let finishing: Load | null = null;
+  let documentRequestId: string | null = null;
   let mainFrameLoads = false;
   let committedUrl = "";
   let showsErrorPage = false;
@@ -112,9 +115,11 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     mainFrame: frames.main,
     frame: frames.get,
     mayRequest,
-    noteResponse: async ({ frameId, responseErrorReason }) => {
-      if (pending && responseErrorReason && frameId === frames.main().id) {
-        pending.error = netErrorOfReason(responseErrorReason);
+    noteResponse: async ({ requestId, responseErrorReason }) => {
+      if (responseErrorReason) {
+        const error = netErrorOfReason(responseErrorReason);
+        if (pending?.requestId === requestId) pending.error = error;
+        else if (documentRequestId === requestId) breakOff(error);
       }
       await prepared;
     },
@@ -176,7 +181,8 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       finishing?.fail(ABORTED);
       finishing = null;
       mainFrameLoads = true;
-      pending = { url, loaderId, load: (isOurs && ordered.shift()) || null, error: null, stopped: false };
+      const load = (isOurs && ordered.shift()) || null;
+      pending = { url, loaderId, requestId: null, load, error: null, stopped: false };
     }
     emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: false }));
     // Other schemes are never requested, so nothing asks later.
@@ -185,8 +191,9 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     }
   }
 
-  function mayRequest({ frameId, request, redirectedRequestId }: Payload<"Fetch.requestPaused">): boolean {
+  function mayRequest({ frameId, request, requestId, redirectedRequestId }: Payload<"Fetch.requestPaused">): boolean {
     if (frameId !== frames.main().id) return true;
+    if (pending) pending.requestId = requestId;
     const url = request.url + (request.urlFragment ?? "");
     if (redirectedRequestId) return ask("will-redirect", url);
     return mayStart(url);
@@ -218,6 +225,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     // The document of a load that another one has replaced may still come; the page goes on to the other one.
     const done = pending?.loaderId === loaderId ? pending : null;
     if (done) pending = null;
+    documentRequestId = done?.requestId ?? null;
     committedUrl = url;
     showsErrorPage = unreachableUrl !== undefined;
     onCommit(url);
@@ -228,7 +236,17 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     } else {
       finishing = done?.load ?? null;
       emit("did-navigate", createEvent(), url);
+      // The answer may end early before its document is there.
+      if (done?.error) breakOff(done.error);
     }
+  }
+
+  /** The document is there, but the rest of it will not come. */
+  function breakOff(error: NetError): void {
+    if (error.code === ABORTED.code) return;
+    emit("did-fail-load", createEvent(), error.code, error.name, committedUrl, true);
+    finishing?.fail(error);
+    finishing = null;
   }
 
   function stopLoading(frameId: string): void {
