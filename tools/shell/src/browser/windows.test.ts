@@ -117,6 +117,18 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   await vi.waitFor(async () => expect(await page(view.webContents, "document.visibilityState")).toBe("hidden"));
 });
 
+test("pictures come also while the page changes its document", async () => {
+  const { window } = open();
+  const pictures: Promise<Buffer>[] = [];
+  const url = await serve("/pictured", (_request, response) => {
+    pictures.push(...Array.from({ length: 3 }, () => browser.picture(window.id)));
+    response.end("<!doctype html>");
+  });
+  await window.loadURL(url);
+  await window.loadURL(url);
+  expect(await Promise.all(pictures)).toHaveLength(6);
+});
+
 test("pages of one host share their zoom", async () => {
   const [{ window: first }, { window: second }] = [open(), open()];
   const url = await serve("/zoom");

@@ -19,6 +19,7 @@ import { createFind } from "./find-in-page.ts";
 import type { Frame } from "./frames.ts";
 import { interceptRequests } from "./intercept-requests.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
+import { createPageCamera, type PageCamera } from "./page-camera.ts";
 import { createPageScreen, type PageScreen, type Presentation } from "./page-screen.ts";
 import { createUnloading, type Unloading } from "./unloading.ts";
 
@@ -66,6 +67,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly #target: Promise<PageTarget>;
   readonly #focus: WebContentsOptions["focus"];
   readonly #screen: PageScreen;
+  readonly #camera: PageCamera;
   /** Called once it has ended and its listeners know. */
   onEnd: () => void = () => {};
   #destroyed = false;
@@ -133,6 +135,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       emit,
     });
     this.#screen = createPageScreen(channel, size);
+    this.#camera = createPageCamera(channel);
     void target.then(
       (page) => this.#follow(page),
       () => this.#end(),
@@ -252,9 +255,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   async picture(area?: Rectangle): Promise<Buffer> {
     // A person who watches on a finer screen makes it larger than its window.
     const clip = { clip: { ...(area ?? this.#screen.area()), scale: 1 / this.#screen.density() } };
-    const { data } = await this.#screen.whileVisible(() =>
-      this.channel.send("Page.captureScreenshot", { format: "png", ...clip }),
-    );
+    const { data } = await this.#screen.whileVisible(() => this.#camera.take({ format: "png", ...clip }));
     return Buffer.from(data, "base64");
   }
 

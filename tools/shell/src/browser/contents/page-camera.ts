@@ -1,0 +1,44 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { PageChannel } from "../chromium/page-channel.ts";
+import type { Answer, Parameters } from "../chromium/protocol.ts";
+
+type Options = Parameters<"Page.captureScreenshot">;
+type Picture = Answer<"Page.captureScreenshot">;
+
+/** Takes the page's pictures, also while its document changes. */
+export interface PageCamera {
+  take(options: Options): Promise<Picture>;
+}
+
+const PATIENCE_MS = 15_000;
+const RETRY_MS = 50;
+
+export function createPageCamera(channel: PageChannel): PageCamera {
+  let nextDocument = Promise.withResolvers<null>();
+  channel.on("Page.frameNavigated", () => {
+    nextDocument.resolve(null);
+    nextDocument = Promise.withResolvers();
+  });
+
+  return {
+    async take(options) {
+      const expired = sleep(PATIENCE_MS, "expired" as const, { ref: false });
+      for (;;) {
+        // Chromium never answers for a document that is replaced meanwhile.
+        const picture = await Promise.race([ask(options), nextDocument.promise, expired]);
+        if (picture === "expired") throw new Error("The page gives no picture.");
+        if (picture) return picture;
+      }
+    },
+  };
+
+  /** Resolves to null between two documents, when there is nothing to see. */
+  async function ask(options: Options): Promise<Picture | null> {
+    try {
+      return await channel.send("Page.captureScreenshot", options);
+    } catch (error) {
+      if (!/active page/.test(String(error))) throw error;
+      return sleep(RETRY_MS, null);
+    }
+  }
+}
