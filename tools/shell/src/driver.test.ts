@@ -1,8 +1,8 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { type DesktopOptions, startDesktop } from "./driver.ts";
+import { type Desktop, type DesktopOptions, startDesktop } from "./driver.ts";
 
 const appDir = join(import.meta.dirname, "fixture");
 
@@ -86,10 +86,23 @@ test("a restart ends this run and starts another like it", async () => {
   expect(desktop.log().match(/^packaged true, arguments --kept$/gm)).toHaveLength(2);
 });
 
-test("an uncaught error ends the process and its Chromium", async () => {
-  const { desktop } = await start();
-  await desktop.controls.chooseMenuItem("Try", "Fail").catch(() => {});
+test.each<[string, (desktop: Desktop) => Promise<unknown>, string]>([
+  ["an uncaught error", ({ controls }) => controls.chooseMenuItem("Try", "Fail").catch(() => {}), "Failed on purpose"],
+  [
+    "the loss of Chromium",
+    async ({ controls }) => {
+      const { userData } = (await controls.state()).app;
+      // Its own mark, a link to "host-pid".
+      const mark = readlinkSync(join(userData, "Chromium", "SingletonLock"));
+      process.kill(Number(mark.split("-").at(-1)), "SIGKILL");
+    },
+    "Chromium has ended (SIGKILL)",
+  ],
+])("%s is told and ends all processes", async (_name, happens, message) => {
+  const { desktop, window } = await start();
+  await desktop.waitForPage(window.page, "document.title === 'Fixture'");
+  await happens(desktop);
   expect((await desktop.exited).code).toBe(1);
-  expect(desktop.log()).toContain("Failed on purpose");
+  expect(desktop.log()).toContain(message);
   expect(await desktop.leftProcesses()).toEqual([]);
 });

@@ -52,6 +52,10 @@ export function createElectron({
     createImage: nativeImage.createFromBuffer,
     displayAt: screens.screen.getDisplayMatching,
     clipboard,
+    browserLost(cause) {
+      console.error(`Chromium has ended (${cause}), and ${app.api.getName()} can't go on without it.`);
+      app.api.exit(1);
+    },
   });
   const app = createApp({
     events,

@@ -15,6 +15,8 @@ export interface BrowserHost {
   onForeignLink(url: string): void;
   /** The clipboard that pages and the main process share. */
   clipboard: { read(): ClipboardContent; write(content: ClipboardContent): void };
+  /** Chromium has ended by itself, and every page with it. */
+  browserLost(cause: string): void;
 }
 
 /** "window-all-closed" comes at every last closed window: the program half holds it back while it quits. */

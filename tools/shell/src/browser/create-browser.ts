@@ -126,7 +126,7 @@ export function createBrowser(host: BrowserHost): Browser {
   }
 
   async function launch(options: LaunchOptions): Promise<void> {
-    const chromium = launchChromium(options);
+    const chromium = launchChromium(options, host.browserLost);
     running = chromium;
     launched.resolve({ chromium, targets: trackPageTargets(chromium.connection) });
     allowsDebuggers = options.allowDebuggers ?? false;

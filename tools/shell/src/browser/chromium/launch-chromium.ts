@@ -36,7 +36,8 @@ const DISABLED_FEATURES = [
 const DEV_SHM_ENOUGH = 512 * 1024 * 1024;
 const CLOSE_TIMEOUT_MS = 3_000;
 
-export function launchChromium(options: LaunchOptions): Chromium {
+/** Calls `onLost` with the cause when Chromium ends by itself. */
+export function launchChromium(options: LaunchOptions, onLost: (cause: string) => void): Chromium {
   const child = spawn(findChromium(), buildSwitches(options), {
     // A group of its own, so that closing can end every helper process.
     detached: true,
@@ -46,7 +47,21 @@ export function launchChromium(options: LaunchOptions): Chromium {
   const debuggingPort = readDebuggingPort(child);
   // Whoever needs the port hears of a failure; the connection tells all others.
   debuggingPort.catch(() => {});
-  return { connection, debuggingPort, close: () => closeChromium(child, connection) };
+  let isClosing = false;
+  const listen = () =>
+    child.once("exit", (code, signal) => {
+      if (!isClosing) onLost(signal ?? `exit code ${code}`);
+    });
+  // Whoever waits for the start hears of its failure.
+  connection.send("Browser.getVersion").then(listen, () => {});
+  return {
+    connection,
+    debuggingPort,
+    close: () => {
+      isClosing = true;
+      return closeChromium(child, connection);
+    },
+  };
 }
 
 function buildSwitches({ profileDir, allowDebuggers = false, switches = [] }: LaunchOptions): string[] {

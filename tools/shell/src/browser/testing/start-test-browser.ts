@@ -31,6 +31,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
       workArea: { x: 0, y: 30, width: 1920, height: 1050 },
     }),
     clipboard,
+    browserLost() {},
   });
   const launched = browser.launch({ profileDir: join(folder, "profile"), allowDebuggers: true, ...options });
 
