@@ -5,6 +5,7 @@ const startPrograms = [
   "apps/desktop/e2e/**/*.test.ts",
   "tools/shell/src/**/*.test.ts",
   "{apps,shared,tools}/*/src/**/*.integration.test.ts",
+  "tools/*.integration.test.ts",
 ];
 
 // All limits only end what hangs: they leave room for a machine whose cores are wanted five times over.

@@ -34,15 +34,20 @@ test("a page is shown, seen and driven; the end leaves nothing behind", async ()
   expect(readdirSync(join(desktop.home, "tmp"))).toEqual([]);
 });
 
-test("the system's request to end waits for a window that saves first", async () => {
+test("the system's request to end waits for a window that saves first, also when it is repeated", async () => {
   const { desktop } = await start({ args: ["--save-on-close"] });
-  process.kill((await desktop.controls.state()).app.pid, "SIGTERM");
+  const { pid } = (await desktop.controls.state()).app;
+  for (const count of [1, 2]) {
+    process.kill(pid, "SIGTERM");
+    await desktop.waitFor(() => desktop.log().split("before-quit").length > count);
+  }
+  await desktop.controls.chooseMenuItem("Try", "Save");
   expect((await desktop.exited).code, desktop.log()).toBe(0);
   const events = desktop
     .log()
     .split("\n")
     .filter((line) => /^(before-quit|window-all-closed|will-quit|quit)$/.test(line));
-  expect(events).toEqual(["before-quit", "window-all-closed", "before-quit", "will-quit", "quit"]);
+  expect(events).toEqual(["before-quit", "before-quit", "window-all-closed", "before-quit", "will-quit", "quit"]);
 });
 
 test("a second instance hands over its arguments; a killed one leaves no lock", async () => {

@@ -40,9 +40,9 @@ export function runClient(launch: LaunchArguments): void {
   Object.assign(process, { resourcesPath: dirname(launch.appDir) });
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
   if (ORVANE_SHELL_OWNER) endWithOwner(Number(ORVANE_SHELL_OWNER), () => electron.app.exit(1));
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, electron.app.quit);
-  // A terminal that closes sends it to everyone, and those who started this process pass it on.
-  process.on("SIGHUP", electron.app.quit);
+  process.once("SIGINT", electron.app.quit);
+  // Often sent to everyone in the group, and those who started this process pass them on: a quit must outlast that.
+  for (const signal of ["SIGHUP", "SIGTERM"] as const) process.on(signal, electron.app.quit);
   (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
   setImmediate(outside.app.becomeReady);
 }

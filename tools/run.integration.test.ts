@@ -1,0 +1,60 @@
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { findMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
+
+/** Runs the script "start" of a small repository, whose npm has a helper that outlives it. */
+function start({ isInstalled }: { isInstalled: boolean }) {
+  const root = mkdtempSync(join(tmpdir(), "run-"));
+  const write = (path: string, text: string) => {
+    mkdirSync(join(root, path, ".."), { recursive: true });
+    writeFileSync(join(root, path), text, { mode: 0o755 });
+  };
+  write("tools/run.mjs", readFileSync(join(import.meta.dirname, "run.mjs"), "utf8"));
+  write("package-lock.json", "{}");
+  if (isInstalled) write("node_modules/.orvane-installed", createHash("sha256").update("{}").digest("hex"));
+  write("bin/npm", `#!/bin/sh\nsleep 600 &\necho installing >> "$ROOT/log"\nwait`);
+  write("node_modules/.bin/node", `#!/bin/sh\nexec "${process.execPath}" "$@"`);
+  write(
+    "tools/start.ts",
+    `const log = (text) => require("node:fs").appendFileSync(process.env.ROOT + "/log", text + "\\n");
+    process.on("SIGTERM", () => { log("told"); setTimeout(process.exit, 1_500); });
+    setInterval(() => {}, 1_000);
+    log("started");`,
+  );
+  write("log", "");
+  // The shell stands for the npm that runs the script.
+  const npm = spawn("sh", ["-c", `"${process.execPath}" tools/run.mjs start; exit $?`], {
+    cwd: root,
+    env: {
+      ...process.env,
+      PATH: join(root, "bin") + delimiter + process.env.PATH,
+      ROOT: root,
+      npm_lifecycle_event: "start",
+    },
+    stdio: "ignore",
+  });
+  onTestFinished(() => {
+    npm.kill("SIGKILL");
+    rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return {
+    npm,
+    log: () => readFileSync(join(root, "log"), "utf8").trim().split("\n"),
+    processes: () => findMarkedProcesses(`ROOT=${root}\0`),
+  };
+}
+
+test.each([
+  ["the script, once", true, ["started", "told"]],
+  ["the installation with its helpers", false, ["installing"]],
+])("an npm that is killed takes along %s", async (_name, isInstalled, lines) => {
+  const { log, npm, processes } = start({ isInstalled });
+  await vi.waitFor(() => expect(log()).toEqual(lines.slice(0, 1)));
+  npm.kill("SIGKILL");
+  await vi.waitFor(() => expect(processes()).toEqual([]));
+  expect(log()).toEqual(lines);
+});
