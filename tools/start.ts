@@ -5,9 +5,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
 import { build } from "esbuild";
-import { BACKEND_VARIABLES, ENV_FILES } from "../apps/desktop/src/foundation/development-environment.ts";
+import {
+  BACKEND_VARIABLES,
+  ENV_FILES,
+  loadDesktopControlPlaneEnv,
+} from "../apps/desktop/src/foundation/development-environment.ts";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
 import { readFirstVariable } from "../apps/desktop/src/foundation/service-urls.ts";
+import { isAllowedDesktopAppUrl } from "../apps/desktop/src/security/desktop-security.ts";
 import { buildDesktop } from "./build.ts";
 import { findElectron } from "./find-electron.ts";
 import { installPrograms } from "./install-programs.ts";
@@ -18,6 +23,12 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
 const RUN = "ORVANE_RUN";
 
+if (!isStartUrlAllowed()) {
+  console.error(
+    "DESKTOP_START_URL must be the web application's address on this computer, as in http://localhost:5173.",
+  );
+  process.exit(1);
+}
 const electron = findElectron();
 installPrograms(electron ? ["openssl"] : ["chromium", "openssl"]);
 const { appDir } = await buildDesktop();
@@ -29,6 +40,14 @@ console.log(`Service: ${service ? `${service.addresses.web}/desktop on this comp
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
 process.exitCode = await runClient(service);
 await service?.close();
+
+/** The client itself would refuse it only once it has started, with a stack trace. */
+function isStartUrlAllowed(): boolean {
+  const env = { ...process.env };
+  loadDesktopControlPlaneEnv({ appDir: join(root, "apps/desktop"), env, isPackaged: false });
+  const url = env.DESKTOP_START_URL?.trim();
+  return !url || isAllowedDesktopAppUrl(url, { runtimeProfile: "dev" });
+}
 
 /** Where a service address stands that the client will use, if one does. */
 function findServiceSettings(): string | undefined {

@@ -77,14 +77,14 @@ test("values, functions and failures cross between page, bridge and main process
   // Longer than any question that Chromium passes on.
   expect(await run(`return desktop.ask("who", "x".repeat(50000)).isMainFrame`)).toBe(true);
 
-  const error = vi.spyOn(console, "error").mockReturnValue();
+  const log = vi.spyOn(console, "info").mockReturnValue();
   const caught = (call: string) => run(`try { await desktop.${call}; } catch (error) { return error.message; }`);
   expect(await caught("fail()")).toBe("no way");
   expect(await caught(`invoke("reject")`)).toBe("Error invoking remote method 'reject': RangeError: too far");
   expect(await caught(`invoke("nobody")`)).toMatch(/'nobody': Error: No handler registered for 'nobody'$/);
   expect(await caught(`invoke("echo", () => 1)`)).toBe("An object could not be cloned.");
   expect(await caught(`describe(document.body)`)).toBe("An object could not be cloned.");
-  error.mockRestore();
+  log.mockRestore();
 });
 
 test("messages reach the listening page until it unsubscribes, and the page's own handlers come first", async () => {

@@ -171,7 +171,8 @@ export function createPageBridge({
       const value = await handler(identify(world.frameId), ...(decodeValue(args, nodeByteText) as unknown[]));
       tell(world, { kind: "settled", id, value: encodeValue(value, nodeByteText) });
     } catch (error) {
-      console.error(`Error occurred in handler for '${name}':`, error);
+      // The page has the error and decides what it means; at a terminal the trace would only alarm.
+      console.info(`Error occurred in handler for '${name}':`, error);
       tell(world, { kind: "settled", id, error: String(error) });
     }
   }

@@ -12,7 +12,8 @@ const NO_PORTS = "Desktop port forwarding unavailable.";
 /** The tray and daemon runtime, the way to everything about ports. */
 export const tray = {
   approveAlternatePort: missing<(remotePort: number) => void>(NO_PORTS),
-  getSelectedPortState: missing<() => DesktopPortState>(NO_PORTS),
+  // The page asks for the ports, and says whose they are, at every selection: no failure of anyone's.
+  getSelectedPortState: answering<() => DesktopPortState>({}),
   refreshLocalhostOwner: missing<(owner: DesktopLocalhostOwner) => Promise<boolean>>(NO_PORTS),
   removeLocalPreviewExecutionInstance: answering<(executionInstanceId: string) => Promise<boolean>>(false),
   setAttentionCount: missing<(count: number) => void>("Desktop tray unavailable."),
@@ -23,8 +24,8 @@ export const tray = {
   setSelectedLocalPreviewRuntimeContext:
     answering<(context: DesktopLocalPreviewRuntimeContext | null) => unknown>(undefined),
   setSelectedPortRuntimeContext:
-    missing<(context: DesktopPortRuntimeContext | null, options: DesktopPortRuntimeContextOptions) => Promise<unknown>>(
-      NO_PORTS,
-    ),
+    answering<
+      (context: DesktopPortRuntimeContext | null, options: DesktopPortRuntimeContextOptions) => Promise<unknown>
+    >(undefined),
   unpinAlternatePort: missing<(remotePort: number) => void>(NO_PORTS),
 };
