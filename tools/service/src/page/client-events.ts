@@ -1,10 +1,12 @@
 import { findClientObjects } from "./client-objects.ts";
 
-export interface ClientEvent {
-  id: number;
-  at: number;
+/** What a subscription has told so far. */
+export interface ClientEvents {
+  /** The subscription's full path. */
   source: string;
-  payload: unknown[];
+  count: number;
+  /** Newest first; the same news again only changes its time. */
+  latest: { id: number; at: number; payload: unknown[] }[];
 }
 
 /** Subscriptions that change what the client does, or that need arguments: a person starts them. */
@@ -13,20 +15,24 @@ const ON_REQUEST = new Set([
   "desktopShell.subscribeSettingsRequested",
   "desktopInit.subscribeProgress",
 ]);
-const KEPT = 200;
+const KEPT = 20;
 
-/** Collects what the client tells the page, newest first. */
+/** Collects what the client tells the page, one entry for each subscription; the one that told last comes first. */
 export function followClientEvents(onChange: () => void): {
-  events: ClientEvent[];
+  events: ClientEvents[];
   listener(source: string): (...payload: unknown[]) => void;
 } {
-  const events: ClientEvent[] = [];
+  const events: ClientEvents[] = [];
   let lastId = 0;
   const listener =
     (source: string) =>
     (...payload: unknown[]) => {
-      events.unshift({ id: ++lastId, at: Date.now(), source, payload });
-      events.length = Math.min(events.length, KEPT);
+      const index = events.findIndex((entry) => entry.source === source);
+      const [entry = { source, count: 0, latest: [] }] = index < 0 ? [] : events.splice(index, 1);
+      entry.count++;
+      if (JSON.stringify(entry.latest[0]?.payload) === JSON.stringify(payload)) entry.latest.shift();
+      entry.latest = [{ id: ++lastId, at: Date.now(), payload }, ...entry.latest].slice(0, KEPT);
+      events.unshift(entry);
       onChange();
     };
   for (const object of findClientObjects()) {

@@ -1,3 +1,6 @@
+import { describeFailure } from "./format.ts";
+import type { ClientAnswer } from "./state.ts";
+
 /** The desktop client's objects on this page, as they are found at run time. */
 export interface ClientObject {
   name: string;
@@ -42,7 +45,7 @@ export async function callClientMethod(
   path: string,
   args: string | File[],
   listener: (...payload: unknown[]) => void,
-): Promise<{ text: string; failed: boolean }> {
+): Promise<ClientAnswer> {
   try {
     const values: unknown[] = typeof args === "string" ? JSON.parse(`[${args}]`) : [args];
     if (path.endsWith(".subscribeProgress")) values.push(listener);
@@ -51,6 +54,6 @@ export async function callClientMethod(
     if (typeof answer === "function") return { text: "Listening. What arrives is listed under Events.", failed: false };
     return { text: answer === undefined ? "No value" : JSON.stringify(answer, null, 2), failed: false };
   } catch (error) {
-    return { text: error instanceof Error ? error.message : String(error), failed: true };
+    return { text: describeFailure(error), failed: true };
   }
 }

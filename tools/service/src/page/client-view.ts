@@ -1,6 +1,7 @@
 import { type Child, el } from "./dom.ts";
+import { exampleArguments } from "./example-calls.ts";
 import { clock } from "./format.ts";
-import type { Actions, PageState } from "./state.ts";
+import { type Actions, type PageState, selectedMachine } from "./state.ts";
 
 /** They take the page's own file objects, which nobody can type. */
 const TAKES_FILES = /^desktopAttachments\.(adopt|import)/;
@@ -13,11 +14,11 @@ export function clientView(state: PageState, actions: Actions): Child {
   if (clientObjects.length === 0) {
     return el(
       "main",
-      { class: "client-view empty" },
+      { class: "sheet" },
       el("header", { class: "title-bar" }, el("h1", {}, "Desktop")),
       el(
         "p",
-        {},
+        { class: "sheet-content" },
         "This page runs in an ordinary browser. Open it in the Orvane desktop client to see what the client offers here.",
       ),
     );
@@ -59,9 +60,14 @@ export function clientView(state: PageState, actions: Actions): Child {
   );
 }
 
-function caller({ chosenMethod, result }: PageState, actions: Actions): Child {
+function caller(state: PageState, actions: Actions): Child {
+  const { chosenMethod, result } = state;
   if (!chosenMethod)
     return el("section", { class: "caller" }, el("p", { class: "quiet" }, "Choose a method to call it."));
+  const example = exampleArguments(chosenMethod, {
+    machine: selectedMachine(state),
+    file: actions.addressOf("file_attempts"),
+  });
   return el(
     "section",
     { class: "caller" },
@@ -78,8 +84,12 @@ function caller({ chosenMethod, result }: PageState, actions: Actions): Child {
       TAKES_FILES.test(chosenMethod)
         ? [el("label", { for: "arguments" }, "Files"), el("input", { ...FIELD, type: "file", multiple: true })]
         : [
-            el("label", { for: "arguments" }, "Arguments, as JSON separated by commas"),
-            el("textarea", { ...FIELD, rows: 5, spellcheck: "false", "data-key": chosenMethod }),
+            el(
+              "label",
+              { for: "arguments" },
+              example ? "Arguments, as JSON separated by commas" : "Takes no arguments",
+            ),
+            el("textarea", { ...FIELD, rows: 1, spellcheck: "false", "data-key": chosenMethod }, example),
           ],
       el("button", { class: "primary" }, "Call"),
     ),
@@ -96,15 +106,24 @@ function events({ clientEvents }: PageState): Child {
     el(
       "ol",
       {},
-      clientEvents.map(({ id, at, source, payload }) =>
+      clientEvents.map(({ source, count, latest }) =>
         el(
           "li",
-          { "data-key": id, title: source },
+          { "data-key": source, title: source },
           el(
             "details",
             {},
-            el("summary", {}, el("time", {}, clock(at, true)), el("span", {}, breakable(source))),
-            el("pre", {}, payload.map(describe).join("\n") || "No payload"),
+            el(
+              "summary",
+              {},
+              el("time", {}, clock(latest[0]!.at, true)),
+              el("span", {}, breakable(source)),
+              count > 1 && el("small", {}, ` ${count} times`),
+            ),
+            latest.map(({ id, at, payload }) => [
+              latest.length > 1 && el("time", { "data-key": `time-${id}` }, clock(at, true)),
+              el("pre", { "data-key": id }, payload.map(describe).join("\n") || "No payload"),
+            ]),
           ),
         ),
       ),

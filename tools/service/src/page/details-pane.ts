@@ -11,7 +11,7 @@ export function detailsPane(state: PageState, actions: Actions): Child {
   const canChange = state.overview?.viewer != null && power !== "waking";
   return el(
     "aside",
-    { class: "details", "aria-label": "Details" },
+    { class: "details", "aria-label": "Details", tabindex: "-1" },
     el("header", {}, signalFlag(machine.alias), el("h2", {}, machine.alias)),
     el(
       "dl",

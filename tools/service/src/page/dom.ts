@@ -1,6 +1,6 @@
 export type Child = Node | string | false | null | undefined | Child[];
 
-const HANDLERS = ["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "ondragover", "ondrop"] as const;
+const HANDLERS = ["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "onclose"] as const;
 
 /** An element with its attributes, handlers and children. */
 export function el(tag: string, props: Record<string, unknown> = {}, ...children: Child[]): HTMLElement {
@@ -58,8 +58,11 @@ function morph(old: Node, next: Node): boolean {
   for (const { name, value } of next.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value);
   for (const { name } of [...old.attributes]) {
     // People open and close these themselves.
-    if (!next.hasAttribute(name) && !(name === "open" && old.nodeName === "DETAILS")) old.removeAttribute(name);
+    const isTheirs = name === "open" && (old.nodeName === "DETAILS" || old.nodeName === "DIALOG");
+    if (!next.hasAttribute(name) && !isTheirs) old.removeAttribute(name);
   }
+  // A click has changed it ahead of the state that it stands for.
+  if (old instanceof HTMLInputElement) old.checked = (next as HTMLInputElement).checked;
   for (const name of HANDLERS) Object.assign(old, { [name]: next[name] });
   const isLeftAlone = old.nodeName === "TEXTAREA" || "foreign" in next.dataset;
   if (!isLeftAlone) morphChildren(old, [...next.childNodes]);

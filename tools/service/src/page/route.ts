@@ -1,28 +1,35 @@
 /** What an address of the web application shows. */
 export interface Route {
-  view: "thread" | "client" | "signin" | "checkout";
+  view: View;
   /** Alias of the selected machine. */
   box: string | null;
   thread: string | null;
 }
 
+export type View = keyof typeof PATHS;
+
+const PATHS = {
+  thread: "/desktop",
+  client: "/desktop/client",
+  "new-project": "/desktop/new-project",
+  agents: "/desktop/agents",
+  checkout: "/desktop/billing/checkout-window",
+  signin: "/signin",
+};
+
 export function parseRoute({ pathname, searchParams }: URL): Route {
   const [, , threadId] = /^\/(t|thread)\/([^/]+)/.exec(pathname) ?? [];
-  const view =
-    pathname === "/desktop/client"
-      ? "client"
-      : pathname === "/desktop/billing/checkout-window"
-        ? "checkout"
-        : pathname.startsWith("/signin")
-          ? "signin"
-          : "thread";
-  return { view, box: searchParams.get("box")?.trim() || null, thread: threadId ?? searchParams.get("thread") };
+  const view = Object.keys(PATHS).find((name) => PATHS[name as View] === pathname) as View | undefined;
+  return {
+    view: pathname.startsWith(PATHS.signin) ? "signin" : (view ?? "thread"),
+    box: searchParams.get("box")?.trim() || null,
+    thread: threadId ?? searchParams.get("thread"),
+  };
 }
 
-export function buildPath({ view, box, thread }: Partial<Route>): string {
+export function buildPath({ view = "thread", box, thread }: Partial<Route>): string {
   const query = new URLSearchParams();
   if (box) query.set("box", box);
   if (thread) query.set("thread", thread);
-  const path = view === "client" ? "/desktop/client" : view === "signin" ? "/signin" : "/desktop";
-  return query.size > 0 ? `${path}?${query}` : path;
+  return query.size > 0 ? `${PATHS[view]}?${query}` : PATHS[view];
 }

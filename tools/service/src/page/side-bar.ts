@@ -1,6 +1,6 @@
 import { type Child, el } from "./dom.ts";
 import { ago, POWER_TEXTS, STATUS_TEXTS } from "./format.ts";
-import { buildPath } from "./route.ts";
+import { buildPath, type Route, type View } from "./route.ts";
 import { signalFlag } from "./signal-flags.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine, type ThreadSummary } from "./state.ts";
 
@@ -30,17 +30,14 @@ export function sideBar(state: PageState, actions: Actions): Child {
           )
         : el("p", { class: "quiet" }, "Looking for your machines…"),
       overview?.machines.length === 0 && el("p", { class: "quiet" }, "You have no machines yet."),
+      el("a", { class: "row new", ...linkTo("new-project", route) }, "New project"),
     ),
     el(
       "div",
       { class: "side-foot" },
       el(
         "a",
-        {
-          class: "row",
-          href: buildPath({ view: "client", box: route.box }),
-          "aria-current": route.view === "client" && "page",
-        },
+        { class: "row", ...linkTo("client", route) },
         el("span", {}, "Desktop"),
         el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "in the client"),
       ),
@@ -53,6 +50,10 @@ export function sideBar(state: PageState, actions: Actions): Child {
       accounts(state, actions),
     ),
   );
+}
+
+function linkTo(view: View, route: Route) {
+  return { href: buildPath({ view, box: route.box }), "aria-current": route.view === view && "page" };
 }
 
 function machineEntry(machine: MachineSummary, isSelected: boolean, { route }: PageState): Child {

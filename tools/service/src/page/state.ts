@@ -1,6 +1,6 @@
 import type { Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
-import type { ClientEvent } from "./client-events.ts";
+import type { ClientEvents } from "./client-events.ts";
 import type { ClientObject } from "./client-objects.ts";
 import type { Route } from "./route.ts";
 
@@ -8,7 +8,7 @@ export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "
 export type MachineSummary = Omit<Machine, "ownerId" | "initStatus" | "wakesAt"> & { threads: ThreadSummary[] };
 
 export interface Overview {
-  viewer: { name: string; email: string } | null;
+  viewer: { name: string; email: string; agents: Thread["agent"][] } | null;
   machines: MachineSummary[];
 }
 
@@ -17,6 +17,20 @@ export interface PortEntry {
   remotePort: number;
   localPort: number | null;
   status: string;
+}
+
+/** What the client answered, or why it refused. */
+export interface ClientAnswer {
+  text: string;
+  failed: boolean;
+}
+
+/** Put to the person before something is done. */
+export interface Question {
+  title: string;
+  text: string;
+  verb: string;
+  act(): unknown;
 }
 
 export interface PageState {
@@ -28,15 +42,20 @@ export interface PageState {
   online: boolean;
   /** What the person is told about the last thing they did. */
   notice: string | null;
+  question: Question | null;
   accounts: Account[];
   signIn: { running: boolean; browserUrl: string | null };
   clientObjects: ClientObject[];
-  clientEvents: ClientEvent[];
+  clientEvents: ClientEvents[];
   chosenMethod: string | null;
-  result: { text: string; failed: boolean } | null;
+  result: ClientAnswer | null;
+  /** What came of choosing a project's folder. */
+  projectPick: ClientAnswer | null;
   portEntries: PortEntry[];
   detailsOpen: boolean;
   terminalOpen: boolean;
+  /** Whether each entry of a thread says where it comes from. */
+  showsProvenance: boolean;
   dark: boolean;
 }
 
@@ -48,6 +67,12 @@ export interface Actions {
   addressOf(storageId: string): string;
   download(file: { name: string; storageId: string }): Promise<unknown>;
   setPower(machine: MachineSummary): Promise<unknown>;
+  /** Ends what runs on the machine; a restart also wakes it. */
+  stopProcesses(machine: MachineSummary, options?: { restart: boolean }): Promise<unknown>;
+  deleteMachine(machine: MachineSummary): Promise<unknown>;
+  useAgents(agents: Thread["agent"][]): Promise<unknown>;
+  pickProject(): Promise<unknown>;
+  ask(question: Question | null): void;
   signIn(): Promise<void>;
   cancelSignIn(): void;
   switchAccount(account: Account): Promise<unknown>;
@@ -55,7 +80,9 @@ export interface Actions {
   chooseMethod(path: string): void;
   callMethod(args: string | File[]): Promise<void>;
   toggleDetails(): void;
+  showDetails(): void;
   toggleTerminal(): void;
+  showProvenance(shows: boolean): void;
   startTrial(): Promise<unknown>;
   toggleTheme(): void;
 }

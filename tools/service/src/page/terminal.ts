@@ -1,33 +1,14 @@
-import type { ITheme, Terminal } from "@xterm/xterm";
+import type { Terminal } from "@xterm/xterm";
 import { clientMethod } from "./client-objects.ts";
 import { el } from "./dom.ts";
-
-/** What this terminal takes from the desktop client's settings. */
-interface SettingsState {
-  effectiveColorScheme: ITheme & { ansi: string[] };
-  settings: {
-    terminal: {
-      appearance: {
-        cursorBlink: boolean;
-        cursorStyle: "bar" | "block" | "underline";
-        fontFamily: string;
-        fontSize: number;
-        letterSpacing: number;
-        lineHeight: number;
-      };
-      behavior: { bell: { audible: boolean; requestAppAttention: boolean }; scrollback: number };
-    };
-  };
-}
+import { buildTerminalOptions, type TerminalBehavior, type TerminalSettingsState } from "./terminal-settings.ts";
 
 type MenuChoice =
   | { action: "clear" | "copy" | "dismissed" | "select_all" }
   | { action: "paste"; text: string }
   | { action: "paste_image"; base64: string };
 
-const COLORS = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"];
-const ANSI_COLORS = [...COLORS, ...COLORS.map((name) => `bright${name[0]!.toUpperCase()}${name.slice(1)}`)];
-const PROMPT = "\x1b[32m~\x1b[0m $ ";
+const PROMPT = "\x1b[1;32m~\x1b[0m $ ";
 let opened: Promise<{ host: HTMLElement; fit(): void }> | null = null;
 
 /**
@@ -47,7 +28,7 @@ async function createTerminal(place: HTMLElement) {
   const terminal = new Terminal({ convertEol: true });
   const addon = new FitAddon();
   const host = el("div", { class: "terminal-screen" });
-  let bell = { audible: true, requestAppAttention: false };
+  let behavior: TerminalBehavior | undefined;
   place.append(host);
   terminal.loadAddon(addon);
   terminal.open(host);
@@ -55,10 +36,9 @@ async function createTerminal(place: HTMLElement) {
 
   const follow = (state: unknown) => {
     if (!state) return;
-    const { effectiveColorScheme, settings } = state as SettingsState;
-    bell = settings.terminal.behavior.bell;
-    applyLook(terminal, effectiveColorScheme, settings.terminal);
-    host.style.background = effectiveColorScheme.background ?? "";
+    terminal.options = buildTerminalOptions(state as TerminalSettingsState);
+    host.style.background = terminal.options.theme?.background ?? "";
+    behavior = (state as TerminalSettingsState).settings.terminal.behavior;
     addon.fit();
   };
   clientMethod("desktopTerminalSettings.subscribe")?.(follow);
@@ -69,7 +49,11 @@ async function createTerminal(place: HTMLElement) {
     else if (data === "\x7f") terminal.write("\b \b");
     else terminal.write(data.replaceAll("\r", "\n"));
   });
-  terminal.onBell(() => clientMethod("desktopShell.ringTerminalBell")?.(bell));
+  terminal.onBell(() => behavior && ring(host, behavior.bell));
+  host.addEventListener(
+    "mouseup",
+    () => behavior?.copyOnSelect && terminal.hasSelection() && document.execCommand("copy"),
+  );
   host.addEventListener("contextmenu", (event) => void showMenu(terminal, event));
   host.addEventListener("paste", (event) => takePicture(terminal, event), true);
   terminal.write(`This terminal repeats what you type. Ctrl+G rings its bell.\n${PROMPT}`);
@@ -77,23 +61,12 @@ async function createTerminal(place: HTMLElement) {
   return { host, fit: () => addon.fit() };
 }
 
-function applyLook(
-  terminal: Terminal,
-  { ansi, background, cursor, foreground, selectionBackground }: SettingsState["effectiveColorScheme"],
-  { appearance, behavior }: SettingsState["settings"]["terminal"],
-): void {
-  const colors = Object.fromEntries(ANSI_COLORS.map((name, index) => [name, ansi[index]]));
-  const { cursorBlink, cursorStyle, fontFamily, fontSize, letterSpacing, lineHeight } = appearance;
-  terminal.options = {
-    cursorBlink,
-    cursorStyle,
-    fontFamily: `"${fontFamily}", monospace`,
-    fontSize,
-    letterSpacing,
-    lineHeight,
-    scrollback: behavior.scrollback,
-    theme: { background, cursor, foreground, selectionBackground, ...colors },
-  };
+function ring(host: HTMLElement, bell: TerminalBehavior["bell"]): void {
+  const { audible, requestAppAttention, visual, visualOnlyWhenAudibleBellDisabled } = bell;
+  clientMethod("desktopShell.ringTerminalBell")?.({ audible, requestAppAttention });
+  if (visual && !(audible && visualOnlyWhenAudibleBellDisabled)) {
+    host.animate([{ filter: "invert(1)" }, { filter: "none" }], 150);
+  }
 }
 
 /** The desktop client's own menu; a browser keeps its own. */

@@ -31,7 +31,7 @@ export function threadView(state: PageState, actions: Actions): Child {
     el(
       "div",
       { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
-      thread ? log(thread, actions) : welcome(machine, state),
+      thread ? log(thread, state, actions) : welcome(machine, state),
     ),
     composer(thread, machine, state, actions),
     state.terminalOpen &&
@@ -57,14 +57,24 @@ function missingThread({ thread }: PageState): Child {
   );
 }
 
-function log(thread: Thread, actions: Actions): Child {
+function log(thread: Thread, { showsProvenance }: PageState, actions: Actions): Child {
   return [
     thread.entries.map((entry) =>
       el(
         "article",
         { class: `entry ${entry.kind}` },
         el("time", {}, clock(entry.at)),
-        el("div", {}, entryContent(entry, actions)),
+        el(
+          "div",
+          {},
+          entryContent(entry, actions),
+          showsProvenance &&
+            el(
+              "small",
+              { class: "provenance" },
+              `${entry.kind} by ${entry.kind === "request" ? "you" : AGENT_NAMES[thread.agent]}`,
+            ),
+        ),
       ),
     ),
     thread.status === "working" &&
@@ -184,8 +194,9 @@ function composer(
         : el(
             "select",
             { name: "agent", "aria-label": "Agent" },
-            el("option", { value: "codex" }, "Codex"),
-            el("option", { value: "claude" }, "Claude"),
+            (state.overview?.viewer?.agents ?? (["codex", "claude"] as const)).map((agent) =>
+              el("option", { value: agent }, AGENT_NAMES[agent]),
+            ),
           ),
       el("button", { class: "primary", disabled: !canSend }, thread ? "Send" : "Start"),
     ),

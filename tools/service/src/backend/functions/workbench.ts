@@ -4,6 +4,7 @@ import {
   BackendError,
   type BackendFunctions,
   type CallContext,
+  type FunctionArguments,
   findMachine,
   mutation,
   query,
@@ -17,7 +18,7 @@ export const workbenchFunctions: BackendFunctions = {
     const owner = ownerOf(context);
     const machines = context.model.machines.filter((machine) => machine.ownerId === owner?.id);
     return {
-      viewer: context.account && { name: context.account.name, email: context.account.email },
+      viewer: context.account && describeViewer(context.account),
       machines: machines.map((machine) => ({
         ...describeMachine(machine),
         threads: context.model.threads
@@ -36,8 +37,7 @@ export const workbenchFunctions: BackendFunctions = {
   }),
 
   "workbench:startThread": mutation((context, args) => {
-    const machine = findMachine(context, args.instanceId);
-    if (!machine) throw new BackendError("This machine no longer exists.");
+    const machine = requireMachine(context, args);
     const text = textArgument(args, "text").trim();
     const thread: Thread = {
       id: `th_${randomUUID().slice(0, 8)}`,
@@ -65,15 +65,45 @@ export const workbenchFunctions: BackendFunctions = {
   }),
 
   "workbench:setPower": mutation((context, args) => {
-    const machine = findMachine(context, args.instanceId);
-    if (!machine) throw new BackendError("This machine no longer exists.");
+    const machine = requireMachine(context, args);
     machine.power = args.power === "sleeping" ? "sleeping" : "running";
+    return null;
+  }),
+
+  "workbench:stopProcesses": mutation((context, args) => {
+    const machine = requireMachine(context, args);
+    machine.ports = machine.ports.filter(({ internal }) => internal);
+    if (args.restart === true) machine.power = "running";
+    for (const thread of context.model.threads) {
+      if (thread.instanceId !== machine.instanceId || thread.status !== "working") continue;
+      thread.entries.push({ kind: "answer", at: context.now, text: "I was stopped. Shall I go on?" });
+      thread.status = "waiting";
+    }
+    return null;
+  }),
+
+  "workbench:deleteMachine": mutation((context, args) => {
+    const { instanceId } = requireMachine(context, args);
+    const { model } = context;
+    model.machines = model.machines.filter((machine) => machine.instanceId !== instanceId);
+    model.threads = model.threads.filter((thread) => thread.instanceId !== instanceId);
     return null;
   }),
 };
 
 function ownerOf(context: CallContext): Account | undefined {
   return context.account ? requireViewer(context) : context.model.accounts[0];
+}
+
+function requireMachine(context: CallContext, { instanceId }: FunctionArguments): Machine {
+  const machine = findMachine(context, instanceId);
+  if (!machine) throw new BackendError("This machine no longer exists.");
+  return machine;
+}
+
+/** Who has never chosen works with both agents. */
+function describeViewer({ name, email, agents: { usesCodex = true, usesClaudeCode = true } }: Account) {
+  return { name, email, agents: [...(usesCodex ? ["codex"] : []), ...(usesClaudeCode ? ["claude"] : [])] };
 }
 
 function describeMachine({ instanceId, alias, provider, providerInstanceId, power, size, project, ports }: Machine) {

@@ -1,0 +1,96 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Client, startClient } from "./support/start-client.ts";
+import { type PageVisit, visitPage } from "./support/visit-page.ts";
+
+let client: Client;
+let workbench: PageVisit;
+
+beforeAll(async () => {
+  client = await startClient();
+  workbench = visitPage(client, await client.presented());
+  const { token } = client.service.control.sessions.start("user_mira");
+  await workbench.read(`import("/accounts.ts").then(({ tokenKeys }) =>
+    desktopAuth.setTokenStorageItem(tokenKeys("${client.service.addresses.backend}").access, "${token}"))`);
+  await client.controls.chooseMenuItem("View", "Reload");
+  await shows("nav", "Sign out");
+});
+afterAll(() => client?.stop());
+
+const shows = (selector: string, text: string) =>
+  workbench.see(`document.querySelector(${JSON.stringify(selector)})?.innerText.includes(${JSON.stringify(text)})`);
+const choose = (...item: string[]) => client.controls.chooseMenuItem(...item);
+
+test("a sign-in and the selection of a machine go without a complaint", () => {
+  expect(client.log()).not.toContain("Error occurred in handler");
+});
+
+test("menu items and notifications do what they say", async () => {
+  const { store } = client.service.control;
+  await choose("File", "New Project…");
+  await workbench.click("button", "Choose a folder…");
+  await workbench.see(`document.querySelector("main .result")`);
+
+  await choose("Machine", "Reset (stop processes)…");
+  await workbench.click("dialog button", "Cancel");
+  await choose("Machine", "Reset (stop processes)…");
+  await workbench.click("dialog button", "Stop processes");
+  const { title = "", body, id } = await client.waitFor(({ notifications }) => notifications[0]);
+  expect([title, body]).toEqual(["Why does the pool run dry at night?", "Claude needs your answer on harbor-api."]);
+  expect(store.model.machines[0]?.ports.filter(({ internal }) => !internal)).toEqual([]);
+  await client.controls.clickNotification(id);
+  await shows("h1", title);
+
+  await choose("File", "Configure Agents…");
+  await workbench.click("label", "Codex");
+  await client.waitFor(() => store.model.accounts[0]?.agents.usesCodex === false);
+  await choose("File", "Delete This Project…");
+  await workbench.click("dialog button", "Delete");
+  await client.waitFor(() => store.model.machines.every(({ alias }) => alias !== "harbor-api"));
+  await shows("h1", "tidewatch");
+});
+
+test("each method comes with an example that the client takes, and repeated events are one", async () => {
+  await workbench.click("nav a", "Desktop");
+  for (const item of ["Zoom In", "Zoom Out", "Actual Size"]) await choose("View", item);
+  await workbench.see(`/WindowZoomChanged\\s+3 times/.test(document.querySelector(".events").innerText)`);
+
+  // Those that take the page away, or wait for a person.
+  const others = /^(subscribe|restart|hide|open|quit|pick|signIn|confirm|adopt|import|request|showTerminal)/;
+  const refusals = await workbench.read(`(async () => {
+    const { exampleArguments } = await import("/example-calls.ts");
+    const { callClientMethod, findClientObjects } = await import("/client-objects.ts");
+    const paths = findClientObjects().flatMap(({ name, methods }) =>
+      methods.filter((method) => !${others}.test(method.name)).map((method) => name + "." + method.name));
+    const answers = await Promise.all(paths.map(async (path) => {
+      const example = exampleArguments(path, { file: "${client.service.addresses.backend}/api/storage/file_attempts" });
+      return path + ": " + (await callClientMethod(path, example, () => {})).text;
+    }));
+    return answers.filter((answer) => /invalid|requires?\\b|must/i.test(answer));
+  })()`);
+  expect(refusals).toEqual([]);
+});
+
+test("the terminal follows its settings", async () => {
+  await workbench.read(`(async () => {
+    const { effectiveColorScheme: { id } } = await desktopTerminalSettings.getState();
+    const update = (section, values) => desktopTerminalSettings.editor.update({ section, values });
+    await update("terminalColors", { backgroundOverrides: { [id]: "#335577" } });
+    await update("terminalBehavior", { copyOnSelect: true, wordSeparator: " " });
+  })()`);
+  await workbench.click("nav a", "tidewatch");
+  await workbench.click("button", "Terminal");
+  await workbench.see(`document.querySelector(".terminal-screen")?.style.background === "rgb(51, 85, 119)"`);
+  await workbench.type("one-word");
+  await workbench.click(".xterm-rows span", "$ one-word", { count: 2 });
+  await client.waitFor(({ clipboard }) => clipboard.text === "one-word");
+});
+
+test("a sign-in that can't be read is told, and the sample workspace shown", async () => {
+  const { userData } = (await client.controls.state()).app;
+  writeFileSync(join(userData, "desktop-auth-storage.json"), "{ half");
+  await choose("View", "Reload");
+  await shows(".notice", "Your sign-in can't be read");
+  await shows("nav", "You are looking at a sample workspace.");
+});

@@ -1,0 +1,155 @@
+import type { BackendLink } from "./backend-link.ts";
+import type { followClientEvents } from "./client-events.ts";
+import type { ClientLink } from "./client-link.ts";
+import { callClientMethod } from "./client-objects.ts";
+import type { DebugLog } from "./debug-log.ts";
+import { describeFailure } from "./format.ts";
+import { buildPath } from "./route.ts";
+import type { Peers, Session } from "./session.ts";
+import { type Actions, type PageState, selectedMachine } from "./state.ts";
+
+interface ActionDeps {
+  peers: Peers;
+  state: PageState;
+  session: Session;
+  client: ClientLink;
+  clientEvents: ReturnType<typeof followClientEvents>;
+  log: DebugLog;
+  /** People can act only on what it has shown them. */
+  backend(): BackendLink;
+  /** Shows what the account that is active now may see. */
+  useAccount(): void;
+  toggleTheme(): void;
+  change(patch: Partial<PageState>): void;
+  navigate(url: URL): void;
+  /** False when it failed; the person is then told why. */
+  attempt(work: () => Promise<unknown>): Promise<boolean>;
+}
+
+const WAITING = { text: "Waiting for the answer…", failed: false };
+
+/** Everything that people can do on this page. */
+export function createActions(deps: ActionDeps): Actions {
+  const {
+    peers,
+    state,
+    session,
+    client,
+    clientEvents,
+    log,
+    backend,
+    useAccount,
+    toggleTheme,
+    change,
+    navigate,
+    attempt,
+  } = deps;
+  const call = (name: string, args: Record<string, unknown>) => attempt(() => backend().call(name, args));
+
+  const actions: Actions = {
+    go: (route) => navigate(new URL(buildPath(route), location.origin)),
+    async send(text, agent) {
+      const { thread, route } = state;
+      const machine = selectedMachine(state);
+      log("composer", { machine: machine?.alias, thread: thread?.id, characters: text.length });
+      if (route.thread && thread) return call("workbench:send", { threadId: thread.id, text });
+      if (!machine) return false;
+      return attempt(async () => {
+        const { threadId } = await backend().call<{ threadId: string }>("workbench:startThread", {
+          instanceId: machine.instanceId,
+          agent,
+          text,
+        });
+        actions.go({ box: machine.alias, thread: threadId });
+      });
+    },
+    addressOf: (storageId) => `${peers.backend}/api/storage/${storageId}`,
+    download: ({ name, storageId }) =>
+      attempt(async () => {
+        const url = actions.addressOf(storageId);
+        const path = await client.download({ url, fileName: name });
+        if (path) change({ notice: `Saved as ${path}` });
+        else location.assign(url);
+      }),
+    setPower: ({ instanceId, power }) =>
+      call("workbench:setPower", { instanceId, power: power === "running" ? "sleeping" : "running" }),
+    stopProcesses: ({ instanceId }, { restart } = { restart: false }) =>
+      call("workbench:stopProcesses", { instanceId, restart }),
+    async deleteMachine({ instanceId }) {
+      if (await call("workbench:deleteMachine", { instanceId })) actions.go({});
+    },
+    useAgents: (agents) =>
+      call("userSettings:setForViewer", {
+        usesCodex: agents.includes("codex"),
+        usesClaudeCode: agents.includes("claude"),
+      }),
+    async pickProject() {
+      change({ projectPick: WAITING });
+      change({ projectPick: await callClientMethod("desktopOnboarding.pickProjectDirectory", "", () => {}) });
+    },
+    ask: (question) => change({ question }),
+    async signIn() {
+      change({ notice: null, signIn: { running: true, browserUrl: null } });
+      const stopLooking = client.watchSignInUrl((browserUrl) => {
+        if (state.signIn.running) change({ signIn: { running: true, browserUrl } });
+      });
+      try {
+        await session.signIn();
+        if (client.isThere) startOver();
+      } catch (error) {
+        if (state.signIn.running) change({ notice: `The sign-in did not finish. ${describeFailure(error)}` });
+      }
+      stopLooking();
+      change({ signIn: { running: false, browserUrl: null } });
+    },
+    cancelSignIn() {
+      change({ signIn: { running: false, browserUrl: null } });
+      client.cancelSignIn();
+    },
+    switchAccount: ({ namespace }) =>
+      attempt(async () => {
+        await session.switchAccount(namespace);
+        startOver();
+      }),
+    signOut: () =>
+      attempt(async () => {
+        await session.signOut();
+        backend().signOut();
+      }),
+    chooseMethod: (chosenMethod) => change({ chosenMethod, result: null }),
+    async callMethod(args) {
+      const path = state.chosenMethod!;
+      change({ result: WAITING });
+      const result = await callClientMethod(path, args, clientEvents.listener(path));
+      if (state.chosenMethod === path) change({ result });
+    },
+    toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
+    showDetails() {
+      const machine = selectedMachine(state);
+      if (state.route.view !== "thread") actions.go({ box: machine?.alias ?? null });
+      change({ detailsOpen: true });
+      // Once it stands there; it may have stood there before.
+      setTimeout(() => {
+        const details = document.querySelector<HTMLElement>(".details");
+        details?.focus({ preventScroll: true });
+        details?.animate([{ boxShadow: "inset 0 0 0 3px var(--ink)" }, { boxShadow: "none" }], 1_200);
+      });
+    },
+    showProvenance: (showsProvenance) => change({ showsProvenance }),
+    toggleTerminal: () => change({ terminalOpen: !state.terminalOpen }),
+    startTrial: () =>
+      attempt(async () => {
+        const url = new URL("/desktop/billing/checkout-window", location.origin);
+        // A server never sees what stands behind the "#".
+        url.hash = new URLSearchParams({ payload: "Team plan, 14 days" }).toString();
+        if (!(await client.openCheckout({ url: url.href, title: "Start your trial" }))) location.assign(url);
+      }),
+    toggleTheme,
+  };
+  return actions;
+
+  function startOver(): void {
+    useAccount();
+    actions.go({});
+  }
+}

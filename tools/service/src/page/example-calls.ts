@@ -1,0 +1,192 @@
+import type { MachineSummary } from "./state.ts";
+
+export interface ExampleSurroundings {
+  /** The one that the example is about; without it, a made-up one. */
+  machine: MachineSummary | undefined;
+  /** Address of a file on the backend. */
+  file: string;
+}
+
+/** Arguments with which a method of the client can be tried, as a person would type them; none for one without any. */
+export function exampleArguments(path: string, surroundings: ExampleSurroundings): string {
+  const [object = "", name = ""] = path.split(/\.(.*)/s);
+  const isAboutProject = object === "desktopInit" && !name.startsWith("subscribe");
+  const values = listExamples(surroundings)[object]?.[name] ?? (isAboutProject ? [PROJECT] : []);
+  return values.map((value) => JSON.stringify(value, null, 2)).join(",\n");
+}
+
+const PROJECT_IDS = { projectFingerprint: "project_1", projectId: "project_1" };
+const JOB = { jobId: "job_1", ...PROJECT_IDS };
+/** As `desktopOnboarding.validateProjectDirectory` names it. */
+const REPO = { repoRoot: "/home/me/harbor-api", projectId: "project_1", alias: "harbor-api" };
+const PROJECT = { repo: REPO };
+const SIGN_IN = { tokenStorageKey: "example_token", refreshTokenStorageKey: "example_refresh_token" };
+const SESSION = { sessionId: "session_1" };
+const FLOW = { flowId: "flow_1" };
+const HANDLE = "handle_1";
+
+function describeMachine(machine: MachineSummary | undefined) {
+  const { alias = "harbor-api", instanceId = "inst-harbor-api" } = machine ?? {};
+  return {
+    alias,
+    instanceId,
+    providerInstanceId: machine?.providerInstanceId ?? "sbx-harbor-api",
+    threadId: machine?.threads[0]?.id ?? "th_retry",
+    ports: {
+      primaryAlias: alias,
+      primaryInstanceId: instanceId,
+      executionInstanceId: instanceId,
+      computeProvider: "e2b",
+      projectFingerprint: machine?.project.fingerprint ?? "fp-harbor-api",
+    },
+  };
+}
+
+/** By object and method. What isn't here takes no arguments, or a project alone. */
+function listExamples({ machine, file }: ExampleSurroundings): Record<string, Record<string, unknown[]>> {
+  const { alias, instanceId, providerInstanceId, threadId, ports } = describeMachine(machine);
+  const owner = { context: ports, label: alias, clientThreadId: threadId };
+  return {
+    desktopTerminalSettings: {
+      setAppThemeMode: ["dark"],
+      "editor.update": [{ section: "terminalTypography", values: { fontSize: 16 } }],
+      "editor.resetSection": ["terminalTypography"],
+    },
+    desktopCodexTerminal: {
+      open: [{ mode: "new_thread", alias, instanceId, primaryInstanceId: instanceId, clientThreadId: threadId }],
+      input: [{ ...SESSION, data: "ls\r" }],
+      resize: [{ ...SESSION, cols: 120, rows: 30 }],
+      detach: [SESSION],
+      close: [SESSION],
+      closeThread: [{ clientThreadId: threadId }],
+    },
+    desktopEmbeddedIde: {
+      show: [
+        {
+          target: { alias, computeProvider: "e2b", executionInstanceId: instanceId },
+          bounds: { x: 300, y: 60, width: 800, height: 600 },
+        },
+      ],
+      setBounds: [{ x: 300, y: 60, width: 600, height: 400 }],
+      setOcclusion: [{ id: "menu", occluded: true }],
+    },
+    desktopPasskey: { setTarget: [{ grantScope: "viewer", instanceId, provider: "e2b", providerInstanceId }] },
+    desktopComputerAccess: { setPaused: [true], removeAlwaysAllow: [{ scope: "forgebay", id: instanceId }] },
+    desktopShell: {
+      setDesktopDebugLogCategories: [["workbench", "disconnects"]],
+      setDebugMenuItems: [[{ id: "example", label: "Example", type: "checkbox", checked: true }]],
+      setTranscriptProvenanceDebugEnabled: [true],
+      setSupportImpersonationMenuState: [{ canImpersonate: true, isActive: false, targetEmail: null }],
+      downloadUrl: [{ url: file, fileName: "example.csv" }],
+      showItemInFolder: ["/home/me/Downloads/example.csv"],
+      showTerminalContextMenu: [{ selection: "text", pasteUnavailableReason: null, x: 400, y: 300 }],
+      openBillingCheckoutWindow: [
+        { url: `${location.origin}/desktop/billing/checkout-window#payload=example`, title: "Example" },
+      ],
+      openExternal: ["https://docs.example/"],
+      ringTerminalBell: [{ audible: true, requestAppAttention: true }],
+      showThreadReadyNotification: [
+        { alias, clientThreadId: threadId, title: "Example", body: "Click to open the thread" },
+      ],
+      hideThreadReadyNotification: [threadId],
+      requestSystemResumeRecoveryReload: [
+        {
+          daemonStatus: "disconnected",
+          failureCode: null,
+          foregroundAtMs: 3,
+          requestedAtMs: 4,
+          resumeOccurredAtMs: 2,
+          runningDisconnectedAtMs: 1,
+          runtimeInstanceId: instanceId,
+          selectedThreadKey: threadId,
+        },
+      ],
+      setAttentionCount: [1],
+      setUnreadThreadCount: [3],
+      authorizeMcpOauth: [{ agent: "codex", connectionId: "connection_1" }],
+      cancelMcpOauth: [{ agent: "codex", connectionId: "connection_1" }],
+      prepareAwsIdentityCenterPkce: [{ region: "eu-central-1" }],
+      authorizeAwsIdentityCenterPkce: [{ ...FLOW, attemptId: "attempt_1", authorizationUrl: "https://aws.example/" }],
+      cancelAwsIdentityCenterPkce: [FLOW],
+      authorizeGoogleCloudPkce: [{ ...FLOW, attemptId: "attempt_1", authorizationUrl: "https://google.example/" }],
+      cancelGoogleCloudPkce: [FLOW],
+    },
+    desktopAuth: {
+      getTokenStorageItem: ["example"],
+      setTokenStorageItem: ["example", "value"],
+      removeTokenStorageItem: ["example"],
+      signInWithBrowser: [SIGN_IN],
+      confirmManagedEnvironmentWithBrowser: [SIGN_IN],
+    },
+    desktopForgebay: {
+      syncSelectedAlias: [alias],
+      setSelectedForgebayState: [
+        { alias, provider: "e2b", powerState: "running", resetTargetInstanceId: instanceId, resetTargetLabel: alias },
+      ],
+      setPortRuntimeContext: [ports, { localhostOwnerAware: true }],
+      setLocalhostOwner: [owner],
+      refreshLocalhostOwner: [owner],
+      holdMcpCallbackPort: [{ holdId: "hold_1", callbackPort: 8123, context: ports }],
+      releaseMcpCallbackPort: ["hold_1"],
+      setLocalPreviewRuntimeContext: [{ ...ports, powerState: "running", sleepPending: false }],
+      approveAlternatePort: [3000],
+      unpinAlternatePort: [3000],
+      setLocalPreviewEnabled: [true],
+      setLocalPreviewWakeOnRequest: [true],
+      removeLocalPreviewExecutionInstance: [instanceId],
+      cleanupDestroyedProject: [{ alias, projectId: "project_1", providerInstanceId }],
+      refreshAgentAuth: [{ agent: "codex", alias }],
+    },
+    desktopOnboarding: {
+      setCodingAgentPreference: [{ codex: true, claudeCode: true }],
+      disconnectAgentAuth: [{ agent: "codex" }],
+      setWizardState: [{ currentStep: "agents", mobilePromptDismissed: true }],
+      validateProjectDirectory: [{ selectedPath: REPO.repoRoot }],
+      validateProjectAlias: [alias],
+      refreshAgentAuth: [{ agent: "codex", method: "browser" }],
+      acquireAgentAuth: [{ agent: "codex", method: "device_code" }],
+      cancelAgentAuth: [{ agent: "codex" }],
+    },
+    desktopInit: {
+      preflightProject: [{ alias, ...PROJECT_IDS }],
+      upsertRegistryStatus: [{ alias, ...PROJECT_IDS, initStatus: "local_required" }],
+      removeRegistryProject: [{ alias, ...PROJECT_IDS }],
+      startOrResumeJob: [{ alias, ...PROJECT_IDS }],
+      createUploadSession: [
+        {
+          ...JOB,
+          encryptedSizeBytes: 2_048,
+          ciphertextSha256: "0".repeat(64),
+          bundleSizeSummary: { uncompressedSizeBytes: 4_096, tarGzipSizeBytes: 2_048, categories: {} },
+        },
+      ],
+      commitUpload: [{ ...JOB, manifest: {} }],
+      commitDecryptKeyEnvelope: [{ ...JOB, envelope: {} }],
+      getProgress: [JOB],
+      destroyStartOver: [JOB],
+      retryRecoverableFailure: [JOB],
+      getMarkerRepairState: [JOB],
+      subscribeProgress: [JOB],
+      setCopyLocalChanges: [{ ...PROJECT, copyLocalChanges: true }],
+      setProjectInstanceType: [{ ...PROJECT, resourceConfigKey: "standard" }],
+      readEnvStaging: [{ ...PROJECT, envFileId: "env_1" }],
+      writeEnvStaging: [{ ...PROJECT, envFileId: "env_1", content: "PORT=3000\n" }],
+      resetEnvStaging: [{ ...PROJECT, envFileId: "env_1" }],
+      removeEnvFile: [{ ...PROJECT, envFileId: "env_1" }],
+      setGitSigningSetup: [{ ...PROJECT, mode: "skip" }],
+    },
+    desktopAttachments: {
+      describePickedFile: [HANDLE],
+      readPickedFile: [HANDLE],
+      readPickedFileBytes: [HANDLE],
+      computePickedFileSha256: [HANDLE],
+      revokePickedFile: [HANDLE],
+      uploadPickedFileToObjectTransfer: [{ pickedHandleId: HANDLE, uploadSession: {} }],
+    },
+    desktopTesting: {
+      "attachments.setNextPickLocalPaths": [["/home/me/example.csv"]],
+      "attachments.registerLocalPaths": [["/home/me/example.csv"]],
+      "projectSelection.setNextProjectDirectoryPath": [REPO.repoRoot],
+    },
+  };
+}
