@@ -30,7 +30,8 @@ test("menu items and notifications do what they say", async () => {
   const { store } = client.service.control;
   await choose("File", "New Project…");
   await workbench.click("button", "Choose a folder…");
-  await workbench.see(`document.querySelector("main .result")`);
+  await client.controls.answerDialog({ paths: [client.home] });
+  await shows("main .result", '"canceled": false');
 
   await choose("Machine", "Reset (stop processes)…");
   await workbench.click("dialog button", "Cancel");

@@ -75,8 +75,10 @@ export function createActions(deps: ActionDeps): Actions {
       call("workbench:setPower", { instanceId, power: power === "running" ? "sleeping" : "running" }),
     stopProcesses: ({ instanceId }, { restart } = { restart: false }) =>
       call("workbench:stopProcesses", { instanceId, restart }),
-    async deleteMachine({ instanceId }) {
-      if (await call("workbench:deleteMachine", { instanceId })) actions.go({});
+    async deleteMachine(machine) {
+      if (!(await call("workbench:deleteMachine", { instanceId: machine.instanceId }))) return;
+      client.forget(machine);
+      actions.go({});
     },
     useAgents: (agents) =>
       call("userSettings:setForViewer", {

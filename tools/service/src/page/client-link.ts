@@ -10,6 +10,8 @@ export interface ClientLink {
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
   watchSignInUrl(listener: (url: string) => void): () => void;
   cancelSignIn(): void;
+  /** Lets the client remove what it keeps here of a machine that is gone. */
+  forget(machine: MachineSummary): void;
   /** Shows the checkout in a window of its own; false where no client can. */
   openCheckout(checkout: { url: string; title: string }): Promise<boolean>;
 }
@@ -63,6 +65,13 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       return () => clearInterval(timer);
     },
     cancelSignIn: () => void ask("desktopAuth.cancelSignInWithBrowser"),
+    forget: ({ alias, providerInstanceId, project: { id: projectId, fingerprint: projectFingerprint } }) =>
+      void ask("desktopForgebay.cleanupDestroyedProject", {
+        alias,
+        providerInstanceId,
+        projectId,
+        projectFingerprint,
+      }),
     openCheckout: async (checkout) =>
       (await clientMethod("desktopShell.openBillingCheckoutWindow")?.(checkout)) === true,
   };
