@@ -124,7 +124,11 @@ const finish = "/auth/signin/finish";
 test.each([
   [start, { body: { redirect: "https://id.example", verifier: " " } }, "Control plane sign-in failed to start."],
   [start, { status: 503, body: "" }, "Control plane error 503: /auth/signin/start"],
-  [finish, { status: 400, body: "spent" }, "Control plane error 400: spent"],
+  [
+    finish,
+    { status: 400, body: "spent: 1, verifier-secret" },
+    "Control plane error 400: spent: (left out), (left out)",
+  ],
   [finish, { body: { refresh_token: "new" } }, "Control plane sign-in failed to complete."],
   [finish, { body: "access-secret" }, "The control plane's answer is not valid JSON."],
 ])("%s answers %j", async (path, answer, message) => {

@@ -36,7 +36,7 @@ export async function signInWithDesktopBrowser(
     await openExternal(redirect);
     const code = await untilCanceled(callback.waitForCode(), signal);
 
-    const finished = await post("/auth/signin/finish", { code, verifier });
+    const finished = await post("/auth/signin/finish", { code, verifier }, [code, verifier]);
     const token = finished("token");
     const refreshToken = finished("refresh_token") || null;
     if (!token) throw new Error("Control plane sign-in failed to complete.");
@@ -48,8 +48,8 @@ export async function signInWithDesktopBrowser(
     await callback.close();
   }
 
-  async function post(path: string, body: Record<string, string>) {
-    const answer = await postSignInStep({ baseUrl: signIn.baseUrl, path, body, signal });
+  async function post(path: string, body: Record<string, string>, secrets: string[] = []) {
+    const answer = await postSignInStep({ baseUrl: signIn.baseUrl, path, body, secrets, signal });
     throwIfSignalAborted(signal);
     return answer;
   }

@@ -1,11 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { readText } from "@orvane/forgebay-core/read-value";
-import {
-  describeCertificateFailure,
-  fetchWithSystemTrust,
-  findCertificateFailure,
-} from "@orvane/forgebay-core/system-trust";
+import { describeCertificateFailure, findCertificateFailure } from "@orvane/forgebay-core/system-trust";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { askControlPlane, type ControlPlaneAnswer } from "./ask-control-plane.ts";
 import { resolveControlPlaneUrl } from "./control-plane-url.ts";
 import { parsePrivateJson } from "./parse-private-json.ts";
 import { throwIfSignalAborted } from "./sign-in-cancellation.ts";
@@ -15,25 +12,25 @@ export async function postSignInStep(request: {
   baseUrl: string;
   path: string;
   body: Record<string, string>;
+  secrets: readonly string[];
   signal?: AbortSignal | null;
 }): Promise<(member: string) => string> {
-  const { baseUrl, body, path, signal } = request;
+  const { baseUrl, body, path, secrets, signal } = request;
   const url = resolveControlPlaneUrl(path, baseUrl);
   const requestId = randomUUID();
   const fields = { method: "POST", path: url.pathname, requestId };
   const loggedUrl = describeBlockedDesktopUrl(url);
   console.info("[desktop-auth] control_plane_request", { ...fields, url: loggedUrl });
 
-  let response: Response;
-  let text: string;
+  let answer: ControlPlaneAnswer;
   try {
-    response = await fetchWithSystemTrust(url, {
+    answer = await askControlPlane(url, {
       method: "POST",
       headers: { "x-request-id": requestId, "content-type": "application/json" },
-      body: JSON.stringify(body),
+      body,
+      secrets,
       signal,
     });
-    text = await response.text();
   } catch (error) {
     throwIfSignalAborted(signal);
     const message = describeCertificateFailure(error, "quit and reopen Orvane");
@@ -42,9 +39,10 @@ export async function postSignInStep(request: {
     console.warn("[desktop-auth] control_plane_request_failed", { ...fields, tlsCode });
     throw new Error(message, { cause: error });
   }
-  console.info("[desktop-auth] control_plane_response", { ...fields, status: response.status, url: loggedUrl });
-  if (!response.ok) throw new Error(`Control plane error ${response.status}: ${text || path}`);
+  const { isOk, status, text } = answer;
+  console.info("[desktop-auth] control_plane_response", { ...fields, status, url: loggedUrl });
+  if (!isOk) throw new Error(`Control plane error ${status}: ${text || path}`);
 
-  const answer = text ? parsePrivateJson(text, "The control plane's answer") : {};
-  return (member) => readText((answer as Record<string, unknown> | null)?.[member]);
+  const members = text ? parsePrivateJson(text, "The control plane's answer") : {};
+  return (member) => readText((members as Record<string, unknown> | null)?.[member]);
 }

@@ -27,7 +27,7 @@ test.each([
   [200, "secret-token", { message: "The control plane's answer is not valid JSON." }],
   [401, refused, { name: "InvalidRefreshTokenError", message: "Signed out.", statusCode: 401 }],
   [400, "client_upgrade_required", { name: "UpgradeRequiredError", source: "control_plane", statusCode: 400 }],
-  [500, "oops", { message: "Control plane refresh failed: 500 oops" }],
+  [500, "oops: r1", { message: "Control plane refresh failed: 500 oops: (left out)" }],
 ])("a refresh answered with %i %s", async (status, body, outcome) => {
   const [result] = await Promise.allSettled([begin(status, body).refreshSession("r1")]);
   expect(result.status === "fulfilled" ? result.value : result.reason).toMatchObject(outcome);
@@ -56,5 +56,6 @@ test("an authenticated request shows its token to the control plane alone", asyn
 
   await begin(200, "{}").requestJson({ ...request, body: { a: 1 } });
   expect(fetched[1]?.init).toMatchObject({ body: '{"a":1}', headers: { "content-type": "application/json" } });
-  await expect(begin(503, "busy").requestJson(request)).rejects.toThrow("Control plane request failed: 503 busy");
+  const failure = "Control plane request failed: 503 busy with (left out)";
+  await expect(begin(503, "busy with secret").requestJson(request)).rejects.toThrow(failure);
 });

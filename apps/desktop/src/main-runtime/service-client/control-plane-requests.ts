@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { addForgebayClientVersionHeader } from "@orvane/forgebay-core/client-version";
 import { readText } from "@orvane/forgebay-core/read-value";
-import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { parseUpgradeRequiredResponseBody } from "@orvane/forgebay-core/upgrade-required";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { askControlPlane } from "../../sign-in/ask-control-plane.ts";
 import { resolveControlPlaneUrl } from "../../sign-in/control-plane-url.ts";
 import { parseInvalidRefreshTokenResponseBody } from "../../sign-in/invalid-refresh-token.ts";
 import { parsePrivateJson } from "../../sign-in/parse-private-json.ts";
@@ -25,18 +25,19 @@ export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(
   return { refreshSession, requestJson };
 
   async function refreshSession(refreshToken: string): Promise<RenewedSession> {
-    const response = await fetchWithSystemTrust(resolveControlPlaneUrl("/auth/refresh", resolveBaseUrl()), {
+    const url = resolveControlPlaneUrl("/auth/refresh", resolveBaseUrl());
+    const { isOk, status, text } = await askControlPlane(url, {
       method: "POST",
       headers: buildHeaders({ "content-type": "application/json" }),
-      body: JSON.stringify({ refresh_token: refreshToken }),
+      body: { refresh_token: refreshToken },
+      secrets: [refreshToken],
     });
-    const text = await response.text();
-    if (!response.ok) {
-      const context = { source: "control_plane", statusCode: response.status };
+    if (!isOk) {
+      const context = { source: "control_plane", statusCode: status };
       throw (
         parseUpgradeRequiredResponseBody(text, context) ??
         parseInvalidRefreshTokenResponseBody(text, context) ??
-        new Error(`Control plane refresh failed: ${response.status} ${text}`)
+        new Error(`Control plane refresh failed: ${status} ${text}`)
       );
     }
     const answer = parsePrivateJson(text, "The control plane's answer");
@@ -55,13 +56,12 @@ export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(
     });
     const fields = { method, path: url.pathname, requestId: headers["x-request-id"] };
     console.info(LOG_TAG, "control-plane-http-request", fields);
-    const response = await fetchWithSystemTrust(url, { method, headers, ...(body && { body: JSON.stringify(body) }) });
-    console.info(LOG_TAG, "control-plane-http-response", { ...fields, status: response.status });
-    const text = await response.text();
-    if (!response.ok) {
+    const { isOk, status, text } = await askControlPlane(url, { method, headers, body, secrets: [token] });
+    console.info(LOG_TAG, "control-plane-http-response", { ...fields, status });
+    if (!isOk) {
       throw (
-        parseUpgradeRequiredResponseBody(text, { source: "control_plane", statusCode: response.status }) ??
-        new Error(`Control plane request failed: ${response.status} ${text}`)
+        parseUpgradeRequiredResponseBody(text, { source: "control_plane", statusCode: status }) ??
+        new Error(`Control plane request failed: ${status} ${text}`)
       );
     }
     return text ? parsePrivateJson(text, "The control plane's answer") : {};

@@ -1,0 +1,15 @@
+const LONGEST_ANSWER = 1_048_576;
+
+/** The text of an answer, or its first megabyte: whoever answers may go on for ever. */
+export async function readAnswerText(response: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = "";
+  let length = 0;
+  // Leaving the loop also ends the request.
+  for await (const bytes of response.body ?? []) {
+    text += decoder.decode(bytes, { stream: true });
+    length += bytes.length;
+    if (length > LONGEST_ANSWER) break;
+  }
+  return text + decoder.decode();
+}
