@@ -6,6 +6,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { compareSemver } from "@orvane/forgebay-core/managed-versions";
+import { readAnswerText } from "@orvane/forgebay-core/read-answer-text";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { type AppImageRelease, parseAppImageRelease } from "./appimage-release.ts";
 import { UpdateError } from "./update-error.ts";
@@ -35,7 +36,9 @@ export function createAppImageSelfUpdater({
 
   async function findUpdate(): Promise<AppImageRelease | null> {
     const url = `${feedUrl}/${process.arch}.json`;
-    const release = parseAppImageRelease(await (await request(url)).text(), url);
+    // The digest within covers the download, wherever that leads. Nothing covers the digest but this server's name.
+    const answer = await request(url, { redirect: "manual" });
+    const release = parseAppImageRelease(await readAnswerText(answer), url);
     return compareSemver(release.version, currentVersion) === 1 ? release : null;
   }
 
@@ -71,10 +74,10 @@ export function createAppImageSelfUpdater({
   }
 }
 
-async function request(url: string): Promise<Response> {
+async function request(url: string, options?: Pick<RequestInit, "redirect">): Promise<Response> {
   let response: Response;
   try {
-    response = await fetchWithSystemTrust(url, { cache: "no-store" });
+    response = await fetchWithSystemTrust(url, { ...options, cache: "no-store" });
   } catch (cause) {
     throw new UpdateError("Orvane couldn't reach its update server.", "unreachable", { cause });
   }

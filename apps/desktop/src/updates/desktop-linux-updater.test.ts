@@ -15,7 +15,8 @@ const buildRelease = (version: string) => `#!/bin/sh\necho ${version}\n`;
 const files = new Map<string, string>();
 const server = createServer((request, response) => {
   const file = files.get(request.url ?? "");
-  response.writeHead(file === undefined ? 503 : 200).end(file);
+  if (file?.startsWith("/")) response.writeHead(302, { location: file }).end();
+  else response.writeHead(file === undefined ? 503 : 200).end(file);
 });
 let folder: string;
 
@@ -34,7 +35,14 @@ afterEach(() => rmSync(folder, { recursive: true }));
 function publish(version: string, { content = buildRelease(version) } = {}) {
   const sha512 = createHash("sha512").update(buildRelease(version)).digest("hex");
   files.set(`/${process.arch}.json`, JSON.stringify({ version, url: `Orvane-${version}.AppImage`, sha512 }));
-  files.set(`/Orvane-${version}.AppImage`, content);
+  files.set(`/Orvane-${version}.AppImage`, "/mirror");
+  files.set("/mirror", content);
+}
+
+function describeElsewhere(): void {
+  publish("2.0.0");
+  files.set("/elsewhere", files.get(`/${process.arch}.json`)!);
+  files.set(`/${process.arch}.json`, "/elsewhere");
 }
 
 function runAppImage() {
@@ -119,6 +127,7 @@ test.each([
   ["no newer release", () => publish("1.0.0"), "idle", "Orvane is up to date."],
   ["an older release", () => publish("0.9.0"), "idle", "Orvane is up to date."],
   ["a server in trouble", () => {}, "error", "The update server answered with status 503."],
+  ["a way to another server", describeElsewhere, "error", "The update server answered with status 302."],
   [
     "a page in its place",
     () => files.set(`/${process.arch}.json`, "<html>"),
