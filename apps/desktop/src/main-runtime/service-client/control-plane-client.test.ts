@@ -1,3 +1,4 @@
+import { inspect } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDesktopControlPlaneClient } from "./control-plane-client.ts";
 import { fakeAccessToken, fakeAuthStorage, fakeBackend } from "./testing.ts";
@@ -165,18 +166,21 @@ test.each([
   [wrap("client_upgrade_required:Please update."), "UpgradeRequiredError"],
   [wrap("[Request ID: 1f] Server Error\nUncaught Error: client_upgrade_required"), "UpgradeRequiredError"],
   [Object.assign(wrap("Server Error"), { data: { error: "client_upgrade_required" } }), "UpgradeRequiredError"],
-  [wrap('Value does not match validator.\nPath: .token\nValue: "secret"\nValidator: v.null()'), "Error"],
-])("a failed call keeps its arguments out of the log: %s", async (failure, name) => {
+  [wrap('Value does not match validator.\nPath: .token\nValue: "sk-secret-0123456789"\nValidator: v.null()'), "Error"],
+  [wrap("[Request ID: 1f] Server Error\nUncaught Error: Nobody knows sk-secret-0123456789."), "Error"],
+])("a failed call keeps its arguments to itself: %s", async (failure, name) => {
   const { client } = begin({
     "claudeTokens:setForViewer": () => {
       throw failure;
     },
   });
-  await expect(client.storeClaudeAnthropicApiKey("secret")).rejects.toMatchObject({ name });
+  const error = await client.storeClaudeAnthropicApiKey("sk-secret-0123456789").catch((error: unknown) => error);
+  expect(error).toMatchObject({ name });
   const fields = { functionName: "claudeTokens:setForViewer", kind: "mutation", requestId: expect.any(String) };
   expect(logs).toEqual([
     ["control-plane-viewer-function", { ...fields, status: "start" }],
     ["control-plane-viewer-function", { ...fields, status: "error", error: expect.any(String) }],
   ]);
-  expect(JSON.stringify(logs)).not.toContain("secret");
+  // The shell logs whatever error a page gets.
+  expect(inspect([logs, error])).not.toContain("secret");
 });

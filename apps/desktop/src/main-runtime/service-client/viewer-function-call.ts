@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
+import { isObject } from "@orvane/forgebay-core/read-value";
 import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import { coerceUpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
@@ -21,13 +23,15 @@ export async function callViewerFunction(
     console.info(LOG_TAG, "control-plane-viewer-function", { ...fields, status: "ok" });
     return answer;
   } catch (error) {
-    const failure = { ...fields, status: "error", error: withoutQuotedArguments(errorMessage(error)) };
-    console.warn(LOG_TAG, "control-plane-viewer-function", failure);
+    console.warn(LOG_TAG, "control-plane-viewer-function", { ...fields, status: "error", error: errorMessage(error) });
     throw error;
   }
 }
 
-/** The call may still take effect on the service after its time is up. */
+/**
+ * The call may still take effect on the service after its time is up. An error says nothing of the arguments: whoever
+ * gets it may log it.
+ */
 export async function callWithTimeLimit(
   connection: BackendConnection,
   kind: BackendFunctionKind,
@@ -39,7 +43,7 @@ export async function callWithTimeLimit(
   try {
     return await withTimeout(connection.call(kind, functionName, args), timeoutMs, message);
   } catch (error) {
-    throw findUpgradeRequired(error) ?? error;
+    throw findUpgradeRequired(error) ?? new Error(describeFailure(error, args));
   }
 }
 
@@ -55,6 +59,13 @@ function findUpgradeRequired(error: unknown) {
 }
 
 /** A refused argument is quoted in the error, and it may be a token. */
-function withoutQuotedArguments(message: string): string {
-  return message.replace(/\b(original object|object:|value:).*/is, "$1 (left out)");
+function describeFailure(error: unknown, args: object): string {
+  const message = errorMessage(error).replace(/\b(original object|object:|value:).*/is, "$1 (left out)");
+  return quoteAnswer(message, findSecrets(args));
+}
+
+/** Every text that may be a key or a token: long, and neither a sentence nor a path. */
+function findSecrets(value: unknown): string[] {
+  if (typeof value === "string") return /^[^\s/]{20,}$/.test(value) ? [value] : [];
+  return isObject(value) ? Object.values(value).flatMap(findSecrets) : [];
 }
