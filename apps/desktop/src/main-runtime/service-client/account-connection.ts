@@ -31,7 +31,7 @@ interface Entry {
 /** Keeps one backend connection for one session. Nothing watches the account: the next use notices a change. */
 export function createAccountConnection(deps: {
   connect(options: BackendConnectionOptions): BackendConnection;
-  loadToken(namespace: string): Promise<string | null>;
+  loadToken(namespace: string, refusedToken?: string | null): Promise<string | null>;
   /** Called between the new connection's making and the old one's end. */
   onReplaced(connection: BackendConnection): void;
   resolveNamespace(): Promise<string>;
@@ -87,7 +87,7 @@ export function createAccountConnection(deps: {
       isLost: false,
       connection: connect({
         url: session.url,
-        loadToken: () => loadToken(session.namespace),
+        loadToken: (refusedToken) => loadToken(session.namespace, refusedToken),
         onAuthLost() {
           if (made.isLost) return;
           made.isLost = true;

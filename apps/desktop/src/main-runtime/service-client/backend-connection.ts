@@ -31,8 +31,8 @@ export interface BackendConnection {
 
 export interface BackendConnectionOptions {
   url: string;
-  /** A token, null when the session is over, or a failure that will pass. */
-  loadToken(): Promise<string | null>;
+  /** A token other than the refused one, null when the session is over, or a failure that will pass. */
+  loadToken(refusedToken: string | null): Promise<string | null>;
   onAuthLost(): void;
   /** The connection is no longer of use. */
   onFailed(error: unknown): void;
@@ -42,6 +42,7 @@ export interface BackendConnectionOptions {
 
 export function connectBackend(options: BackendConnectionOptions): BackendConnection {
   const { loadToken, onAuthLost, onFailed, tokenRetryMs = 3_000, url } = options;
+  let lastToken: string | null = null;
   const client = new ConvexClient(url, {
     // Else the token is renewed only after the server has dropped the connection, which fails every running action.
     initialAuthTokenReuse: true,
@@ -74,10 +75,11 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
   }
 
   /** A failure would leave the realtime client paused for good, so it waits here until the problem has passed. */
-  async function fetchToken(): Promise<string | null> {
+  async function fetchToken({ forceRefreshToken }: { forceRefreshToken: boolean }): Promise<string | null> {
     while (!client.closed) {
       try {
-        return await loadToken();
+        lastToken = await loadToken(forceRefreshToken ? lastToken : null);
+        return lastToken;
       } catch {
         await delay(tokenRetryMs);
       }

@@ -131,7 +131,7 @@ test("an operation that was held up does not bring the former account back", asy
   await client.fetchViewerIdentity();
   held.resolve();
   await slow;
-  expect(await connections[0]!.options.loadToken()).toBe(stored.get("__convexAuthJWT_b"));
+  expect(await connections[0]!.options.loadToken(null)).toBe(stored.get("__convexAuthJWT_b"));
   expect(connections).toHaveLength(1);
 });
 

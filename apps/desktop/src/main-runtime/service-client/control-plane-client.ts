@@ -1,3 +1,4 @@
+import { CodedError } from "@orvane/forgebay-core/coded-error";
 import {
   CONVEX_URL_VARIABLES,
   readFirstVariable,
@@ -89,12 +90,21 @@ export function createDesktopControlPlaneClient({
   }
 
   async function fetchInitRelayTokenForLocalCodexProxy(): Promise<string> {
-    const token = await loadControlPlaneToken();
-    if (!token) throw new Error(AUTH_MISSING_MESSAGE);
-    const answer = await requests.requestJson({ method: "POST", path: "/codex/init-relay-token", token });
+    const ask = (token: string) => requests.requestJson({ method: "POST", path: "/codex/init-relay-token", token });
+    const token = await requireControlPlaneToken();
+    const answer = await ask(token).catch(async (error: unknown) => {
+      if (!(error instanceof CodedError) || error.code !== "http_401") throw error;
+      return ask(await requireControlPlaneToken(token));
+    });
     const relayToken = readTokenMember(answer, "token");
     if (!relayToken) throw new Error("Could not prepare Codex proxy login for setup.");
     return relayToken;
+  }
+
+  async function requireControlPlaneToken(refusedToken?: string): Promise<string> {
+    const token = await tokens.load(await resolveNamespace(), refusedToken);
+    if (!token) throw new Error(AUTH_MISSING_MESSAGE);
+    return token;
   }
 
   /** Read anew for each operation, so that the page's account switch counts at once. */

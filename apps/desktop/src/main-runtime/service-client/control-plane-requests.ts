@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { addForgebayClientVersionHeader } from "@orvane/forgebay-core/client-version";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { parseUpgradeRequiredResponseBody } from "@orvane/forgebay-core/upgrade-required";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
@@ -17,6 +18,7 @@ export interface RenewedSession {
 export interface ControlPlaneRequests {
   /** Fails with an `InvalidRefreshTokenError` when the session is over; every other failure may pass. */
   refreshSession(refreshToken: string): Promise<RenewedSession>;
+  /** Fails with a `CodedError` such as "http_401". */
   requestJson(request: { method: string; path: string; token: string; body?: object }): Promise<unknown>;
 }
 
@@ -61,7 +63,7 @@ export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(
     if (!isOk) {
       throw (
         parseUpgradeRequiredResponseBody(text, { source: "control_plane", statusCode: status }) ??
-        new Error(`Control plane request failed: ${status} ${text}`)
+        new CodedError(`Control plane request failed: ${status} ${text}`, `http_${status}`)
       );
     }
     return text ? parsePrivateJson(text, "The control plane's answer") : {};

@@ -109,6 +109,15 @@ test("a session outlives the control plane's absence and ends with its refresh t
   expect(await client.readStoredViewerUserId()).toBeNull();
 });
 
+test("a session whose token the service refuses goes on, though the token looks good", async () => {
+  const key = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, service.addresses.backend);
+  const spoil = async () => storage.setItem(key, `${await storage.getItem(key)}x`);
+  await spoil();
+  expect(await client.fetchInitRelayTokenForLocalCodexProxy()).toMatch(/^relay_/);
+  await spoil();
+  expect(await client.fetchViewerIdentity()).toMatchObject({ userId: "user_mira" });
+});
+
 test("a connection waits for a token that can't be loaded yet", async () => {
   const token = await client.loadControlPlaneToken();
   const loadToken = vi.fn(async () => token).mockRejectedValueOnce(new Error("offline"));

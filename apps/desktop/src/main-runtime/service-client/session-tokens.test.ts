@@ -34,7 +34,7 @@ function begin(session: { access?: string; refresh?: string }, replies: Record<s
   });
   const tokens = createSessionTokens({ refreshSession, storage });
   return {
-    load: () => tokens.load("a-b:1/"),
+    load: (refusedToken?: string) => tokens.load("a-b:1/", refusedToken),
     read: () => ({ access: stored.get(ACCESS), refresh: stored.get(REFRESH) }),
     refreshSession,
     storage,
@@ -52,6 +52,7 @@ test.each([
   ["has no expiry", lasting, "r1", renewed, lasting],
   ["expired, without a way to renew it", expiring(-5), undefined, renewed, expiring(-5)],
   ["is missing", undefined, "r1", renewed, "new"],
+  ["is renewed with another user's", expiring(30), "r1", { token: fakeAccessToken("other|1") }, expiring(30)],
   ["and refresh token are missing", undefined, undefined, renewed, null],
   ["is due and nobody answers", expiring(30), "r1", offline, expiring(30)],
   ["expired and nobody answers", expiring(0), "r1", offline, offline],
@@ -124,4 +125,26 @@ test("a refused refresh token ends no session whose new tokens the page is about
   expect(await loading).toBe("page");
   expect(read()).toEqual({ access: "page", refresh: "p1" });
   expect(warnings).toEqual(["control-plane-refresh-token-invalid-superseded"]);
+});
+
+test("a token that the service refuses is renewed, whatever this computer's clock says", async () => {
+  const { load } = begin({ access: lasting, refresh: "r1" }, { r1: renewed });
+  expect(await load("another")).toBe(lasting);
+  expect(await load(lasting)).toBe("new");
+});
+
+test("a renewal that hangs holds nobody up, and its late answer still counts", async () => {
+  const { load, read, refreshSession } = begin({ access: expiring(5), refresh: "r1" });
+  const answer = Promise.withResolvers<RenewedSession>();
+  refreshSession.mockReturnValueOnce(answer.promise);
+  const hanging = load().catch((error: Error) => error.message);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await hanging).toBe("Control plane refresh timed out after 15000ms.");
+
+  // The control plane has spent the refresh token for the first one.
+  const next = load();
+  answer.resolve(renewed);
+  await vi.runAllTimersAsync();
+  expect(await next).toBe("new");
+  expect(read()).toEqual({ access: "new", refresh: "r2" });
 });

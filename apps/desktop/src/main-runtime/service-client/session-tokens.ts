@@ -1,8 +1,8 @@
-import { delay } from "@orvane/forgebay-core/time-limit";
+import { delay, withTimeout } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
 import { isInvalidRefreshTokenError } from "../../sign-in/invalid-refresh-token.ts";
-import { isAccessTokenDue, isAccessTokenExpired } from "./access-token.ts";
+import { isAccessTokenDue, isAccessTokenExpired, readAccessTokenUserId } from "./access-token.ts";
 import {
   buildConvexAuthStorageKey,
   CONVEX_AUTH_JWT_STORAGE_KEY,
@@ -12,13 +12,16 @@ import type { ControlPlaneRequests } from "./control-plane-requests.ts";
 
 /** How long new tokens that the page has got may take to reach the store. */
 const PAGE_RENEWAL_MS = 2_000;
+const RENEWAL_TIMEOUT_MS = 15_000;
+const TIMEOUT_MESSAGE = `Control plane refresh timed out after ${RENEWAL_TIMEOUT_MS}ms.`;
 
 export interface SessionTokens {
   /**
-   * A namespace's access token, renewed when due. Null means that there is no session; a session that can't be renewed
-   * right now is a failure instead, which passes.
+   * A namespace's access token, renewed when due, or when it is the one that the service has just refused: this computer's
+   * clock may be wrong. Null means that there is no session; a session that can't be renewed right now is a failure
+   * instead, which passes.
    */
-  load(namespace: string): Promise<string | null>;
+  load(namespace: string, refusedToken?: string | null): Promise<string | null>;
   /** The access token as it lies in the store, or an empty text. */
   readStored(namespace: string): Promise<string>;
 }
@@ -35,24 +38,27 @@ export function createSessionTokens({
 
   return { load, readStored };
 
-  async function load(namespace: string): Promise<string | null> {
+  async function load(namespace: string, refusedToken: string | null = null): Promise<string | null> {
     const token = await readStored(namespace);
-    if (token && !isAccessTokenDue(token)) return token;
+    const isRefused = token === refusedToken;
+    if (token && !isRefused && !isAccessTokenDue(token)) return token;
     const refreshToken = await readRefreshToken(namespace);
     if (!refreshToken.trim()) return token || null;
     const renewed = await renew(namespace, refreshToken).catch((error: unknown) => {
-      if (token && !isAccessTokenExpired(token)) return token;
+      if (token && !isRefused && !isAccessTokenExpired(token)) return token;
       throw error;
     });
     // Whatever the store holds now counts: the page may have signed in or out meanwhile.
-    return renewed ?? load(namespace);
+    return renewed ?? load(namespace, refusedToken);
   }
 
   function renew(namespace: string, refreshToken: string): Promise<string | null> {
     const key = JSON.stringify([namespace, refreshToken]);
     let renewal = renewals.get(key);
     if (!renewal) {
-      renewal = requestRenewal(namespace, refreshToken).finally(() => renewals.delete(key));
+      // Nobody waits longer, but the request goes on: it may have spent the refresh token, and its answer is the session.
+      renewal = withTimeout(requestRenewal(namespace, refreshToken), RENEWAL_TIMEOUT_MS, TIMEOUT_MESSAGE);
+      renewal = renewal.finally(() => renewals.delete(key));
       renewals.set(key, renewal);
     }
     return renewal;
@@ -62,6 +68,12 @@ export function createSessionTokens({
   async function requestRenewal(namespace: string, refreshToken: string): Promise<string | null> {
     try {
       const session = await refreshSession(refreshToken.trim());
+      if (
+        isOfAnotherUser(session.token, await readStored(namespace)) &&
+        refreshToken === (await readRefreshToken(namespace))
+      ) {
+        throw new Error("The control plane answered with another user's session.");
+      }
       const isStored = await replaceTokens(
         namespace,
         refreshToken,
@@ -121,4 +133,9 @@ export function createSessionTokens({
   async function read(stem: string, namespace: string): Promise<string> {
     return (await storage.getItem(buildConvexAuthStorageKey(stem, namespace))) ?? "";
   }
+}
+
+function isOfAnotherUser(renewedToken: string, token: string): boolean {
+  const [userId, earlierUserId] = [renewedToken, token].map(readAccessTokenUserId);
+  return Boolean(userId && earlierUserId) && userId !== earlierUserId;
 }
