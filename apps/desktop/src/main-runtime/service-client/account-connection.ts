@@ -1,9 +1,13 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { delay } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { readAccessTokenSubject } from "./access-token.ts";
 import type { BackendConnection, BackendConnectionOptions } from "./backend-connection.ts";
 
 export const AUTH_MISSING_MESSAGE = "Desktop control plane auth is missing.";
+
+const SHORTEST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 60_000;
 
 export interface AccountConnection {
   /** Runs an operation on the connection of the signed-in account, making or replacing it first when needed. */
@@ -26,9 +30,13 @@ interface Entry {
   isLost: boolean;
   /** The latest use that found this session signed in. */
   lastUse: number;
+  madeAt: number;
 }
 
-/** Keeps one backend connection for one session. Nothing watches the account: the next use notices a change. */
+/**
+ * Keeps one backend connection for one session. Nothing watches the account: the next use notices a change. Only a
+ * connection that has failed is replaced without one.
+ */
 export function createAccountConnection(deps: {
   connect(options: BackendConnectionOptions): BackendConnection;
   loadToken(namespace: string, refusedToken?: string | null): Promise<string | null>;
@@ -40,6 +48,8 @@ export function createAccountConnection(deps: {
   const { connect, loadToken, onReplaced, resolveNamespace, resolveUrl } = deps;
   let entry: Entry | null = null;
   let uses = 0;
+  /** Grows while one connection after the other fails. */
+  let pauseMs = SHORTEST_PAUSE_MS;
 
   return {
     use,
@@ -59,12 +69,13 @@ export function createAccountConnection(deps: {
     return entry ? await operation(entry.connection) : use(operation);
   }
 
-  /** Makes sure that the connection belongs to the session that is signed in now. */
-  async function followAccount(): Promise<void> {
+  /** Makes sure that the connection belongs to the session that is signed in now, or that it replaces the failed one. */
+  async function followAccount(failed?: Entry): Promise<void> {
     const use = ++uses;
     const namespace = await resolveNamespace();
     const token = await loadToken(namespace);
     if (!token) throw new Error(AUTH_MISSING_MESSAGE);
+    if (failed && entry !== failed) return;
     const session: Session = { url: resolveUrl(), namespace, subject: readAccessTokenSubject(token) };
 
     if (entry && !entry.isLost && isSameSession(entry.session, session)) {
@@ -80,10 +91,21 @@ export function createAccountConnection(deps: {
     await previous?.connection.close();
   }
 
+  /** Live values would stay silent until the next use. */
+  async function replaceFailed(failed: Entry): Promise<void> {
+    if (performance.now() - failed.madeAt > LONGEST_PAUSE_MS) pauseMs = SHORTEST_PAUSE_MS;
+    while (entry === failed) {
+      await delay(pauseMs);
+      pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
+      if (entry === failed) await followAccount(failed).catch(() => {});
+    }
+  }
+
   function connectSession(session: Session, lastUse: number): Entry {
     const made: Entry = {
       session,
       lastUse,
+      madeAt: performance.now(),
       isLost: false,
       connection: connect({
         url: session.url,
@@ -94,8 +116,9 @@ export function createAccountConnection(deps: {
           console.warn(LOG_TAG, "control-plane-client-auth-lost");
         },
         onFailed(error) {
-          made.isLost = true;
           console.warn(LOG_TAG, "control-plane-client-failed", { error: errorMessage(error) });
+          if (!made.isLost) void replaceFailed(made);
+          made.isLost = true;
         },
       }),
     };

@@ -59,6 +59,41 @@ test("live values follow the account: the new connection takes over before the o
   expect(states).not.toHaveBeenCalled();
 });
 
+test("live values come back by themselves once the backend has given up on the connection", async () => {
+  vi.useFakeTimers();
+  const { client, connections, events } = begin();
+  const onUpdate = vi.fn();
+  await client.subscribeInstancePorts({ instanceId: "i1", onUpdate });
+  events.length = 0;
+  connections[0]!.options.onFailed(new Error("Protocol violation"));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(events).toEqual([`1: end ${PORTS}`, `2: watch ${PORTS}`, "1: close"]);
+  connections[1]!.queries[0]!.send(["back"]);
+  expect(onUpdate).toHaveBeenCalledWith(["back"]);
+
+  // Ever more slowly, and not after the end.
+  connections[1]!.options.onFailed(new Error("Protocol violation"));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(connections).toHaveLength(2);
+  await client.close();
+  await vi.runAllTimersAsync();
+  expect(connections).toHaveLength(2);
+});
+
+test("a listener that throws takes nothing from the others", async () => {
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  const { client, connections } = begin();
+  const onUpdate = () => {
+    throw new Error("careless");
+  };
+  const ports = await client.subscribeInstancePorts({ instanceId: "i1", onUpdate, onError: onUpdate });
+  const [query] = connections[0]!.queries;
+  expect(() => query!.send(["one"])).not.toThrow();
+  expect(() => query!.fail(new Error("gone"))).not.toThrow();
+  expect(ports.getCurrentValue()).toEqual(["one"]);
+  expect(error).toHaveBeenCalledTimes(2);
+});
+
 test("ended subscriptions stay ended, and the client works again after a close", async () => {
   const { client, connections, events } = begin();
   expect(client.getConnectionState()).toBeNull();

@@ -1,4 +1,6 @@
+import { describeError } from "@orvane/forgebay-core/describe-error";
 import { DESKTOP_INIT_VIEWER_FUNCTIONS } from "@orvane/forgebay-core/init-contract/viewer-functions";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { AccountConnection } from "./account-connection.ts";
 import type { BackendConnection, ConnectionState, LiveHandle } from "./backend-connection.ts";
 
@@ -125,10 +127,10 @@ function createRecord<Value>({ onError, onUpdate }: LiveConsumer<Value>, open: O
         (value) => {
           if (own !== binding) return;
           currentValue = value;
-          onUpdate(value);
+          tell(onUpdate, value);
         },
         (error) => {
-          if (own === binding) onError?.(error);
+          if (own === binding && onError) tell(onError, error);
         },
       );
       const held = handle.read();
@@ -142,6 +144,15 @@ function createRecord<Value>({ onError, onUpdate }: LiveConsumer<Value>, open: O
     binding++;
     handle?.end();
     handle = null;
+  }
+}
+
+/** The connection tells its listeners one after the other: an error would reach it and silence the rest. */
+function tell<Value>(listener: (value: Value) => void, value: Value): void {
+  try {
+    listener(value);
+  } catch (error) {
+    console.error(LOG_TAG, "live value listener failed", { error: describeError(error) });
   }
 }
 
