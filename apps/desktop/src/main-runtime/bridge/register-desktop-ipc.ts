@@ -18,6 +18,7 @@ import { serveSettings } from "./handlers/settings.ts";
 import { serveShell } from "./handlers/shell.ts";
 import { serveTesting } from "./handlers/testing.ts";
 import { serveUpdater } from "./handlers/updater.ts";
+import { createEventSender } from "./send-event.ts";
 import type { SenderCheck } from "./sender.ts";
 import { createChannelServer } from "./serve-channels.ts";
 import { createTestingPicks } from "./testing-picks.ts";
@@ -45,6 +46,7 @@ export function registerDesktopIpc({
     components: completeComponents(components),
     getMainWindow,
     platform,
+    sendEvent: createEventSender(senders),
     senders,
     serve: createChannelServer({ ipcMain: platform.ipcMain, senders }),
     systemPlatform,

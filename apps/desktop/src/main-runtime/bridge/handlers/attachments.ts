@@ -1,7 +1,6 @@
 import type { IpcInvokeEvent } from "../../../platform/ipc.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { attachmentChannels, attachmentImportChannels, objectTransferChannels } from "../contract/attachments.ts";
-import { sendEvent } from "../send-event.ts";
 import {
   normalizeBrowserAttachmentFiles,
   normalizeDesktopObjectTransferUploadRequest,
@@ -9,7 +8,7 @@ import {
   normalizePickedAttachmentHandleId,
 } from "./attachment-requests.ts";
 
-export function serveAttachments({ components, platform, serve, testing }: BridgeContext): void {
+export function serveAttachments({ components, platform, sendEvent, serve, testing }: BridgeContext): void {
   const { attachments } = components;
   const windowOf = ({ sender }: IpcInvokeEvent) => platform.BrowserWindow.fromWebContents(sender);
   const handleId = normalizePickedAttachmentHandleId;

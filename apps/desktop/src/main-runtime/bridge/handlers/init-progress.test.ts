@@ -47,6 +47,17 @@ test("a page hears of its job until it stops listening", async () => {
   await vi.waitFor(() => expect(live.size).toBe(0));
 });
 
+test("whoever takes the web application's place in the window hears nothing of its job", async () => {
+  const { live, open, page, subscribe } = openProgress();
+  const subscribed = subscribe("a");
+  await open();
+  await subscribed;
+  page.mainFrame.url = "https://id.example/";
+  for (const subscription of live) subscription.onUpdate({ phase: "upload" });
+  expect(page.sent).toEqual([]);
+  expect(live.size).toBe(0);
+});
+
 test.each<[string, (progress: ReturnType<typeof openProgress>) => unknown, number]>([
   ["the page unsubscribes", ({ unsubscribe }) => unsubscribe("a"), 0],
   ["the page goes", ({ page }) => page.destroy(), 0],

@@ -4,10 +4,9 @@ import type { BridgeContext } from "../bridge-context.ts";
 import { text } from "../checks.ts";
 import type { InitProgressSubscription } from "../components/control-plane-client.ts";
 import { type InitProgressEvent, type InitProgressRequest, initProgressChannels } from "../contract/init.ts";
-import { sendEvent } from "../send-event.ts";
 import { normalizeDesktopInitRequest } from "./init.ts";
 
-export function serveInitProgress({ components, serve }: BridgeContext): void {
+export function serveInitProgress({ components, sendEvent, serve }: BridgeContext): void {
   const followers = new Map<string, Follower>();
   const keyOf = (page: PlatformWebContents, subscriptionId: string) => `${page.id}:${subscriptionId}`;
 

@@ -10,7 +10,6 @@ import {
   type Outcome,
   onboardingChannels,
 } from "../contract/onboarding.ts";
-import { sendEvent } from "../send-event.ts";
 import { captureDesktopBrowserAgentAuthFailure } from "./agent-auth-report.ts";
 import {
   normalizeDesktopCodingAgentPreference,
@@ -24,7 +23,7 @@ import {
   normalizeDesktopProjectDirectoryValidationRequest,
 } from "./project-requests.ts";
 
-export function serveOnboarding({ components, platform, serve, testing }: BridgeContext): void {
+export function serveOnboarding({ components, platform, sendEvent, serve, testing }: BridgeContext): void {
   const { agentAuth, controlPlaneClient, crashReporting, onboardingStore, projectSelection } = components;
 
   serve(onboardingChannels, {
