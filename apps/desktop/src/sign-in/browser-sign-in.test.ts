@@ -103,6 +103,21 @@ test("the browser's code becomes stored tokens, and no secret reaches the log", 
   await expect(fetch(requests[0]!.body.redirect_to!)).rejects.toThrow();
 });
 
+test("a website that calls the sign-in's local address can't end it", async () => {
+  const openExternal = async () => {
+    const callback = requests.at(-1)!.body.redirect_to;
+    for (const [destination, query] of [
+      ["image", "error=no"],
+      ["iframe", "code=forged"],
+      ["document", "code=one-time"],
+    ]) {
+      await fetch(`${callback}?${query}`, { headers: { "sec-fetch-dest": destination! } });
+    }
+  };
+  await signIn([], { openExternal }).outcome;
+  expect(requests.at(-1)!.body.code).toBe("one-time");
+});
+
 test("a sign-in without a refresh token forgets the earlier one", async () => {
   answers["/auth/signin/finish"] = { body: { token: "new" } };
   expect(await signIn(["?code=1"]).outcome).toEqual({ token: "new", refreshToken: null });

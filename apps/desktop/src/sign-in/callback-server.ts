@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 import { renderOAuthCallbackPage } from "./callback-page.ts";
 
 /** Where the system's browser comes back to after a sign-in. */
@@ -28,7 +29,7 @@ export async function startCallbackServer(): Promise<DesktopSignInCallback> {
 
   function answer(request: IncomingMessage, response: ServerResponse): void {
     const url = URL.parse(request.url ?? "", `http://${request.headers.host || "127.0.0.1"}`);
-    if (url?.pathname !== "/auth/callback") {
+    if (url?.pathname !== "/auth/callback" || !isPageVisit(request)) {
       response.writeHead(url ? 404 : 400).end(url ? "Not found." : "Bad request.");
       return;
     }
