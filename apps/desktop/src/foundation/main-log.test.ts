@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -40,8 +40,9 @@ test("console lines reach the file in order, as they were at the call", async ()
   expect(error).toHaveBeenCalledWith("two\nlines");
 });
 
-test("a process whose terminal has closed goes on logging", async () => {
+test("a process whose terminal has closed goes on logging, into a file for its owner alone", async () => {
   const logPath = join(homeDir, "main.log");
+  writeFileSync(logPath, "", { mode: 0o644 });
   const script = `
     const { installDesktopMainLogCapture } = await import(${JSON.stringify(new URL("./main-log.ts", import.meta.url))});
     const log = installDesktopMainLogCapture({ logPath: ${JSON.stringify(logPath)} });
@@ -60,6 +61,7 @@ test("a process whose terminal has closed goes on logging", async () => {
   child.stdin.end();
   expect(await once(child, "exit")).toEqual([0, null]);
   expect(readFileSync(logPath, "utf8").match(/first|second|uncaught/g)).toEqual(["first", "first", "second", "second"]);
+  expect(statSync(logPath).mode & 0o777).toBe(0o600);
 });
 
 test("a file that can't be written is reported once, and the console goes on", async () => {

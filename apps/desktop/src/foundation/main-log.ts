@@ -1,8 +1,9 @@
-import { appendFile, mkdir } from "node:fs/promises";
+import { appendFile, chmod, mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { formatWithOptions } from "node:util";
 import { describeError } from "@orvane/forgebay-core/describe-error";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { LOG_TAG } from "./log-tag.ts";
 
 export const DESKTOP_MAIN_LOG_LEVELS = ["log", "info", "warn", "error"] as const;
@@ -34,6 +35,7 @@ export function installDesktopMainLogCapture({
     DESKTOP_MAIN_LOG_LEVELS.map((level) => [level, consoleImpl[level].bind(consoleImpl)]),
   ) as LogConsole;
   let failed = false;
+  let isPrivate = false;
   let writes = Promise.resolve();
 
   for (const level of DESKTOP_MAIN_LOG_LEVELS) {
@@ -57,7 +59,10 @@ export function installDesktopMainLogCapture({
   async function append(record: string): Promise<void> {
     try {
       await mkdir(dirname(logPath), { recursive: true, mode: 0o755 });
-      await appendFile(logPath, record);
+      await appendFile(logPath, record, { mode: PRIVATE_FILE.mode });
+      // Earlier clients let everybody read it. Some file systems know no modes.
+      if (!isPrivate) await chmod(logPath, PRIVATE_FILE.mode).catch(() => {});
+      isPrivate = true;
     } catch (error) {
       failed = true;
       own.error(LOG_TAG, "failed to append main log", { error: describeError(error), logPath });
