@@ -11,9 +11,10 @@ function redact(value: unknown): unknown {
 }
 
 function redactText(text: string): string {
-  return text.replace(/\b([a-z][a-z0-9+.-]*:\/\/)([^\s"'<>`]+)/gi, (_url, scheme: string, rest: string) => {
+  // Without the scheme, which would be looked for from every letter on: pages choose what stands here.
+  return text.replace(/:\/\/([^\s"'<>`]+)/g, (_url, rest: string) => {
     const [address = ""] = rest.split(/[?#]/);
     const [authority = ""] = address.split("/");
-    return scheme + address.slice(authority.lastIndexOf("@") + 1);
+    return `://${address.slice(authority.lastIndexOf("@") + 1)}`;
   });
 }

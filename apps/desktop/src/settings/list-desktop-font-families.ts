@@ -96,8 +96,8 @@ function readRegistryNames(output: string): string[] {
 function cleanFontFamily(name: string): string {
   return name
     .trim()
-    .replace(/^[.'"]+|[.'"]+$/g, "")
-    .replace(/\s*\((TrueType|OpenType|TrueType Collection)\)$/i, "")
+    .replace(/^[.'"]+|(?<![.'"])[.'"]+$/g, "")
+    .replace(/\((TrueType|OpenType|TrueType Collection)\)$/i, "")
     .trim();
 }
 

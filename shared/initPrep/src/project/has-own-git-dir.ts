@@ -35,5 +35,5 @@ async function locateGitDir(folder: string): Promise<string> {
 }
 
 async function readPointer(path: string): Promise<string> {
-  return (await readRegularFile(path, MAX_POINTER_BYTES))?.replace(/[\r\n]+$/, "") ?? "";
+  return (await readRegularFile(path, MAX_POINTER_BYTES))?.replace(/(?<![\r\n])[\r\n]+$/, "") ?? "";
 }

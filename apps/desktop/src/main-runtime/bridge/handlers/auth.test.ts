@@ -68,6 +68,11 @@ test.each([
   expect(normalizeDesktopAuthControlPlaneUrl(value)).toBe(url);
 });
 
+test("an address that a page chose does not hold the client up", () => {
+  const url = `https://other.example${"/".repeat(150_000)}api`;
+  expect(normalizeDesktopAuthControlPlaneUrl(url) === url).toBe(true);
+});
+
 type Auth = DesktopPageObjects["desktopAuth"];
 
 test.each<[string, (auth: Auth) => unknown, unknown]>([

@@ -56,6 +56,6 @@ export function normalizeDesktopAuthControlPlaneUrl(value: unknown): string {
   if (url.protocol !== "https:" && url.protocol !== "http:") throw new Error(invalid);
   url.search = "";
   url.hash = "";
-  url.pathname = url.pathname.replace(/\/+$/, "");
+  url.pathname = url.pathname.replace(/(?<!\/)\/+$/, "");
   return url.href;
 }
