@@ -27,6 +27,7 @@ test.each([
     { app: { theme: "dark" } },
   ],
   ["nothing but zeroes", "\0".repeat(99), undefined],
+  ["too long to be repaired", text.replace("false", `false, // ${"quiet ".repeat(12_000)}`), undefined],
 ])("a damaged file keeps what it says and outlives the next write: %s", async (_name, damaged, expected) => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   writeFileSync(path, damaged);

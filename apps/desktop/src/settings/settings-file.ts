@@ -4,6 +4,9 @@ import { nameSetAside, replaceFile } from "@orvane/forgebay-core/replace-file";
 import { jsonrepair } from "jsonrepair";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 
+/** Many times what the settings fill. Repairing a text of a megabyte can take minutes, and the start waits for it. */
+const LONGEST_REPAIR = 65_536;
+
 /** The settings as text on disk. What a damaged file still says is read, and the file itself outlives the next write. */
 export function createSettingsFile(path: string) {
   let isDamaged = false;
@@ -52,6 +55,7 @@ function salvage(text: string): unknown {
   const written = text.replaceAll("\0", "").trimEnd();
   // Where the text breaks off, its last line may hold a part of a value that would pass for a whole one.
   const complete = written.endsWith("}") ? written : written.slice(0, written.lastIndexOf("\n") + 1);
+  if (complete.length > LONGEST_REPAIR) return undefined;
   try {
     return JSON.parse(jsonrepair(complete));
   } catch {
