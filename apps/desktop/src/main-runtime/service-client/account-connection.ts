@@ -1,4 +1,5 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { readAccessTokenSubject } from "./access-token.ts";
@@ -83,7 +84,7 @@ export function createAccountConnection(deps: {
       return;
     }
     // A slow use must not bring back the account that a later one has found switched.
-    if (entry && entry.lastUse > use) return followAccount();
+    if (entry && entry.lastUse > use) return followAccount(failed);
 
     const previous = entry;
     entry = connectSession(session, use);
@@ -116,7 +117,7 @@ export function createAccountConnection(deps: {
           console.warn(LOG_TAG, "control-plane-client-auth-lost");
         },
         onFailed(error) {
-          console.warn(LOG_TAG, "control-plane-client-failed", { error: errorMessage(error) });
+          console.warn(LOG_TAG, "control-plane-client-failed", { error: quoteAnswer(errorMessage(error)) });
           if (!made.isLost) void replaceFailed(made);
           made.isLost = true;
         },
