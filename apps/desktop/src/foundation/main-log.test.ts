@@ -62,7 +62,7 @@ test("a process whose terminal has closed goes on logging, into a file for its o
   expect(await once(child, "exit")).toEqual([0, null]);
   expect(readFileSync(logPath, "utf8").match(/first|second|uncaught/g)).toEqual(["first", "first", "second", "second"]);
   expect(statSync(logPath).mode & 0o777).toBe(0o600);
-}, 30_000);
+});
 
 test("a file that can't be written is reported once, and the console goes on", async () => {
   const consoleImpl = createConsole();
