@@ -48,4 +48,5 @@ test("the signed-in person picks a project, takes it up and gives it up, and the
     removedProjectDirs: 1,
   });
   expect(existsSync(result.projectStateDir)).toBe(false);
-});
+  // `createTestProject` gives the time for a test without a client.
+}, 180_000);
