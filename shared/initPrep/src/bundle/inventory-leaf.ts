@@ -1,0 +1,56 @@
+export interface InventoryLeaf {
+  kind: InventoryLeafKind;
+  label: string;
+  /** Null when only the label is known. */
+  path: string | null;
+  /** A whole number, at least 1. */
+  sizeBytes: number;
+}
+
+export type InventoryLeafKind =
+  "file" | "metadata" | "patch" | "git_bundle" | "database_dump" | "setup_artifact" | "agent_thread";
+
+export interface InventoryLeafInput {
+  kind: InventoryLeafKind;
+  label?: string | null;
+  path: string | null;
+  sizeBytes: number;
+}
+
+/** One thing that the bundle holds. Null for what takes no space. */
+export function createInventoryLeaf({ kind, label = null, path, sizeBytes }: InventoryLeafInput): InventoryLeaf | null {
+  const size = Number.isFinite(sizeBytes) ? Math.trunc(sizeBytes) : 0;
+  if (size <= 0) return null;
+  const displayPath = normalizeInventoryDisplayPath(path || label || "");
+  return {
+    kind,
+    label: label?.trim() || inventoryLabelForPath(displayPath),
+    path: displayPath || null,
+    sizeBytes: size,
+  };
+}
+
+export function normalizeInventoryDisplayPath(path: string): string {
+  const text = path.trim().replaceAll("\\", "/");
+  let start = 0;
+  let end = text.length;
+  while (start < end && text[start] === "/") start += 1;
+  while (start < end && text[end - 1] === "/") end -= 1;
+  return text.slice(start, end);
+}
+
+export function inventoryLabelForPath(path: string): string {
+  return normalizeInventoryDisplayPath(path).split("/").at(-1) || "item";
+}
+
+const compareLabels = new Intl.Collator().compare;
+
+/** The biggest first, then by label. */
+export function compareInventoryItems(a: RankedItem, b: RankedItem): number {
+  return b.sizeBytes - a.sizeBytes || compareLabels(a.label, b.label);
+}
+
+interface RankedItem {
+  label: string;
+  sizeBytes: number;
+}
