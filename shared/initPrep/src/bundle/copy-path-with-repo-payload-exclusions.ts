@@ -1,0 +1,30 @@
+import { posix } from "node:path";
+import { normalizeRepoRelativePath } from "../project/copy-rules.ts";
+import { createEntryCopier, type PayloadCopy } from "./copy-path-with-inventory.ts";
+import { walkPayloadEntries } from "./payload-entries.ts";
+import type { PayloadOwnership } from "./payload-ownership.ts";
+
+/** Copies what no other payload has taken. Makes no folder that would stay empty. */
+export async function copyPathWithRepoPayloadExclusions({
+  sourcePath,
+  sourceRoot,
+  repoTargetPath,
+  repoPayloadOwnership,
+  ...target
+}: PayloadCopy & {
+  /** The source's path as the ownership set has it. */
+  repoTargetPath: string;
+  repoPayloadOwnership: Pick<PayloadOwnership, "has"> | null;
+}): Promise<{ copied: boolean; sizeBytes: number }> {
+  const targetRoot = normalizeRepoRelativePath(repoTargetPath);
+  const copyEntry = createEntryCopier(target);
+  const result = { copied: false, sizeBytes: 0 };
+  if (repoPayloadOwnership?.has(targetRoot)) return result;
+
+  for await (const entry of walkPayloadEntries(sourcePath, sourceRoot)) {
+    if (entry.info.isDirectory() || repoPayloadOwnership?.has(posix.join(targetRoot, entry.relativePath))) continue;
+    result.sizeBytes += await copyEntry(entry);
+    result.copied = true;
+  }
+  return result;
+}

@@ -1,0 +1,106 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { createBundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
+import { copyPathIntoRoot } from "./copy-path-into-root.ts";
+import { copyPathWithRepoPayloadExclusions } from "./copy-path-with-repo-payload-exclusions.ts";
+import { directorySize } from "./directory-size.ts";
+import { createProjectPayloadOwnership, createRepoPayloadOwnership } from "./payload-ownership.ts";
+
+const APPLE_DOUBLE_HEADER = "\0\u0005\u0016\u0007\0\u0002\0\0";
+
+function createFolders() {
+  const { root, write } = createTestProject();
+  write({
+    "source/docs/guide/intro.md": "0123456789",
+    "source/docs/._notes": "ours",
+    "source/docs/._intro.md": APPLE_DOUBLE_HEADER,
+    "source/docs/dist/app.js": "built",
+    "source/dist/app.js": "built",
+    "source/windows\\name": "odd",
+  });
+  mkdirSync(join(root, "source/docs/empty"));
+  symlinkSync("/gone", join(root, "source/docs/guide/away"));
+  symlinkSync("loop", join(root, "source/docs/guide/loop"));
+  return { root, sourceRoot: join(root, "source"), destinationRoot: join(root, "copy") };
+}
+
+function listFiles(folder: string): string[] {
+  return (readdirSync(folder, { recursive: true }) as string[]).sort();
+}
+
+test("a copy holds links as links, and nothing that stays at home", async () => {
+  const { destinationRoot, sourceRoot } = createFolders();
+  execFileSync("mkfifo", [join(sourceRoot, "docs/pipe")]);
+  const server = createServer().listen(join(sourceRoot, "docs/socket"));
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once("listening", resolve));
+
+  const inventoryAccumulator = createBundleInventoryCategoryAccumulator({ category: "untracked_files" });
+  const copy = (relativePath: string) =>
+    copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath, inventoryAccumulator });
+  expect(await copy("/docs")).toBe(10 + "ours".length + "/gone".length + "loop".length);
+  expect(await copy("windows\\name")).toBe(3);
+  // Ignored names count for what lies below the root, and not for the path that was asked for.
+  expect(await copy("dist")).toBe(0);
+  expect(await copy("dist/../docs/guide/intro.md")).toBe(10);
+
+  expect(listFiles(destinationRoot)).toEqual([
+    "dist",
+    "docs",
+    "docs/._notes",
+    "docs/empty",
+    "docs/guide",
+    "docs/guide/away",
+    "docs/guide/intro.md",
+    "docs/guide/loop",
+    "windows\\name",
+  ]);
+  expect(readlinkSync(join(destinationRoot, "docs/guide/away"))).toBe("/gone");
+  expect(readFileSync(join(destinationRoot, "docs/guide/intro.md"), "utf8")).toBe("0123456789");
+  expect(lstatSync(join(destinationRoot, "docs")).mode & 0o777).toBe(0o700);
+  expect(await directorySize(destinationRoot)).toBe(26);
+  expect(inventoryAccumulator.toInventoryCategory()).toMatchObject({ totalFileCount: 6, totalSizeBytes: 36 });
+});
+
+test.each(["..", "../x", "a/../../x", "a\\..\\..\\x", "", "/"])(
+  "a path that leads out is refused: %j",
+  async (path) => {
+    const { destinationRoot, sourceRoot } = createFolders();
+    await expect(copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath: path })).rejects.toThrow(
+      `Unsafe relative path in desktop init bundle: ${path}`,
+    );
+    expect(existsSync(destinationRoot)).toBe(false);
+  },
+);
+
+test("what another payload holds isn't copied again", async () => {
+  const { destinationRoot, sourceRoot } = createFolders();
+  const repoPayloadOwnership = createRepoPayloadOwnership();
+  for (const path of ["guide", "._notes", "../out"]) repoPayloadOwnership.add(path);
+  expect(repoPayloadOwnership.values()).toEqual(["._notes", "guide"]);
+  const project = createProjectPayloadOwnership();
+  project.addRepoOwnership({ repoPayloadOwnership, repoRelPath: "docs" });
+
+  const copy = (ownership: Pick<typeof project, "has">, name: string) =>
+    copyPathWithRepoPayloadExclusions({
+      sourcePath: join(sourceRoot, "docs"),
+      sourceRoot: join(sourceRoot, "docs"),
+      destinationPath: join(destinationRoot, name),
+      repoTargetPath: "docs/",
+      repoPayloadOwnership: ownership,
+      inventoryAccumulator: null,
+      inventoryDisplayPath: "docs",
+      inventoryKind: "setup_artifact",
+    });
+  // The project's set owns what lies in a folder, a repository's doesn't.
+  expect(await copy(project, "none")).toEqual({ copied: false, sizeBytes: 0 });
+  expect(existsSync(destinationRoot)).toBe(false);
+  const exact = createRepoPayloadOwnership();
+  for (const path of ["docs/guide", "docs/guide/intro.md"]) exact.add(path);
+  expect(await copy(exact, "some")).toEqual({ copied: true, sizeBytes: 13 });
+  expect(listFiles(join(destinationRoot, "some"))).toEqual(["._notes", "guide", "guide/away", "guide/loop"]);
+});

@@ -1,0 +1,41 @@
+import type { Stats } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
+import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
+
+/** A folder, a regular file or a link. */
+export interface PayloadEntry {
+  path: string;
+  /** Below the source, with "/" between its parts; empty for the source itself. */
+  relativePath: string;
+  info: Stats;
+}
+
+/**
+ * What travels of a file, link or folder: the source, then what lies in it. Links are never followed. Names that stay at
+ * home count from `sourceRoot` on, and never for the source itself.
+ */
+export async function* walkPayloadEntries(sourcePath: string, sourceRoot: string): AsyncGenerator<PayloadEntry> {
+  const source = { path: sourcePath, relativePath: "", info: await lstat(sourcePath) };
+  if (!isPayload(source.info) || (await isAppleDoubleSidecarFile(sourcePath))) return;
+  yield source;
+
+  const folders = source.info.isDirectory() ? [source] : [];
+  for (let folder = folders.pop(); folder; folder = folders.pop()) {
+    for (const name of await readdir(folder.path)) {
+      const path = join(folder.path, name);
+      if (!(await shouldCopyDesktopInitPath({ candidatePath: path, sourceRoot }))) continue;
+      const relativePath = folder.relativePath ? `${folder.relativePath}/${name}` : name;
+      const entry = { path, relativePath, info: await lstat(path) };
+      if (!isPayload(entry.info)) continue;
+      if (entry.info.isDirectory()) folders.push(entry);
+      yield entry;
+    }
+  }
+}
+
+/** Sockets can't be copied, and a pipe would keep its reader waiting for ever. */
+function isPayload(info: Stats): boolean {
+  return info.isFile() || info.isDirectory() || info.isSymbolicLink();
+}
