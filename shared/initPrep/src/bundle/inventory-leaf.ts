@@ -32,11 +32,7 @@ export function createInventoryLeaf({ kind, label = null, path, sizeBytes }: Inv
 
 export function normalizeInventoryDisplayPath(path: string): string {
   const text = path.trim().replaceAll("\\", "/");
-  let start = 0;
-  let end = text.length;
-  while (start < end && text[start] === "/") start += 1;
-  while (start < end && text[end - 1] === "/") end -= 1;
-  return text.slice(start, end);
+  return text.match(/[^/](?:.*[^/])?/s)?.[0] ?? "";
 }
 
 export function inventoryLabelForPath(path: string): string {

@@ -1,0 +1,60 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+
+/** Keys of Claude Code's state file that may travel. Its account and its API keys are not among them. */
+export const CLAUDE_DESKTOP_ROOT_ALLOWLIST = [
+  "theme",
+  "preferredNotifChannel",
+  "verbose",
+  "editorMode",
+  "autoCompactEnabled",
+  "showTurnDuration",
+  "diffTool",
+  "todoFeatureEnabled",
+  "showExpandedTodos",
+  "showSpinnerTree",
+  "messageIdleNotifThresholdMs",
+  "autoConnectIde",
+  "autoInstallIdeExtension",
+  "fileCheckpointingEnabled",
+  "terminalProgressBarEnabled",
+  "respectGitignore",
+  "hasCompletedOnboarding",
+  "lastOnboardingVersion",
+  "installMethod",
+  "shiftEnterKeyBindingInstalled",
+  "optionAsMetaKeyInstalled",
+  "hasUsedBackslashReturn",
+  "teammateMode",
+  "mcpServers",
+] as const;
+
+/** Of what the state file keeps for one project. */
+export const CLAUDE_PROJECT_ALLOWLIST = [
+  "allowedTools",
+  "mcpContextUris",
+  "mcpServers",
+  "enabledMcpjsonServers",
+  "disabledMcpjsonServers",
+  "hasTrustDialogAccepted",
+  "projectOnboardingSeenCount",
+  "hasClaudeMdExternalIncludesApproved",
+  "hasClaudeMdExternalIncludesWarningShown",
+  "hasCompletedProjectOnboarding",
+] as const;
+
+/** Of Codex's settings, besides its MCP servers. */
+export const CODEX_PORTABLE_TOP_LEVEL_ALLOWLIST = [
+  "model",
+  "model_reasoning_effort",
+  "model_reasoning_summary",
+  "model_verbosity",
+  "disable_response_storage",
+  "file_opener",
+  "hide_agent_reasoning",
+  "show_raw_agent_reasoning",
+] as const;
+
+/** In the order of the list. */
+export function copyAllowlistedKeys(source: Readonly<JsonRecord>, allowedKeys: readonly string[]): JsonRecord {
+  return Object.fromEntries(allowedKeys.filter((key) => Object.hasOwn(source, key)).map((key) => [key, source[key]]));
+}

@@ -1,0 +1,43 @@
+import { copyFile, mkdir, realpath, stat } from "node:fs/promises";
+import { dirname, join, sep } from "node:path";
+import type { CopyInventory } from "../bundle/copy-path-with-inventory.ts";
+import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
+import type { AgentConfigFileWarning } from "./agent-config-item.ts";
+import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
+
+/** Copies a file or a folder, with the contents of links in their place. False when there was nothing to copy. */
+export async function copyAgentConfigPath({
+  sourcePath,
+  destinationPath,
+  inventoryAccumulator,
+  inventoryDisplayPath,
+  inventoryKind,
+  onWarning,
+}: CopyInventory & {
+  sourcePath: string;
+  destinationPath: string;
+  onWarning(warning: AgentConfigFileWarning): void;
+}): Promise<boolean> {
+  let copied = false;
+  await mkdir(dirname(destinationPath), { recursive: true, mode: 0o700 });
+  // A link may lead to a folder that holds the copy, which would then grow for ever.
+  const enclosingFolder = await realpath(dirname(destinationPath));
+  for await (const entry of walkAgentConfigFiles({ sourcePath, enclosingFolder, onWarning })) {
+    const destination = join(destinationPath, entry.relativePath);
+    if (entry.stat.isDirectory()) {
+      await mkdir(destination, { recursive: true, mode: 0o700 });
+    } else {
+      // Sockets can't be copied, and a pipe would keep its reader waiting for ever.
+      if (!entry.stat.isFile() || (await isAppleDoubleSidecarFile(entry.sourcePath))) continue;
+      await copyFile(entry.sourcePath, destination);
+      inventoryAccumulator?.addInventoryFile({
+        kind: inventoryKind,
+        path: [inventoryDisplayPath, ...entry.relativePath.split(sep)].filter(Boolean).join("/"),
+        // The source may have grown meanwhile.
+        sizeBytes: (await stat(destination)).size,
+      });
+    }
+    copied = true;
+  }
+  return copied;
+}

@@ -1,0 +1,31 @@
+import type {
+  AgentConfigFileWarning,
+  AgentConfigItem,
+  AgentConfigItemSource,
+  ClassifiedAgentConfigItem,
+} from "./agent-config-item.ts";
+import { statIfExists } from "./read-file-if-exists.ts";
+import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
+
+/** Completes an item with what lies on this computer. */
+export async function withLocalItemMetadata(
+  item: ClassifiedAgentConfigItem,
+  source: AgentConfigItemSource,
+): Promise<AgentConfigItem> {
+  const fileWarnings: AgentConfigFileWarning[] = [];
+  let sizeBytes = 0;
+  if (source.kind === "claude_file" || source.kind === "codex_file") {
+    const warn = (warning: AgentConfigFileWarning) => void fileWarnings.push(warning);
+    for await (const entry of walkAgentConfigFiles({ sourcePath: item.path, onWarning: warn, onExternalLink: warn })) {
+      if (!entry.stat.isDirectory()) sizeBytes += entry.stat.size;
+    }
+  } else {
+    // A part of a file has the size of all of it.
+    sizeBytes = (await statIfExists(item.path))?.size ?? 0;
+  }
+  return { ...item, maskedSecret: buildMaskedSecret(item), sizeBytes, fileWarnings, source };
+}
+
+function buildMaskedSecret({ secretRefs }: ClassifiedAgentConfigItem): string | null {
+  return secretRefs.map(({ label }) => `${label} ****`).join(", ") || null;
+}

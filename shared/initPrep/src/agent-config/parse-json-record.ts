@@ -1,0 +1,38 @@
+import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { findJsonError } from "./find-json-error.ts";
+
+/** What could be read of a settings file, and why not. The texts name places, never contents: those may be secret. */
+export interface ParsedConfig {
+  data: JsonRecord | null;
+  parseWarnings: string[];
+}
+
+/** Null is a file that doesn't exist. */
+export function parseJsonRecordBestEffort(value: string | Uint8Array | null, sourcePath: string): ParsedConfig {
+  if (value === null) return { data: null, parseWarnings: [] };
+  try {
+    return { data: parseJsonRecordStrict(value, sourcePath), parseWarnings: [] };
+  } catch (error) {
+    return { data: null, parseWarnings: [`${sourcePath}: ${(error as Error).message}`] };
+  }
+}
+
+export function parseJsonRecordStrict(value: string | Uint8Array, sourcePath: string): JsonRecord {
+  const text = (typeof value === "string" ? value : Buffer.from(value).toString("utf8")).replace(/^\uFEFF/, "");
+  const parsed = parseJson(text);
+  if (!isRecord(parsed)) throw new Error(`Expected JSON object in ${sourcePath}.`);
+  return parsed;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The parser's own message quotes the text.
+    throw new Error(`Invalid JSON${describePlace(findJsonError(text))}.`);
+  }
+}
+
+export function describePlace(place: { line: number; column: number } | null): string {
+  return place ? ` at line ${place.line}, column ${place.column}` : "";
+}

@@ -1,0 +1,35 @@
+import type { Stats } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
+
+const MISSING = ["ENOENT", "ENOTDIR"];
+/** Nothing can lie there. Seen with texts that only look like a path. */
+const IMPOSSIBLE = ["ELOOP", "ENAMETOOLONG", "ERR_INVALID_ARG_VALUE"];
+
+/** Null for what doesn't exist and for pipes, which would keep their reader waiting for ever. */
+export async function readFileIfExists(path: string): Promise<Buffer | null> {
+  try {
+    const info = await stat(path);
+    return info.isFile() || info.isDirectory() ? await readFile(path) : null;
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+/** Of what a path leads to, through links. */
+export async function statIfExists(path: string): Promise<Stats | null> {
+  try {
+    return await stat(path);
+  } catch (error) {
+    if (isMissing(error) || IMPOSSIBLE.includes(readCode(error))) return null;
+    throw error;
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return MISSING.includes(readCode(error));
+}
+
+function readCode(error: unknown): string {
+  return (error as NodeJS.ErrnoException).code ?? "";
+}

@@ -1,0 +1,18 @@
+import type { AgentConfigItem, ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import { withLocalItemMetadata } from "./local-item-fields.ts";
+import { scanAgentSkillItems } from "./scan-agent-skill-items.ts";
+
+/** Completes the items of files and folders; a skills folder splits into its skills where people may choose among them. */
+export async function scanFileItems(
+  items: readonly ClassifiedAgentConfigItem[],
+  kind: "claude_file" | "codex_file",
+  individualSkills: boolean,
+): Promise<AgentConfigItem[]> {
+  const scanned = items.map((item) => {
+    const source = { kind, sourcePath: item.path };
+    return individualSkills && item.category === "skill"
+      ? scanAgentSkillItems({ item, source })
+      : withLocalItemMetadata(item, source);
+  });
+  return (await Promise.all(scanned)).flat();
+}

@@ -1,0 +1,92 @@
+import type { Stats } from "node:fs";
+import { lstat, readdir, realpath, stat } from "node:fs/promises";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import type { AgentConfigFileWarning } from "./agent-config-item.ts";
+import { isMissing } from "./read-file-if-exists.ts";
+
+export interface AgentConfigFileEntry {
+  /** Where to read it: behind any link. */
+  sourcePath: string;
+  /** Below the root, with the links' own names; empty for the root. */
+  relativePath: string;
+  stat: Stats;
+}
+
+interface WaitingEntry {
+  path: string;
+  relativePath: string;
+  /** Real paths of the folders around it. */
+  ancestors: ReadonlySet<string>;
+}
+
+/**
+ * A file, or a folder with all that lies in it, each folder before its contents. Links count as what they lead to, as
+ * often as they lead there; only one back to a folder around it is left out.
+ */
+export async function* walkAgentConfigFiles({
+  sourcePath: root,
+  enclosingFolder,
+  onWarning,
+  onExternalLink,
+}: {
+  sourcePath: string;
+  /** The real path of a folder to leave out as if it were around the root. */
+  enclosingFolder?: string;
+  /** An entry was skipped. */
+  onWarning(warning: AgentConfigFileWarning): void;
+  /** An entry lies elsewhere, and counts all the same. */
+  onExternalLink?(warning: AgentConfigFileWarning): void;
+}): AsyncGenerator<AgentConfigFileEntry> {
+  const waiting: WaitingEntry[] = [
+    { path: root, relativePath: "", ancestors: new Set(enclosingFolder ? [enclosingFolder] : []) },
+  ];
+  for (let entry = waiting.pop(); entry; entry = waiting.pop()) {
+    const { path, relativePath, ancestors } = entry;
+    const target = await resolveEntry(path);
+    if ("code" in target) {
+      const message = `Skipped symbolic link with a missing or circular target: ${path}`;
+      onWarning({ relativePath, code: target.code, message });
+      continue;
+    }
+    const { isLink, sourcePath, info } = target;
+    if (isLink && !ancestors.has(sourcePath) && leadsOut(root, sourcePath)) {
+      const message = `Symbolic link points outside the selected config directory; its contents will be copied: ${path} → ${sourcePath}`;
+      onExternalLink?.({ relativePath, code: "external_symlink", message });
+    }
+    if (!info.isDirectory()) {
+      yield { sourcePath, relativePath, stat: info };
+      continue;
+    }
+    const folder = await realpath(sourcePath);
+    if (ancestors.has(folder)) {
+      onWarning({ relativePath, code: "symlink_cycle", message: `Skipped circular directory link: ${path}` });
+      continue;
+    }
+    const around = new Set([...ancestors, folder]);
+    for (const name of await readdir(folder)) {
+      if (name === ".trash" && !relativePath) continue;
+      waiting.push({ path: join(folder, name), relativePath: join(relativePath, name), ancestors: around });
+    }
+    yield { sourcePath: folder, relativePath, stat: info };
+  }
+}
+
+async function resolveEntry(
+  path: string,
+): Promise<{ isLink: boolean; sourcePath: string; info: Stats } | Pick<AgentConfigFileWarning, "code">> {
+  const info = await lstat(path);
+  if (!info.isSymbolicLink()) return { isLink: false, sourcePath: path, info };
+  try {
+    const sourcePath = await realpath(path);
+    return { isLink: true, sourcePath, info: await stat(sourcePath) };
+  } catch (error) {
+    if (isMissing(error)) return { code: "symlink_target_missing" };
+    if ((error as NodeJS.ErrnoException).code === "ELOOP") return { code: "symlink_cycle" };
+    throw error;
+  }
+}
+
+function leadsOut(root: string, target: string): boolean {
+  const path = relative(resolve(root), target);
+  return path === ".." || path.startsWith(`..${sep}`) || isAbsolute(path);
+}

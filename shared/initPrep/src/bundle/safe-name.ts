@@ -1,0 +1,5 @@
+/** A text from anywhere as the name of one file or folder. */
+export function safeName(text: string): string {
+  const name = text.replace(/[^\w.-]+/g, "-").match(/[^-](?:.*[^-])?/)?.[0];
+  return name && name !== "." && name !== ".." ? name : "item";
+}
