@@ -1,4 +1,4 @@
-import type { McpSecretRef } from "./mcp-secret-refs.ts";
+import type { McpSecretRef } from "./rules/mcp-secret-refs.ts";
 
 /** One piece of the person's agent settings, which travels as a whole or not at all. */
 export interface AgentConfigItem extends ClassifiedAgentConfigItem {

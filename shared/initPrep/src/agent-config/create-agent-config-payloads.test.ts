@@ -5,10 +5,10 @@ import { expect, test, vi } from "vitest";
 import { createTestHome, TEST_SECRET, type TestHome } from "../testing/create-test-home.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { installAgentConfig } from "../testing/install-agent-config.ts";
-import type { AgentConfigManifest } from "./agent-config-manifest.ts";
 import { createAgentConfigPayloads } from "./create-agent-config-payloads.ts";
 import { withImportedAgentSettings } from "./imported-agent-settings.ts";
 import { scanDesktopAgentConfig } from "./scan-desktop-agent-config.ts";
+import type { AgentConfigManifest } from "./staging/agent-config-manifest.ts";
 
 /** Stages what `choose` leaves on; `between` happens after the scan. */
 async function stage(

@@ -7,21 +7,21 @@ import {
 } from "../bundle/bundle-inventory-category.ts";
 import { directorySize } from "../bundle/directory-size.ts";
 import type { AgentConfigItem } from "./agent-config-item.ts";
-import { createEmptyManifest } from "./agent-config-manifest.ts";
 import {
   type AgentConfigSelection,
   normalizeAgentConfigSelection,
   readAgentConfigItems,
 } from "./agent-config-selection.ts";
-import { type AgentConfigStaging, stageAgentConfigJsonPayload } from "./agent-config-staging.ts";
-import { agentConfigCredentialRefKey } from "./apply-agent-config-credential-handling.ts";
-import { buildClaudeStatePayload } from "./build-claude-state-payload.ts";
-import { buildCodexConfigPayload } from "./build-codex-config-payload.ts";
-import { CLAUDE_HOOKS_ITEM_ID, CLAUDE_PERMISSIONS_ITEM_ID, CLAUDE_SETTINGS_ITEM_ID } from "./claude-settings.ts";
-import { CODEX_SETTINGS_ITEM_ID } from "./codex-config.ts";
 import { type ImportedAgentSetting, readClaudePermissionAgentSettings } from "./imported-agent-settings.ts";
-import { stageAgentConfigFileItem } from "./stage-agent-config-file-item.ts";
-import { stageClaudeSettingsPayload } from "./stage-claude-settings-payload.ts";
+import { CLAUDE_HOOKS_ITEM_ID, CLAUDE_PERMISSIONS_ITEM_ID, CLAUDE_SETTINGS_ITEM_ID } from "./rules/claude-settings.ts";
+import { CODEX_SETTINGS_ITEM_ID } from "./rules/codex-config.ts";
+import { createEmptyManifest } from "./staging/agent-config-manifest.ts";
+import { type AgentConfigStaging, stageAgentConfigJsonPayload } from "./staging/agent-config-staging.ts";
+import { agentConfigCredentialRefKey } from "./staging/apply-agent-config-credential-handling.ts";
+import { buildClaudeStatePayload } from "./staging/build-claude-state-payload.ts";
+import { buildCodexConfigPayload } from "./staging/build-codex-config-payload.ts";
+import { stageAgentConfigFileItem } from "./staging/stage-agent-config-file-item.ts";
+import { stageClaudeSettingsPayload } from "./staging/stage-claude-settings-payload.ts";
 
 export interface StagedAgentConfig extends InventoryContribution {
   inventoryAccumulator: BundleInventoryCategoryAccumulator;

@@ -1,8 +1,8 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { type AgentConfigItem, getSourcePath } from "./agent-config-item.ts";
-import { readClaudePermissionRules } from "./claude-settings.ts";
-import { parseJsonRecordBestEffort } from "./parse-json-record.ts";
-import { readFileIfExists } from "./read-file-if-exists.ts";
+import { readClaudePermissionRules } from "./rules/claude-settings.ts";
+import { parseJsonRecordBestEffort } from "./rules/parse-json-record.ts";
+import { readFileIfExists } from "./scan/read-file-if-exists.ts";
 
 /** Settings that the service keeps with the project, rather than the machine. */
 export interface ImportedAgentSetting {

@@ -1,9 +1,9 @@
 import { homedir } from "node:os";
 import type { AgentConfigItem } from "./agent-config-item.ts";
 import type { AgentConfigSelection } from "./agent-config-selection.ts";
-import { buildCredentialFileItems } from "./credential-file-items.ts";
-import { scanClaudeAgentConfig } from "./scan-claude-agent-config.ts";
-import { scanCodexAgentConfig } from "./scan-codex-agent-config.ts";
+import { buildCredentialFileItems } from "./scan/credential-file-items.ts";
+import { scanClaudeAgentConfig } from "./scan/scan-claude-agent-config.ts";
+import { scanCodexAgentConfig } from "./scan/scan-codex-agent-config.ts";
 
 export const AGENT_CONFIG_SCAN_VERSION = 2;
 

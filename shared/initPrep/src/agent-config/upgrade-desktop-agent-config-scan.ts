@@ -1,9 +1,9 @@
 import { isRecord, type JsonRecord, readNumber } from "@orvane/forgebay-core/read-value";
 import { type AgentConfigSelection, readAgentConfigItems } from "./agent-config-selection.ts";
-import { buildClaudeHooksItem, CLAUDE_HOOKS_ITEM_ID, CLAUDE_SETTINGS_ITEM_ID } from "./claude-settings.ts";
-import { withLocalItemMetadata } from "./local-item-fields.ts";
-import { parseJsonRecordBestEffort } from "./parse-json-record.ts";
-import { readFileIfExists } from "./read-file-if-exists.ts";
+import { buildClaudeHooksItem, CLAUDE_HOOKS_ITEM_ID, CLAUDE_SETTINGS_ITEM_ID } from "./rules/claude-settings.ts";
+import { parseJsonRecordBestEffort } from "./rules/parse-json-record.ts";
+import { withLocalItemMetadata } from "./scan/local-item-fields.ts";
+import { readFileIfExists } from "./scan/read-file-if-exists.ts";
 import { AGENT_CONFIG_SCAN_VERSION } from "./scan-desktop-agent-config.ts";
 
 interface StoredScan {

@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { AgentConfigManifest } from "../agent-config/agent-config-manifest.ts";
+import type { AgentConfigManifest } from "../agent-config/staging/agent-config-manifest.ts";
 
 /** Does what a machine does with staged agent settings: puts them into a home folder, for the project in `workdir`. */
 export function installAgentConfig({

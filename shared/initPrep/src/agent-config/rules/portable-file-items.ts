@@ -1,4 +1,4 @@
-import type { ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 
 type FileItem = Pick<ClassifiedAgentConfigItem, "id" | "category" | "label">;
 

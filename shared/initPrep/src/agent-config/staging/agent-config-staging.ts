@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
-import type { BundleInventoryCategoryAccumulator } from "../bundle/bundle-inventory-category.ts";
-import type { AgentConfigItem } from "./agent-config-item.ts";
+import type { BundleInventoryCategoryAccumulator } from "../../bundle/bundle-inventory-category.ts";
+import type { AgentConfigItem } from "../agent-config-item.ts";
 import type { AgentConfigManifest, StagedCredentialFile } from "./agent-config-manifest.ts";
 
 /** What the steps of one staging share. */

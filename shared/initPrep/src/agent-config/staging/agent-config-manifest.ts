@@ -1,5 +1,5 @@
-import type { Agent, AgentConfigFileWarning, AgentConfigItem } from "./agent-config-item.ts";
-import type { McpSecretRef } from "./mcp-secret-refs.ts";
+import type { Agent, AgentConfigFileWarning, AgentConfigItem } from "../agent-config-item.ts";
+import type { McpSecretRef } from "../rules/mcp-secret-refs.ts";
 
 /** Tells the machine what to install where. Every path in it names something that was staged as a whole. */
 export interface AgentConfigManifest {

@@ -1,4 +1,4 @@
-import type { AgentConfigItem, ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import type { AgentConfigItem, ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 import { withLocalItemMetadata } from "./local-item-fields.ts";
 import { scanAgentSkillItems } from "./scan-agent-skill-items.ts";
 

@@ -4,7 +4,7 @@ import type {
   AgentConfigItem,
   AgentConfigItemSource,
   ClassifiedAgentConfigItem,
-} from "./agent-config-item.ts";
+} from "../agent-config-item.ts";
 import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
 
 /** A skills folder as a whole, then each skill in it for people who want only some. */

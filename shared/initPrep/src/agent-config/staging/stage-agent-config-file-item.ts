@@ -1,10 +1,10 @@
 import { basename, join } from "node:path";
-import { safeName } from "../bundle/safe-name.ts";
-import { type AgentConfigItem, getSourcePath } from "./agent-config-item.ts";
+import { safeName } from "../../bundle/safe-name.ts";
+import { type AgentConfigItem, getSourcePath } from "../agent-config-item.ts";
+import { isMissing } from "../scan/read-file-if-exists.ts";
 import { addStagingWarning } from "./agent-config-manifest.ts";
 import type { AgentConfigStaging } from "./agent-config-staging.ts";
 import { copyAgentConfigPath } from "./copy-agent-config-path.ts";
-import { isMissing } from "./read-file-if-exists.ts";
 
 /** By item id; a single skill goes where its agent's skills go. */
 const AGENT_CONFIG_FILE_TARGETS = new Map([

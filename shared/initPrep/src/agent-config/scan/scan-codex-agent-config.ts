@@ -1,8 +1,8 @@
 import { join } from "node:path";
-import type { AgentConfigItem } from "./agent-config-item.ts";
-import { classifyCodexAgentConfig, extractCodexImportConfig, parseCodexConfigToml } from "./codex-config.ts";
+import type { AgentConfigItem } from "../agent-config-item.ts";
+import { classifyCodexAgentConfig, extractCodexImportConfig, parseCodexConfigToml } from "../rules/codex-config.ts";
+import { buildCodexPortableFileItems } from "../rules/portable-file-items.ts";
 import { withLocalItemMetadata } from "./local-item-fields.ts";
-import { buildCodexPortableFileItems } from "./portable-file-items.ts";
 import { readFileIfExists, statIfExists } from "./read-file-if-exists.ts";
 import { scanFileItems } from "./scan-file-items.ts";
 

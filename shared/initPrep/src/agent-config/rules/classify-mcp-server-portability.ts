@@ -1,5 +1,5 @@
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
-import type { ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 
 const REMOTE_TRANSPORTS = ["sse", "http", "streamable-http", "streamable_http"];
 const LOOPBACK_IPV4_HOST_PATTERN = /^127(?:\.\d{1,3}){3}$/;

@@ -1,12 +1,16 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
-import { getSourcePath } from "./agent-config-item.ts";
+import { getSourcePath } from "../agent-config-item.ts";
+import {
+  CLAUDE_DESKTOP_ROOT_ALLOWLIST,
+  CLAUDE_PROJECT_ALLOWLIST,
+  copyAllowlistedKeys,
+} from "../rules/allowlisted-keys.ts";
+import { listClaudeProjectEntries, readClaudeProjectServers } from "../rules/classify-claude-agent-config.ts";
+import { parseJsonRecordBestEffort } from "../rules/parse-json-record.ts";
+import { readFileIfExists } from "../scan/read-file-if-exists.ts";
 import { addStagingWarning } from "./agent-config-manifest.ts";
 import { type AgentConfigStaging, stageAgentConfigJsonPayload } from "./agent-config-staging.ts";
-import { CLAUDE_DESKTOP_ROOT_ALLOWLIST, CLAUDE_PROJECT_ALLOWLIST, copyAllowlistedKeys } from "./allowlisted-keys.ts";
 import { applyAgentConfigCredentialHandling } from "./apply-agent-config-credential-handling.ts";
-import { listClaudeProjectEntries, readClaudeProjectServers } from "./classify-claude-agent-config.ts";
-import { parseJsonRecordBestEffort } from "./parse-json-record.ts";
-import { readFileIfExists } from "./read-file-if-exists.ts";
 
 /** Writes what the machine merges into Claude Code's state file there. Gives its path; null when there is nothing. */
 export async function buildClaudeStatePayload(

@@ -1,9 +1,9 @@
 import { copyFile, mkdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
-import type { CopyInventory } from "../bundle/copy-path-with-inventory.ts";
-import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
-import type { AgentConfigFileWarning } from "./agent-config-item.ts";
-import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
+import type { CopyInventory } from "../../bundle/copy-path-with-inventory.ts";
+import { isAppleDoubleSidecarFile } from "../../git/is-apple-double-sidecar-file.ts";
+import type { AgentConfigFileWarning } from "../agent-config-item.ts";
+import { walkAgentConfigFiles } from "../scan/walk-agent-config-files.ts";
 
 /** Copies a file or a folder, with the contents of links in their place. False when there was nothing to copy. */
 export async function copyAgentConfigPath({

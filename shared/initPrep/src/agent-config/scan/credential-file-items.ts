@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
-import type { AgentConfigItem } from "./agent-config-item.ts";
+import type { AgentConfigItem } from "../agent-config-item.ts";
 import { statIfExists } from "./read-file-if-exists.ts";
 
 /** The files that the items' MCP servers name as credentials, one item for each time that one is named. */

@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
-import type { AgentConfigFileWarning } from "./agent-config-item.ts";
+import type { AgentConfigFileWarning } from "../agent-config-item.ts";
 import { isMissing } from "./read-file-if-exists.ts";
 
 export interface AgentConfigFileEntry {

@@ -1,5 +1,5 @@
 import { asRecord, isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
-import type { ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 
 export const CLAUDE_SETTINGS_ITEM_ID = "claude:settings";
 export const CLAUDE_HOOKS_ITEM_ID = "claude:hooks";

@@ -1,5 +1,5 @@
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
-import type { AgentConfigItem } from "./agent-config-item.ts";
+import type { AgentConfigItem } from "../agent-config-item.ts";
 import type { AgentConfigStaging } from "./agent-config-staging.ts";
 import { deleteNestedJsonValue, setNestedJsonValue } from "./nested-json-value.ts";
 import { stageAgentConfigCredentialFile } from "./stage-agent-config-credential-file.ts";

@@ -1,12 +1,12 @@
 import { chmod } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { safeName } from "../bundle/safe-name.ts";
-import { type AgentConfigItem, getSourcePath } from "./agent-config-item.ts";
+import { safeName } from "../../bundle/safe-name.ts";
+import { type AgentConfigItem, getSourcePath } from "../agent-config-item.ts";
+import { stablePathHash } from "../scan/credential-file-items.ts";
+import { statIfExists } from "../scan/read-file-if-exists.ts";
 import { addStagingWarning, type StagedCredentialFile } from "./agent-config-manifest.ts";
 import type { AgentConfigStaging } from "./agent-config-staging.ts";
 import { copyAgentConfigPath } from "./copy-agent-config-path.ts";
-import { stablePathHash } from "./credential-file-items.ts";
-import { statIfExists } from "./read-file-if-exists.ts";
 
 const AGENT_CONFIG_REMOTE_CREDENTIAL_ROOT = "~/.forgebay/agent-config/credentials";
 

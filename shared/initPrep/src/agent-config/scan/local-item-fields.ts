@@ -3,7 +3,7 @@ import type {
   AgentConfigItem,
   AgentConfigItemSource,
   ClassifiedAgentConfigItem,
-} from "./agent-config-item.ts";
+} from "../agent-config-item.ts";
 import { statIfExists } from "./read-file-if-exists.ts";
 import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
 

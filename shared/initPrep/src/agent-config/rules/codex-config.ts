@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import { parse, stringify, TomlError } from "smol-toml";
-import type { ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 import { CODEX_PORTABLE_TOP_LEVEL_ALLOWLIST, copyAllowlistedKeys } from "./allowlisted-keys.ts";
 import { classifyMcpServerPortability } from "./classify-mcp-server-portability.ts";
 import { collectMcpSecretRefs } from "./mcp-secret-refs.ts";

@@ -1,8 +1,12 @@
-import { type AgentConfigItem, getSourcePath } from "./agent-config-item.ts";
+import { type AgentConfigItem, getSourcePath } from "../agent-config-item.ts";
+import {
+  CLAUDE_HOOKS_ITEM_ID,
+  CLAUDE_SETTINGS_ITEM_ID,
+  selectClaudeSettingsForForgebay,
+} from "../rules/claude-settings.ts";
+import { parseJsonRecordBestEffort } from "../rules/parse-json-record.ts";
+import { readFileIfExists } from "../scan/read-file-if-exists.ts";
 import { type AgentConfigStaging, stageAgentConfigJsonPayload } from "./agent-config-staging.ts";
-import { CLAUDE_HOOKS_ITEM_ID, CLAUDE_SETTINGS_ITEM_ID, selectClaudeSettingsForForgebay } from "./claude-settings.ts";
-import { parseJsonRecordBestEffort } from "./parse-json-record.ts";
-import { readFileIfExists } from "./read-file-if-exists.ts";
 
 /** Writes the machine's settings file, also when there is nothing left to take over. Gives its path. */
 export async function stageClaudeSettingsPayload(staging: AgentConfigStaging, item: AgentConfigItem): Promise<string> {

@@ -1,18 +1,18 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
-import type { AgentConfigItem } from "./agent-config-item.ts";
-import { classifyClaudeAgentConfig } from "./classify-claude-agent-config.ts";
+import type { AgentConfigItem } from "../agent-config-item.ts";
+import { classifyClaudeAgentConfig } from "../rules/classify-claude-agent-config.ts";
 import {
   buildClaudeStateCandidatePaths,
   type ClaudeHome,
   resolveClaudeConfigDirCandidates,
   resolveClaudeStateBaseDir,
-} from "./claude-paths.ts";
-import { buildClaudeHooksItem, buildClaudePermissionsItem } from "./claude-settings.ts";
+} from "../rules/claude-paths.ts";
+import { buildClaudeHooksItem, buildClaudePermissionsItem } from "../rules/claude-settings.ts";
+import { parseJsonRecordBestEffort } from "../rules/parse-json-record.ts";
+import { buildClaudePortableFileItems } from "../rules/portable-file-items.ts";
 import { withLocalItemMetadata } from "./local-item-fields.ts";
-import { parseJsonRecordBestEffort } from "./parse-json-record.ts";
-import { buildClaudePortableFileItems } from "./portable-file-items.ts";
 import { readFileIfExists, statIfExists } from "./read-file-if-exists.ts";
 import { scanFileItems } from "./scan-file-items.ts";
 

@@ -1,15 +1,15 @@
-import { getSourcePath } from "./agent-config-item.ts";
-import { addStagingWarning } from "./agent-config-manifest.ts";
-import { type AgentConfigStaging, stageAgentConfigTextPayload } from "./agent-config-staging.ts";
-import { applyAgentConfigCredentialHandling } from "./apply-agent-config-credential-handling.ts";
+import { getSourcePath } from "../agent-config-item.ts";
 import {
   CODEX_SETTINGS_ITEM_ID,
   type CodexImportConfig,
   extractCodexImportConfig,
   parseCodexConfigToml,
   renderCodexImportConfig,
-} from "./codex-config.ts";
-import { readFileIfExists } from "./read-file-if-exists.ts";
+} from "../rules/codex-config.ts";
+import { readFileIfExists } from "../scan/read-file-if-exists.ts";
+import { addStagingWarning } from "./agent-config-manifest.ts";
+import { type AgentConfigStaging, stageAgentConfigTextPayload } from "./agent-config-staging.ts";
+import { applyAgentConfigCredentialHandling } from "./apply-agent-config-credential-handling.ts";
 
 const CODEX_MCP_ID_PREFIX = "codex:mcp:";
 

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
-import type { ClassifiedAgentConfigItem } from "./agent-config-item.ts";
+import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 import { classifyMcpServerPortability } from "./classify-mcp-server-portability.ts";
 import { normalizeLocalRepoRootCandidates } from "./claude-paths.ts";
 import { collectMcpSecretRefs } from "./mcp-secret-refs.ts";
