@@ -24,7 +24,7 @@ export async function copyPathWithInventory({ sourcePath, sourceRoot, ...target 
   const copyEntry = createEntryCopier(target);
   let sizeBytes = 0;
   for await (const entry of walkPayloadEntries(sourcePath, sourceRoot)) {
-    if (entry.info.isDirectory()) await makeFolder(join(target.destinationPath, entry.relativePath));
+    if (entry.type.isDirectory()) await makeFolder(join(target.destinationPath, entry.relativePath));
     else sizeBytes += await copyEntry(entry);
   }
   return sizeBytes;
@@ -40,14 +40,14 @@ export function createEntryCopier({
   const displayRoot = normalizeInventoryDisplayPath(inventoryDisplayPath);
   let madeFolder = "";
 
-  return async ({ path, relativePath, info }) => {
+  return async ({ path, relativePath, type }) => {
     const destination = join(destinationPath, relativePath);
     // A folder's files come in a row.
     if (dirname(destination) !== madeFolder) {
       madeFolder = dirname(destination);
       await makeFolder(madeFolder);
     }
-    if (info.isSymbolicLink()) await symlink(await readlink(path), destination);
+    if (type.isSymbolicLink()) await symlink(await readlink(path), destination);
     else await copyFile(path, destination);
     // The source may have grown meanwhile.
     const { size } = await lstat(destination);

@@ -22,7 +22,7 @@ export async function copyPathWithRepoPayloadExclusions({
   if (repoPayloadOwnership?.has(targetRoot)) return result;
 
   for await (const entry of walkPayloadEntries(sourcePath, sourceRoot)) {
-    if (entry.info.isDirectory() || repoPayloadOwnership?.has(posix.join(targetRoot, entry.relativePath))) continue;
+    if (entry.type.isDirectory() || repoPayloadOwnership?.has(posix.join(targetRoot, entry.relativePath))) continue;
     result.sizeBytes += await copyEntry(entry);
     result.copied = true;
   }

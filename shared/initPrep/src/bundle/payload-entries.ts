@@ -9,33 +9,34 @@ export interface PayloadEntry {
   path: string;
   /** Below the source, with "/" between its parts; empty for the source itself. */
   relativePath: string;
-  info: Stats;
+  type: EntryType;
 }
+
+type EntryType = Pick<Stats, "isDirectory" | "isFile" | "isSymbolicLink">;
 
 /**
  * What travels of a file, link or folder: the source, then what lies in it. Links are never followed. Names that stay at
  * home count from `sourceRoot` on, and never for the source itself.
  */
 export async function* walkPayloadEntries(sourcePath: string, sourceRoot: string): AsyncGenerator<PayloadEntry> {
-  const source = { path: sourcePath, relativePath: "", info: await lstat(sourcePath) };
-  if (!isPayload(source.info) || (await isAppleDoubleSidecarFile(sourcePath))) return;
+  const source = { path: sourcePath, relativePath: "", type: await lstat(sourcePath) };
+  if (!isPayload(source.type) || (await isAppleDoubleSidecarFile(sourcePath))) return;
   yield source;
 
-  const folders = source.info.isDirectory() ? [source] : [];
+  const folders: PayloadEntry[] = source.type.isDirectory() ? [source] : [];
   for (let folder = folders.pop(); folder; folder = folders.pop()) {
-    for (const name of await readdir(folder.path)) {
-      const path = join(folder.path, name);
-      if (!(await shouldCopyDesktopInitPath({ candidatePath: path, sourceRoot }))) continue;
-      const relativePath = folder.relativePath ? `${folder.relativePath}/${name}` : name;
-      const entry = { path, relativePath, info: await lstat(path) };
-      if (!isPayload(entry.info)) continue;
-      if (entry.info.isDirectory()) folders.push(entry);
+    for (const type of await readdir(folder.path, { withFileTypes: true })) {
+      const path = join(folder.path, type.name);
+      if (!isPayload(type) || !(await shouldCopyDesktopInitPath({ candidatePath: path, sourceRoot }))) continue;
+      const relativePath = folder.relativePath ? `${folder.relativePath}/${type.name}` : type.name;
+      const entry = { path, relativePath, type };
+      if (type.isDirectory()) folders.push(entry);
       yield entry;
     }
   }
 }
 
 /** Sockets can't be copied, and a pipe would keep its reader waiting for ever. */
-function isPayload(info: Stats): boolean {
-  return info.isFile() || info.isDirectory() || info.isSymbolicLink();
+function isPayload(type: EntryType): boolean {
+  return type.isFile() || type.isDirectory() || type.isSymbolicLink();
 }
