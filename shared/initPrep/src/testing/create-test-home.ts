@@ -1,6 +1,7 @@
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject, type TestProject } from "./create-test-project.ts";
+import { buildTestConversations } from "./test-conversations.ts";
 
 /** In every value of the test home that must not show up anywhere but in its own place. */
 export const TEST_SECRET = "s3cret";
@@ -11,7 +12,7 @@ export interface TestHome extends Pick<TestProject, "write"> {
   projectRoot: string;
 }
 
-/** A person's home folder with the settings of both coding agents, as they look after a year of use. */
+/** A person's home folder after a year of use of both coding agents: settings and conversations. */
 export function createTestHome(): TestHome {
   const { root: homeDir, write } = createTestProject();
   const projectRoot = join(homeDir, "work/app");
@@ -28,6 +29,7 @@ export function createTestHome(): TestHome {
     ".codex/config.toml": buildCodexConfig(homeDir),
     ".codex/AGENTS.md": "Write tests.\n",
     ".codex/skills/plan/SKILL.md": "# Plan\n",
+    ...buildTestConversations(projectRoot),
   });
   symlinkSync(join(homeDir, "dotfiles/agents"), join(homeDir, ".claude/agents"));
   return { homeDir, write, projectRoot };

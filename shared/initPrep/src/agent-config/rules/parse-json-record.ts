@@ -24,7 +24,7 @@ export function parseJsonRecordStrict(value: string | Uint8Array, sourcePath: st
   return parsed;
 }
 
-function parseJson(text: string): unknown {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -1,0 +1,2 @@
+/** In the order in which people read paths. */
+export const comparePaths = new Intl.Collator().compare;

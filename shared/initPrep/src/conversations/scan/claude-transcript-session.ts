@@ -1,0 +1,72 @@
+import { join, relative, resolve, sep } from "node:path";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { parseJsonLine, splitLines } from "../transcripts/transcript-lines.ts";
+import { type Transcript, withTranscript } from "../transcripts/with-transcript.ts";
+
+const SESSION_ID_DETECT_BYTES = 65_536;
+const SUBAGENTS_DIR = "subagents";
+
+/** A transcript and the conversation that it belongs to. Session paths start below the projects folder, with "/". */
+export interface ClaudeTranscriptSession {
+  threadId: string;
+  /** The folder that Claude Code made for a project. */
+  projectName: string;
+  parentFilePath: string;
+  parentSessionPath: string;
+  /** Sub-agents have transcripts of their own. */
+  sourceKind: "parent" | "subagent";
+  sourceFilePath: string;
+  sourceSessionPath: string;
+}
+
+/** Null for a file that belongs to no conversation. */
+export async function resolveClaudeTranscriptSession(
+  filePath: string,
+  projectsDir: string,
+): Promise<ClaudeTranscriptSession | null> {
+  const root = resolve(projectsDir);
+  const sourceFilePath = resolve(filePath.trim());
+  if (!sourceFilePath.endsWith(".jsonl") || !sourceFilePath.startsWith(`${root}${sep}`)) return null;
+  const [projectName, ...segments] = relative(root, sourceFilePath).split(sep);
+  if (!projectName || segments.length === 0) return null;
+
+  const subagentsIndex = segments.lastIndexOf(SUBAGENTS_DIR);
+  const sourceKind = subagentsIndex > 0 ? "subagent" : "parent";
+  const parentFilePath =
+    sourceKind === "parent" ? sourceFilePath : `${join(root, projectName, ...segments.slice(0, subagentsIndex))}.jsonl`;
+
+  const threadId =
+    readThreadIdFromPath(segments, subagentsIndex) ||
+    (await readClaudeSessionIdFromPath(parentFilePath)) ||
+    (sourceKind === "subagent" && (await readClaudeSessionIdFromPath(sourceFilePath)));
+  if (!threadId) return null;
+  const toSessionPath = (path: string) => relative(root, path).replaceAll(sep, "/");
+  return {
+    threadId,
+    projectName,
+    parentFilePath,
+    parentSessionPath: toSessionPath(parentFilePath),
+    sourceKind,
+    sourceFilePath,
+    sourceSessionPath: toSessionPath(sourceFilePath),
+  };
+}
+
+/** A project's own files, and the folders beside them, are named after their conversation. */
+function readThreadIdFromPath([name = "", ...deeper]: readonly string[], subagentsIndex: number): string {
+  if (subagentsIndex === 1) return name.trim();
+  return deeper.length === 0 ? name.replace(/\.jsonl$/i, "").trim() : "";
+}
+
+async function readClaudeSessionIdFromPath(filePath: string): Promise<string | null> {
+  return withTranscript(filePath, readClaudeSessionId).catch(() => null);
+}
+
+async function readClaudeSessionId(transcript: Transcript): Promise<string | null> {
+  for (const line of splitLines(await transcript.readHead(SESSION_ID_DETECT_BYTES))) {
+    const record = readRecord(parseJsonLine(line));
+    const sessionId = readText(record.sessionId) || readText(record.session_id);
+    if (sessionId) return sessionId;
+  }
+  return null;
+}

@@ -1,0 +1,41 @@
+import type { Dirent } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { AgentThreadImportWarning } from "../agent-thread-import-warning.ts";
+import { comparePaths } from "../compare-paths.ts";
+
+const MISSING = ["ENOENT", "ENOTDIR"];
+
+/** The transcripts below a folder, which may itself be a link. Links in it are left alone. */
+export async function collectJsonlFilesRecursive(
+  root: string,
+  warnings: AgentThreadImportWarning[],
+): Promise<string[]> {
+  const files: string[] = [];
+  const folders = [root];
+  for (const folder of folders) {
+    for (const entry of await readDirOrWarn(folder, folder === root, warnings)) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) folders.push(path);
+      else if (entry.isFile() && entry.name.endsWith(".jsonl")) files.push(path);
+    }
+  }
+  return files.sort(comparePaths);
+}
+
+async function readDirOrWarn(path: string, isRoot: boolean, warnings: AgentThreadImportWarning[]): Promise<Dirent[]> {
+  try {
+    return await readdir(path, { withFileTypes: true });
+  } catch (error) {
+    const { code = null } = error as NodeJS.ErrnoException;
+    if (!isRoot || !code || !MISSING.includes(code)) {
+      warnings.push({
+        code: "agent_thread_scan_readdir_failed",
+        message: "Could not read an agent transcript directory.",
+        details: { path, code, message: errorMessage(error) },
+      });
+    }
+    return [];
+  }
+}

@@ -1,0 +1,73 @@
+import { realpath } from "node:fs/promises";
+import { isAbsolute, relative, resolve } from "node:path";
+import { inspectGit } from "../../git/inspection-git.ts";
+
+const MAX_LISTING_BYTES = 1_048_576;
+
+/** What the look through conversations needs of a project's layout. */
+export interface ThreadProjectLayout {
+  projectRoot: string;
+  projectRootIsGitRepo: boolean;
+  repos: readonly { repoRoot: string }[];
+}
+
+/** The real paths of the folders in which a conversation counts as one about the project. */
+export interface ProjectThreadScope {
+  roots: string[];
+}
+
+export type ThreadScope = "current_project" | "other_project" | "unknown_scope";
+
+/** All worktrees of the selected repositories, wherever they lie. Null without a repository. */
+export async function createProjectThreadScope(layout: ThreadProjectLayout | null): Promise<ProjectThreadScope | null> {
+  const roots = new Set<string>();
+  for (const repoRoot of selectedProjectRepoRootsFromLayout(layout)) {
+    for (const worktree of await discoverGitWorktreeRoots(repoRoot)) roots.add(await realpathOrResolve(worktree));
+  }
+  return roots.size > 0 ? { roots: [...roots] } : null;
+}
+
+/** Where a conversation belongs that began in this folder. Without a project every one is welcome. */
+export async function classifyThreadScope(
+  threadCwd: string | null,
+  projectScope: ProjectThreadScope | null,
+): Promise<ThreadScope> {
+  if (!projectScope) return "current_project";
+  if (!threadCwd || !isAbsolute(threadCwd)) return "unknown_scope";
+  const folder = await realpathOrResolve(threadCwd);
+  return projectScope.roots.some((root) => isPathInsideRoot(folder, root)) ? "current_project" : "other_project";
+}
+
+function selectedProjectRepoRootsFromLayout(layout: ThreadProjectLayout | null): string[] {
+  if (!layout) return [];
+  const roots = layout.projectRootIsGitRepo ? [layout.projectRoot] : layout.repos.map(({ repoRoot }) => repoRoot);
+  return roots.filter(Boolean);
+}
+
+async function discoverGitWorktreeRoots(repoRoot: string): Promise<string[]> {
+  try {
+    const listing = await inspectGit(repoRoot, ["worktree", "list", "--porcelain"], { maxBuffer: MAX_LISTING_BYTES });
+    const roots = parseGitWorktreeListPorcelain(listing);
+    return roots.length > 0 ? roots : [repoRoot];
+  } catch {
+    return [repoRoot];
+  }
+}
+
+function parseGitWorktreeListPorcelain(listing: string): string[] {
+  return listing
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("worktree "))
+    .map((line) => line.slice("worktree ".length).trim())
+    .filter(Boolean);
+}
+
+/** A folder that is gone keeps its path. */
+async function realpathOrResolve(path: string): Promise<string> {
+  return realpath(path).catch(() => resolve(path));
+}
+
+function isPathInsideRoot(path: string, root: string): boolean {
+  const way = relative(root, path);
+  return !way.startsWith("..") && !isAbsolute(way);
+}

@@ -1,0 +1,43 @@
+const AGENTS_HEADING = "# AGENTS.md instructions";
+const INTERNAL_TAG = /^<(environment_context|user_instructions|turn_aborted|user_shell_command)>/i;
+const SKILL_NAME = /^<([a-z][\w-]*)\b/i;
+
+/** What a person wrote: agents put instructions and the like in front of it. Null when there is nothing else. */
+export function stripLeadingInternalUserText(text: string): string | null {
+  let rest = text.trimStart();
+  for (let end = findInternalEnd(rest); end > 0; end = findInternalEnd(rest)) rest = rest.slice(end).trimStart();
+  return rest || null;
+}
+
+/** Where the internal text at the very start ends; 0 when there is none. Unclosed, it takes everything. */
+function findInternalEnd(text: string): number {
+  if (startsWithAgentsInstructionsHeading(text)) return findEnd(text, "</INSTRUCTIONS>");
+  const tag = text.match(INTERNAL_TAG);
+  if (tag) {
+    const closing = new RegExp(`</${tag[1]}>`, "gi");
+    return closing.test(text) ? closing.lastIndex : text.length;
+  }
+  if (text.startsWith("<skill")) return findEnd(text, `</${text.match(SKILL_NAME)?.[1]}>`, findEnd(text, ">"));
+  return startsWithImageTag(text) ? findEnd(text, "\n") : 0;
+}
+
+function startsWithAgentsInstructionsHeading(text: string): boolean {
+  if (!text.startsWith(AGENTS_HEADING)) return false;
+  const heading = readFirstLine(text).trimEnd();
+  return heading === AGENTS_HEADING || heading.startsWith(`${AGENTS_HEADING} for `);
+}
+
+function startsWithImageTag(text: string): boolean {
+  if (!/^<\/?image/.test(text)) return false;
+  const line = readFirstLine(text).trimEnd();
+  return line === "<image>" || line === "</image>" || (line.startsWith("<image name=") && line.endsWith(">"));
+}
+
+function readFirstLine(text: string): string {
+  return text.slice(0, findEnd(text, "\n"));
+}
+
+function findEnd(text: string, closing: string, from = 0): number {
+  const start = text.indexOf(closing, from);
+  return start === -1 ? text.length : start + closing.length;
+}
