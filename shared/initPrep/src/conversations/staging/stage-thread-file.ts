@@ -1,0 +1,61 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { chmod, copyFile, lstat, mkdir } from "node:fs/promises";
+import { dirname, isAbsolute, join, posix } from "node:path";
+import { readText } from "@orvane/forgebay-core/read-value";
+import type { AgentThreadLocalFile } from "../agent-thread-history.ts";
+import type { StagedThreadFile } from "./agent-thread-history-manifest.ts";
+import { type InstallPlace, isRelativePath, readInstallPlace } from "./install-place.ts";
+
+const PAYLOAD_ROOT = "agent-thread-history/payload";
+
+/** A file that was copied and not yet looked at again. */
+export interface ThreadFileCopy extends InstallPlace {
+  archivePath: string;
+  localPath: string;
+}
+
+/** Copies a transcript, and fails when its agent wrote into it meanwhile. */
+export async function stageThreadFile(
+  file: AgentThreadLocalFile,
+  stagingRoot: string,
+  afterCopy: (copy: ThreadFileCopy) => Promise<void> | void = () => {},
+): Promise<StagedThreadFile> {
+  const localPath = readText(file.localPath);
+  const place = readInstallPlace(file);
+  const sourcePath = readText(file.sourcePath).replaceAll("\\", "/");
+  const archivePath = posix.join(PAYLOAD_ROOT, place.installTarget, place.installPath);
+  const copyPath = join(stagingRoot, archivePath);
+
+  const source = await requireSafeLocalFile(localPath);
+  await mkdir(dirname(copyPath), { recursive: true, mode: 0o700 });
+  await copyFile(localPath, copyPath);
+  await chmod(copyPath, 0o600).catch(() => {});
+  await afterCopy({ archivePath, localPath, ...place });
+  const sha256 = await sha256File(copyPath);
+  const { size, mtimeNs } = await requireSafeLocalFile(localPath);
+  if (size !== source.size || mtimeNs !== source.mtimeNs) {
+    throw new Error(`Agent thread source changed while staging: ${localPath}`);
+  }
+  return {
+    sourcePath: isRelativePath(sourcePath) ? sourcePath : place.installPath,
+    archivePath,
+    ...place,
+    sizeBytes: Number(size),
+    sha256,
+  };
+}
+
+async function requireSafeLocalFile(path: string): Promise<{ size: bigint; mtimeNs: bigint }> {
+  if (!isAbsolute(path)) throw new Error("Agent thread source path must be absolute.");
+  const info = await lstat(path, { bigint: true });
+  if (!info.isFile()) throw new Error(`Agent thread source is not a file: ${path}`);
+  if (info.size > Number.MAX_SAFE_INTEGER) throw new Error(`Agent thread source is too large: ${path}`);
+  return info;
+}
+
+async function sha256File(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest("hex");
+}
