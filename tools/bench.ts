@@ -1,5 +1,6 @@
 import { measureBackend } from "./bench/measure-backend.ts";
 import { measureBridge } from "./bench/measure-bridge.ts";
+import { measureConversations } from "./bench/measure-conversations.ts";
 import { measureStart } from "./bench/measure-start.ts";
 import { measureUntrackedFiles } from "./bench/measure-untracked-files.ts";
 import { printComparison } from "./bench/print-comparison.ts";
@@ -12,6 +13,11 @@ await buildDesktop();
 const untracked = await measureUntrackedFiles();
 printComparison("Counting 100,000 untracked files", "ms", untracked, "git ls-files --others");
 console.log(`Memory that the counting added: ${untracked.addedMegabytes.toFixed(0)} MB`);
+const conversations = await measureConversations();
+printComparison("Listing 2,000 conversations (1 GB)", "ms", conversations, "head -c");
+console.log(
+  `Memory that the listing added: ${conversations.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${conversations.longestBlockMs.toFixed(0)} ms`,
+);
 const service = await startService();
 try {
   printComparison("Start to the presented page", "ms", await measureStart(service), "Chromium alone");

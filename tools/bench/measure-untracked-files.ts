@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { summarizeGitNullSeparatedPaths } from "../../shared/initPrep/src/git/stream-git-paths.ts";
-import type { Comparison } from "./print-comparison.ts";
+import { compareInTurns, type TurnsComparison } from "./compare-in-turns.ts";
 
 const RUNS = 9;
 const FOLDERS = 100;
@@ -12,7 +12,7 @@ const FILES_PER_FOLDER = 1_000;
 const LISTING = ["ls-files", "--others", "--exclude-standard"];
 
 /** Counting the untracked files of a repository beside git's own listing of them, in turns. */
-export async function measureUntrackedFiles(): Promise<Comparison & { addedMegabytes: number }> {
+export async function measureUntrackedFiles(): Promise<TurnsComparison> {
   const repoRoot = mkdtempSync(join(tmpdir(), "bench-"));
   try {
     await runGit(repoRoot, ["init", "--quiet"]);
@@ -22,19 +22,11 @@ export async function measureUntrackedFiles(): Promise<Comparison & { addedMegab
         writeFileSync(join(repoRoot, `folder-${folder}`, `file-${file}.txt`), "");
       }
     }
-    const result = { ours: [] as number[], theirs: [] as number[], addedMegabytes: 0 };
-    for (let run = 0; run <= RUNS; run += 1) {
-      const before = process.memoryUsage.rss();
-      const ours = await measure(() => countFiles(repoRoot));
-      const added = (process.memoryUsage.rss() - before) / 1024 ** 2;
-      const theirs = await measure(() => runGit(repoRoot, LISTING));
-      // The first run fills the caches.
-      if (run === 0) continue;
-      result.ours.push(ours);
-      result.theirs.push(theirs);
-      result.addedMegabytes = Math.max(result.addedMegabytes, added);
-    }
-    return result;
+    return await compareInTurns(
+      RUNS,
+      () => countFiles(repoRoot),
+      () => runGit(repoRoot, LISTING),
+    );
   } finally {
     rmSync(repoRoot, { recursive: true, force: true });
   }
@@ -49,10 +41,4 @@ async function runGit(cwd: string, args: string[]): Promise<void> {
   const child = spawn("git", args, { cwd, stdio: ["ignore", "pipe", "inherit"] });
   child.stdout.resume();
   await once(child, "close");
-}
-
-async function measure(step: () => Promise<void>): Promise<number> {
-  const startedAt = performance.now();
-  await step();
-  return performance.now() - startedAt;
 }
