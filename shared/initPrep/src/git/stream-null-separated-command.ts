@@ -1,6 +1,7 @@
 import { StringDecoder } from "node:string_decoder";
+import { type StartProgramOptions, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
 import { CommandError } from "./run-command.ts";
-import { type StartCommandOptions, startCommand, stopCommand, takeStartTurn } from "./start-command.ts";
+import { startCommand } from "./start-command.ts";
 
 export const MAX_STREAM_COMMAND_STDERR_BYTES = 64 * 1024;
 /** Reading many changed files takes minutes; a named pipe in a repository holds git up for ever. */
@@ -13,7 +14,7 @@ export type OnEntry = (entry: string) => Promise<void> | void;
 export async function streamNullSeparatedCommand(
   command: string,
   args: readonly string[],
-  { onEntry, ...options }: StartCommandOptions & { onEntry: OnEntry },
+  { onEntry, ...options }: StartProgramOptions & { onEntry: OnEntry },
 ): Promise<void> {
   await takeStartTurn();
   const child = startCommand(command, args, options);
@@ -28,7 +29,7 @@ export async function streamNullSeparatedCommand(
 
   const silence = setTimeout(() => {
     child.stdout.destroy(new Error(`${command} timed out.`));
-    stopCommand(child);
+    stopProgram(child);
   }, LONGEST_SILENCE_MS);
   try {
     const decoder = new StringDecoder("utf8");
@@ -50,6 +51,6 @@ export async function streamNullSeparatedCommand(
     if (exitCode !== 0) throw new CommandError(command, exitCode, errors);
   } finally {
     clearTimeout(silence);
-    stopCommand(child);
+    stopProgram(child);
   }
 }

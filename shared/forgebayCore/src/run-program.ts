@@ -1,0 +1,61 @@
+import { type StartProgramOptions, startProgram, stopProgram, takeStartTurn } from "./start-program.ts";
+
+const DEFAULT_MAX_BUFFER = 100 * 1024 * 1024;
+
+export interface RunProgramOptions extends StartProgramOptions {
+  /** Limit for standard output and for standard error, in bytes. */
+  maxBuffer?: number;
+  timeoutMessage?: string | null;
+  timeoutMs?: number | null;
+}
+
+export interface ProgramResult {
+  /** Null when a signal ended it. */
+  exitCode: number | null;
+  stdout: string;
+  stderr: string;
+}
+
+/**
+ * Runs a program without a shell and collects what it writes, however it ends. Fails when it can't be started, takes
+ * too long or writes too much.
+ */
+export async function runProgram(
+  command: string,
+  args: readonly string[],
+  options: RunProgramOptions = {},
+): Promise<ProgramResult> {
+  const { maxBuffer = DEFAULT_MAX_BUFFER, timeoutMessage, timeoutMs = null, ...startOptions } = options;
+  const { promise, resolve, reject } = Promise.withResolvers<ProgramResult>();
+  await takeStartTurn();
+  const child = startProgram(command, args, startOptions);
+  const chunks = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+  const read = (name: keyof typeof chunks) => Buffer.concat(chunks[name]).toString("utf8");
+  const timedOut = () => new Error(timeoutMessage?.trim() || `${command} timed out.`);
+
+  for (const name of ["stdout", "stderr"] as const) {
+    let size = 0;
+    child[name].on("data", (chunk: Buffer) => {
+      size += chunk.length;
+      if (size > maxBuffer) giveUp(new Error(`${command} wrote more than ${maxBuffer} bytes.`));
+      else chunks[name].push(chunk);
+    });
+  }
+  const timer =
+    timeoutMs !== null && Number.isFinite(timeoutMs)
+      ? setTimeout(() => giveUp(timedOut()), Math.max(0, timeoutMs))
+      : undefined;
+  child.on("error", giveUp).on("close", (exitCode, signal) => {
+    clearTimeout(timer);
+    if (signal === "SIGTERM") reject(timedOut());
+    else resolve({ exitCode, stdout: read("stdout"), stderr: read("stderr") });
+  });
+  return promise;
+
+  /** Doesn't wait for the end: what the program itself started may hold its output open. */
+  function giveUp(error: Error) {
+    clearTimeout(timer);
+    reject(error);
+    stopProgram(child);
+  }
+}
