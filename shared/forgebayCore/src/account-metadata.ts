@@ -1,7 +1,6 @@
-import { chmod, mkdir } from "node:fs/promises";
 import { type AccountPlace, resolveForgebayAccountDir, resolveForgebayAccountMetadataPath } from "./account-paths.ts";
 import type { ForgebayAccountScope } from "./account-scope.ts";
-import { writeJsonAtomic } from "./private-file.ts";
+import { ensurePrivateFolder, writeJsonAtomic } from "./private-file.ts";
 
 export const FORGEBAY_ACCOUNT_LAYOUT_VERSION = 1;
 
@@ -11,11 +10,8 @@ export interface ForgebayAccountMetadata extends ForgebayAccountScope {
 }
 
 /** Creates the account's folder for its owner alone. */
-export async function ensureForgebayAccountDir(place: AccountPlace): Promise<string> {
-  const folder = resolveForgebayAccountDir(place);
-  await mkdir(folder, { recursive: true, mode: 0o700 });
-  await chmod(folder, 0o700).catch(() => {});
-  return folder;
+export function ensureForgebayAccountDir(place: AccountPlace): Promise<string> {
+  return ensurePrivateFolder(resolveForgebayAccountDir(place));
 }
 
 /** Leaves a note in the account's folder that says whose it is. */

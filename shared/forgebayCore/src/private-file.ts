@@ -1,8 +1,15 @@
-import { readFile } from "node:fs/promises";
+import { chmod, mkdir, readFile } from "node:fs/promises";
 import { replaceFile } from "./replace-file.ts";
 
 /** How files with secrets or account state are kept: for their owner alone. */
 export const PRIVATE_FILE = { mode: 0o600, folderMode: 0o700 };
+
+/** Creates a folder for its owner alone, and closes one that others could open. */
+export async function ensurePrivateFolder(path: string): Promise<string> {
+  await mkdir(path, { recursive: true, mode: PRIVATE_FILE.folderMode });
+  await chmod(path, PRIVATE_FILE.folderMode).catch(() => {});
+  return path;
+}
 
 /** Replaces a file as a whole; only its owner can read it. */
 export function writePrivateFile(path: string, content: string | Uint8Array): Promise<void> {

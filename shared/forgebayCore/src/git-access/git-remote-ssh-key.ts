@@ -1,0 +1,84 @@
+import { access, chmod, readFile } from "node:fs/promises";
+import { hostname } from "node:os";
+import { join } from "node:path";
+import { type AccountPlace, resolveForgebayAccountSshDir } from "../account-paths.ts";
+import { ensurePrivateFolder } from "../private-file.ts";
+import { runProgram } from "../run-program.ts";
+import { resolveForgebayDir } from "../state-directory.ts";
+import { parseSshPublicKey } from "./ssh-public-key.ts";
+import { takeTurnAt } from "./take-turn-at.ts";
+
+const PRIVATE_KEY_NAME = "git_remote_ed25519";
+const KEYGEN_TIMEOUT_MS = 60_000;
+
+/** Without an account, the keys of this computer's user. */
+export interface GitKeyPlace {
+  accountScope?: AccountPlace["accountScope"] | null;
+  homeDir?: string;
+}
+
+export interface GitRemoteSshKeyPair {
+  privateKeyPath: string;
+  publicKeyPath: string;
+  publicKey: string;
+  publicKeyFingerprint: string;
+}
+
+/** The key pair with which an account's machines reach its Git hosts. The first use makes it. */
+export async function ensureGitRemoteSshKey({ accountScope, homeDir }: GitKeyPlace = {}): Promise<GitRemoteSshKeyPair> {
+  const privateKeyPath = join(await ensureForgebaySshDir(homeDir, accountScope), PRIVATE_KEY_NAME);
+  const publicKeyPath = `${privateKeyPath}.pub`;
+  await takeTurnAt(privateKeyPath, async () => {
+    const [hasPrivateKey, hasPublicKey] = await Promise.all([exists(privateKeyPath), exists(publicKeyPath)]);
+    if (hasPrivateKey !== hasPublicKey) {
+      throw new Error(
+        `Incomplete git remote SSH keypair at ${privateKeyPath}. Remove both key files to regenerate the Git-host key.`,
+      );
+    }
+    if (!hasPrivateKey) await generateKeyPair(privateKeyPath);
+  });
+  await Promise.all([chmod(privateKeyPath, 0o600).catch(() => {}), chmod(publicKeyPath, 0o644).catch(() => {})]);
+  const { publicKey } = extractGitRemoteSshKeyData(await readFile(publicKeyPath, "utf8"));
+  const publicKeyFingerprint = computeGitRemoteSshPublicKeyFingerprint(publicKey);
+  return { privateKeyPath, publicKeyPath, publicKey, publicKeyFingerprint };
+}
+
+export function ensureForgebaySshDir(homeDir?: string, accountScope?: GitKeyPlace["accountScope"]): Promise<string> {
+  return ensurePrivateFolder(resolveGitRemoteSshDir({ accountScope, homeDir }));
+}
+
+export function resolveGitRemoteSshDir({ accountScope, homeDir }: GitKeyPlace): string {
+  return accountScope
+    ? resolveForgebayAccountSshDir({ accountScope, homeDir })
+    : join(resolveForgebayDir(homeDir), "ssh");
+}
+
+export function computeGitRemoteSshPublicKeyFingerprint(publicKeyLine: string): string {
+  const key = parseSshPublicKey(extractGitRemoteSshKeyData(publicKeyLine).publicKey);
+  if (!key) throw new Error("Git remote SSH public key is malformed.");
+  return key.fingerprint;
+}
+
+/** The trimmed line, and the key in it as base64. */
+export function extractGitRemoteSshKeyData(publicKeyLine: string): { publicKey: string; keyData: string } {
+  const publicKey = publicKeyLine.trim();
+  if (!publicKey) throw new Error("Git remote SSH public key is empty.");
+  const keyData = /^ssh-ed25519\s+([A-Za-z0-9+/]+={0,3})(?:[ \t].*)?$/.exec(publicKey)?.[1];
+  if (!keyData) throw new Error("Git remote SSH public key is malformed.");
+  return { publicKey, keyData };
+}
+
+async function generateKeyPair(privateKeyPath: string): Promise<void> {
+  const comment = `forgebay-git@${hostname()}`;
+  const args = ["-t", "ed25519", "-f", privateKeyPath, "-C", comment, "-N", ""];
+  const { exitCode, stderr } = await runProgram("ssh-keygen", args, { timeoutMs: KEYGEN_TIMEOUT_MS });
+  if (!exitCode) return;
+  throw new Error(`ssh-keygen failed while creating the Git-host SSH key. ${stderr.trim()}`.trim());
+}
+
+function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}
