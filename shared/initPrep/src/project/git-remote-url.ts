@@ -1,4 +1,4 @@
-const GITHUB_HOST = "github.com";
+export const GITHUB_HOST = "github.com";
 
 /** A remote's host and path as one text, the same for each way of writing its address. */
 export function normalizeGitRemoteUrl(remoteUrl: string): string {
