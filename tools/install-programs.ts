@@ -6,7 +6,10 @@ import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 const programs = {
   // When there is none, only a name is left.
   chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
+  gnupg: () => !spawnSync("gpgconf", ["--version"]).error && !spawnSync("gpg", ["--version"]).error,
   openssl: () => !spawnSync("openssl", ["version"]).error,
+  // It prints how it is used.
+  "openssh-client": () => !spawnSync("ssh-keygen", ["-?"]).error,
 };
 
 /** Installs what is missing where that takes no password, else says what to do and ends the process. */

@@ -12,7 +12,7 @@ const filters = process.argv.slice(2);
 /** Tests have limits of their own. This one ends what can't even notice them, such as an endless loop. */
 const STEP_LIMIT_MS = 60 * 60_000;
 
-installPrograms(["chromium", "openssl"]);
+installPrograms(["chromium", "gnupg", "openssh-client", "openssl"]);
 const folder = mkdtempSync(join(tmpdir(), "test-"));
 let running: ChildProcess | undefined;
 // A terminal gives Ctrl+C to the step as well.

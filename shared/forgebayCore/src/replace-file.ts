@@ -77,6 +77,7 @@ export function nameSetAside(path: string): string {
   return `${path}.corrupt-${uniqueSuffix()}`;
 }
 
-function uniqueSuffix(): string {
+/** The end of a name that no other process or run has used. */
+export function uniqueSuffix(): string {
   return `${process.pid}-${Date.now()}-${randomBytes(6).toString("hex")}`;
 }
