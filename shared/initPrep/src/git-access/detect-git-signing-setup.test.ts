@@ -1,0 +1,121 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createSigningProject } from "../testing/create-signing-project.ts";
+import { detectDesktopGitSigningSetup } from "./detect-git-signing-setup.ts";
+import { getPrivateKeyProtection } from "./ssh-private-key.ts";
+
+const SIGNED = { "commit.gpgsign": "yes" };
+const BY_SSH = { ...SIGNED, "gpg.format": " SSH " };
+
+test("each repository says whether and how it signs", async () => {
+  const { addRepo, env, homeDir, layout } = createSigningProject();
+  const detect = () => detectDesktopGitSigningSetup({ env, homeDir, projectLayout: layout });
+  addRepo("plain");
+  expect(await detect()).toMatchObject({
+    status: "not_configured",
+    profiles: [],
+    copyAvailable: false,
+    warnings: ["some_repos_unsigned"],
+    remoteInstall: { configScope: "none", unsignedRepoRelPaths: ["plain"] },
+  });
+  addRepo("x509", { ...SIGNED, "gpg.format": "X509", "user.email": "1+mira@Users.NoReply.GitHub.com" });
+  addRepo("nameless", { ...SIGNED, "user.name": "" });
+  addRepo("keyless", BY_SSH);
+  addRepo("unknown", { ...SIGNED, "user.signingkey": "0xABCDEF12" });
+  const plan = await detect();
+  expect(plan.repos.map(({ status, reason }) => [status, reason])).toEqual([
+    ["unsigned", null],
+    ["out_of_scope", "unsupported_git_signing_format"],
+    ["incomplete", "missing_user_name"],
+    ["incomplete", "missing_signing_key"],
+    ["incomplete", "missing_openpgp_secret_key"],
+  ]);
+  expect(plan).toMatchObject({
+    status: "incomplete",
+    warnings: ["noreply_email", "some_repos_unsigned", "some_repos_incomplete", "some_repos_out_of_scope"],
+  });
+  addRepo("broken", { "commit.gpgsign": "perhaps" });
+  await expect(detect()).rejects.toThrow("git config commit.gpgsign failed with exit code 128");
+});
+
+test("OpenPGP keys on disk can be copied, also while the agent knows their passphrase", async () => {
+  const { addOpenPgpKey, addRepo, env, homeDir, layout, run } = createSigningProject();
+  const open = addOpenPgpKey("Mira <mira@example.com>");
+  const locked = addOpenPgpKey("Work: Mira <work@example.com>", "secret");
+  const withPassphrase = ["--batch", "--pinentry-mode", "loopback", "--passphrase", "secret", "--local-user", locked];
+  run("gpg", ...withPassphrase, "--output", join(homeDir, "signature"), "--detach-sign", join(homeDir, ".gitconfig"));
+  const detect = () => detectDesktopGitSigningSetup({ env, homeDir, projectLayout: layout });
+
+  addRepo("a", SIGNED);
+  addRepo("b", SIGNED);
+  const shared = await detect();
+  expect(shared).toMatchObject({ status: "ready", copyAvailable: true, remoteInstall: { configScope: "global" } });
+  expect(shared.profiles).toHaveLength(1);
+
+  addRepo("c", { ...SIGNED, "user.signingkey": `0x${locked.slice(-8).toLowerCase()}!` });
+  addRepo("d", { ...SIGNED, "user.signingkey": "work: mira" });
+  addRepo("e", { ...SIGNED, "user.signingkey": "example.com" });
+  const { profiles, remoteInstall, repos } = await detect();
+  expect(repos.map(({ reason }) => reason)).toEqual([null, null, null, null, "ambiguous_openpgp_secret_key"]);
+  expect(
+    profiles.map((profile) => [profile.publicKeyFingerprint, profile.copyAvailability.passphraseProtected]),
+  ).toEqual([
+    [open, false],
+    [locked, true],
+    [locked, true],
+  ]);
+  expect(profiles[0]).toMatchObject({
+    signingKey: open,
+    publicKeyBlock: expect.stringMatching(/^-----BEGIN PGP PUBLIC/),
+    copyAvailability: { available: true, material: "gnupghome", sourcePaths: [env.GNUPGHOME] },
+  });
+  expect(remoteInstall.configScope).toBe("repo_local");
+});
+
+test("SSH keys can be copied when both halves are there and no passphrase is needed", async () => {
+  const { addRepo, addSshKey, env, homeDir, layout } = createSigningProject();
+  const open = addSshKey("open");
+  const locked = addSshKey("locked", "secret");
+  const alone = addSshKey("alone");
+  const half = addSshKey("half");
+  const publicKey = readFileSync(`${open}.pub`, "utf8").trim();
+  rmSync(alone);
+  rmSync(`${half}.pub`);
+  writeFileSync(join(homeDir, "empty"), "");
+  writeFileSync(join(homeDir, "token.pub"), "sk-ssh-ed25519@openssh.com AAAA mira\n");
+  execFileSync("mkfifo", [join(homeDir, "pipe")]);
+  const rows: [signingKey: string, reason: string | null][] = [
+    ["~/.ssh/open.pub", null],
+    [open, null],
+    [locked, "passphrase_protected_ssh_key"],
+    [`${alone}.pub`, "ssh_agent_only"],
+    [publicKey, "ssh_agent_only"],
+    ["~/token.pub", "ssh_fido_key"],
+    [half, "invalid_ssh_signing_key"],
+    ["~/empty", "missing_ssh_signing_key_file"],
+    ["~/pipe", "missing_ssh_signing_key_file"],
+    ["no/such/file", "missing_ssh_signing_key_file"],
+  ];
+  for (const [index, [signingKey]] of rows.entries()) addRepo(`${index}`, { ...BY_SSH, "user.signingkey": signingKey });
+  const { profiles, repos } = await detectDesktopGitSigningSetup({ env, homeDir, projectLayout: layout });
+  const findProfile = (id: string | null) => profiles.find((profile) => profile.id === id);
+  const reasons = repos.map((repo) => repo.reason ?? findProfile(repo.profileId)?.copyAvailability.reason);
+  expect(reasons).toEqual(rows.map(([, reason]) => reason));
+  expect(profiles[0]).toMatchObject({
+    keyType: "ssh-ed25519",
+    publicKeyBlock: publicKey,
+    copyAvailability: { available: true, sourcePaths: [open, `${open}.pub`] },
+  });
+});
+
+test.each([
+  ["-----BEGIN ENCRYPTED PRIVATE KEY-----", true],
+  ["-----BEGIN RSA PRIVATE KEY-----\r\nProc-Type: 4,ENCRYPTED\r\n", true],
+  ["-----BEGIN EC PRIVATE KEY-----\nMHc=", false],
+  ["-----BEGIN OPENSSH PRIVATE KEY-----\nMHc=\n-----END OPENSSH PRIVATE KEY-----", null],
+  ["PuTTY-User-Key-File-3: ssh-ed25519", null],
+])("a private key of another form: %j", (text, expected) => {
+  expect(getPrivateKeyProtection(text)).toBe(expected);
+});

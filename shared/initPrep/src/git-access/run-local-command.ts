@@ -1,0 +1,25 @@
+import { type ProgramResult, runProgram } from "@orvane/forgebay-core/run-program";
+import { gitEnvironment, prepareCommand } from "../git/start-command.ts";
+
+const TIMEOUT_MS = 60_000;
+
+export interface LocalCommandResult extends ProgramResult {
+  exitCode: number;
+}
+
+/** Runs a program as the user's shell would, and gives what it wrote however it ended. `env` is laid over the client's own. */
+export async function runLocalCommand(
+  cwd: string,
+  command: string,
+  args: readonly string[],
+  env?: NodeJS.ProcessEnv,
+): Promise<LocalCommandResult> {
+  const fullEnv = { ...process.env, ...env };
+  const options = { cwd, env: command === "git" ? gitEnvironment(fullEnv) : fullEnv, timeoutMs: TIMEOUT_MS };
+  const { exitCode, ...output } = await runProgram(command, ...prepareCommand(command, args, options));
+  return { exitCode: exitCode ?? 1, ...output };
+}
+
+export function isMissingCommandError(error: unknown): boolean {
+  return error instanceof Error && "code" in error && error.code === "ENOENT";
+}
