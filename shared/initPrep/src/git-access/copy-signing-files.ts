@@ -1,0 +1,47 @@
+import { constants } from "node:fs";
+import { lstat, mkdir, open, readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
+import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+
+/** Copies one file of a key. From its first byte on nobody gets more access to the copy than `mode` says. */
+export async function copyFileStrict(source: string, target: string, mode: number): Promise<void> {
+  if (!(await lookAt(source)).isFile()) throw new Error(`Selected Git signing source is not a file: ${source}`);
+  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+  // What has just become a link or a pipe neither leads elsewhere nor waits for a writer.
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+  await using input = await open(source, flags).catch((error) => failAsMissing(source, error));
+  await using output = await open(target, "wx", mode);
+  // The process's mask may have taken something away.
+  await output.chmod(mode);
+  await output.writeFile(await input.readFile());
+}
+
+/** Copies what belongs to the keys of a GnuPG home, not what running programs keep there. */
+export async function copyGpgHome(source: string, target: string): Promise<void> {
+  const names = await readdir(source).catch((error) => failAsMissing(source, error));
+  await ensurePrivateFolder(target);
+  for (const name of names) {
+    if (shouldExcludeGpgEntry(name)) continue;
+    const path = join(source, name);
+    const info = await lookAt(path);
+    if (info.isDirectory()) await copyGpgHome(path, join(target, name));
+    else if (info.isFile()) await copyFileStrict(path, join(target, name), 0o600);
+  }
+}
+
+export function createSourceMissingError(path: string): CodedError {
+  return new CodedError(`Selected Git signing source disappeared while packaging: ${path}`, "source_missing");
+}
+
+function shouldExcludeGpgEntry(name: string): boolean {
+  return name === "random_seed" || /^(?:S\.gpg-agent|\.#)|\.(?:lock|tmp)$/.test(name);
+}
+
+function lookAt(path: string) {
+  return lstat(path).catch((error) => failAsMissing(path, error));
+}
+
+function failAsMissing(path: string, error: NodeJS.ErrnoException): never {
+  throw error.code === "ENOENT" ? createSourceMissingError(path) : error;
+}
