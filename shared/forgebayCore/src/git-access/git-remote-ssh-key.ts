@@ -1,7 +1,8 @@
-import { access, chmod, readFile } from "node:fs/promises";
+import { chmod, link, mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { hostname } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { type AccountPlace, resolveForgebayAccountSshDir } from "../account-paths.ts";
+import { exists } from "../copy-if-missing.ts";
 import { ensurePrivateFolder } from "../private-file.ts";
 import { runProgram } from "../run-program.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
@@ -68,17 +69,21 @@ export function extractGitRemoteSshKeyData(publicKeyLine: string): { publicKey: 
   return { publicKey, keyData };
 }
 
+/** Another program of the family may make one at the same time: the first to be in place stays. */
 async function generateKeyPair(privateKeyPath: string): Promise<void> {
-  const comment = `forgebay-git@${hostname()}`;
-  const args = ["-t", "ed25519", "-f", privateKeyPath, "-C", comment, "-N", ""];
-  const { exitCode, stderr } = await runProgram("ssh-keygen", args, { timeoutMs: KEYGEN_TIMEOUT_MS });
-  if (!exitCode) return;
-  throw new Error(`ssh-keygen failed while creating the Git-host SSH key. ${stderr.trim()}`.trim());
-}
-
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
+  const folder = await mkdtemp(join(dirname(privateKeyPath), ".new-"));
+  try {
+    const draft = join(folder, PRIVATE_KEY_NAME);
+    const args = ["-t", "ed25519", "-f", draft, "-C", `forgebay-git@${hostname()}`, "-N", ""];
+    const { exitCode, stderr } = await runProgram("ssh-keygen", args, { timeoutMs: KEYGEN_TIMEOUT_MS });
+    if (exitCode) {
+      throw new Error(`ssh-keygen failed while creating the Git-host SSH key. ${stderr.trim()}`.trim());
+    }
+    await link(draft, privateKeyPath);
+    await rename(`${draft}.pub`, `${privateKeyPath}.pub`);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }

@@ -1,6 +1,7 @@
-import { rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdtemp, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { resolveForgebayAccountGitSigningDir } from "../account-paths.ts";
+import { exists } from "../copy-if-missing.ts";
 import { ensurePrivateFolder } from "../private-file.ts";
 import { uniqueSuffix } from "../replace-file.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
@@ -31,9 +32,11 @@ export async function ensureGitSigningOpenPgpKey({
 }: GitKeyPlace & GitSigningIdentity & Pick<GpgPlace, "env">): Promise<GitSigningOpenPgpKey> {
   const identity = normalizeIdentity({ userName, userEmail });
   const signingDir = await ensurePrivateFolder(resolveGitSigningDir({ accountScope, homeDir }));
-  const gpgHome = await ensurePrivateFolder(join(signingDir, "gpg"));
+  const gpgHome = join(signingDir, "gpg");
   return takeTurnAt(gpgHome, async () => {
     const place = { gpgHome, env };
+    if (!(await exists(gpgHome))) await createGpgHome({ ...place, ...identity });
+    await ensurePrivateFolder(gpgHome);
     let keys = await listOpenPgpKeys(place);
     if (keys.length === 0) {
       await generateOpenPgpSigningKey({ ...place, ...identity });
@@ -49,6 +52,26 @@ export async function ensureGitSigningOpenPgpKey({
     const publicKeyBlock = await exportOpenPgpPublicKey({ ...place, fingerprint });
     return { gpgHome, fingerprint, publicKeyBlock, userIds: (listedAgain ?? key).userIds };
   });
+}
+
+/**
+ * Puts a home into place together with its key. Another program of the family may do so at the same time: the first to
+ * be there stays.
+ */
+async function createGpgHome({ gpgHome, ...options }: GpgPlace & GitSigningIdentity): Promise<void> {
+  // A short name: the home's path also goes into that of its sockets.
+  const draft = await mkdtemp(join(dirname(gpgHome), "n"));
+  try {
+    await generateOpenPgpSigningKey({ gpgHome: draft, ...options });
+    // The agent of the draft knows no other home. It ends when its sockets go.
+    const sockets = (await readdir(draft)).filter((name) => name.startsWith("S."));
+    await Promise.all(sockets.map((name) => rm(join(draft, name), { force: true })));
+    await rename(draft, gpgHome);
+  } catch (error) {
+    if (!(await exists(gpgHome))) throw error;
+  } finally {
+    await rm(draft, { recursive: true, force: true });
+  }
 }
 
 export function resolveGitSigningDir({ accountScope, homeDir }: GitKeyPlace): string {

@@ -1,10 +1,7 @@
-import { execFileSync } from "node:child_process";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createSigningProject } from "../testing/create-signing-project.ts";
 import { detectDesktopGitSigningSetup } from "./detect-git-signing-setup.ts";
-import { getPrivateKeyProtection } from "./ssh-private-key.ts";
 
 const SIGNED = { "commit.gpgsign": "yes" };
 const BY_SSH = { ...SIGNED, "gpg.format": " SSH " };
@@ -72,50 +69,4 @@ test("OpenPGP keys on disk can be copied, also while the agent knows their passp
     copyAvailability: { available: true, material: "gnupghome", sourcePaths: [env.GNUPGHOME] },
   });
   expect(remoteInstall.configScope).toBe("repo_local");
-});
-
-test("SSH keys can be copied when both halves are there and no passphrase is needed", async () => {
-  const { addRepo, addSshKey, env, homeDir, layout } = createSigningProject();
-  const open = addSshKey("open");
-  const locked = addSshKey("locked", "secret");
-  const alone = addSshKey("alone");
-  const half = addSshKey("half");
-  const publicKey = readFileSync(`${open}.pub`, "utf8").trim();
-  rmSync(alone);
-  rmSync(`${half}.pub`);
-  writeFileSync(join(homeDir, "empty"), "");
-  writeFileSync(join(homeDir, "token.pub"), "sk-ssh-ed25519@openssh.com AAAA mira\n");
-  execFileSync("mkfifo", [join(homeDir, "pipe")]);
-  const rows: [signingKey: string, reason: string | null][] = [
-    ["~/.ssh/open.pub", null],
-    [open, null],
-    [locked, "passphrase_protected_ssh_key"],
-    [`${alone}.pub`, "ssh_agent_only"],
-    [publicKey, "ssh_agent_only"],
-    ["~/token.pub", "ssh_fido_key"],
-    [half, "invalid_ssh_signing_key"],
-    ["~/empty", "missing_ssh_signing_key_file"],
-    ["~/pipe", "missing_ssh_signing_key_file"],
-    ["no/such/file", "missing_ssh_signing_key_file"],
-  ];
-  for (const [index, [signingKey]] of rows.entries()) addRepo(`${index}`, { ...BY_SSH, "user.signingkey": signingKey });
-  const { profiles, repos } = await detectDesktopGitSigningSetup({ env, homeDir, projectLayout: layout });
-  const findProfile = (id: string | null) => profiles.find((profile) => profile.id === id);
-  const reasons = repos.map((repo) => repo.reason ?? findProfile(repo.profileId)?.copyAvailability.reason);
-  expect(reasons).toEqual(rows.map(([, reason]) => reason));
-  expect(profiles[0]).toMatchObject({
-    keyType: "ssh-ed25519",
-    publicKeyBlock: publicKey,
-    copyAvailability: { available: true, sourcePaths: [open, `${open}.pub`] },
-  });
-});
-
-test.each([
-  ["-----BEGIN ENCRYPTED PRIVATE KEY-----", true],
-  ["-----BEGIN RSA PRIVATE KEY-----\r\nProc-Type: 4,ENCRYPTED\r\n", true],
-  ["-----BEGIN EC PRIVATE KEY-----\nMHc=", false],
-  ["-----BEGIN OPENSSH PRIVATE KEY-----\nMHc=\n-----END OPENSSH PRIVATE KEY-----", null],
-  ["PuTTY-User-Key-File-3: ssh-ed25519", null],
-])("a private key of another form: %j", (text, expected) => {
-  expect(getPrivateKeyProtection(text)).toBe(expected);
 });

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createGpgTestHome } from "@orvane/forgebay-core/testing/create-gpg-test-home";
 import type { DesktopProjectLayout, DesktopProjectLayoutRepo } from "../project/project-layout.ts";
@@ -9,7 +9,7 @@ export interface SigningProject extends TestProject {
   homeDir: string;
   /** Makes Mira of the tests the user of this computer. */
   env: NodeJS.ProcessEnv;
-  /** Makes a repository with these settings of its own. */
+  /** Makes an empty repository with these settings of its own. */
   addRepo(name: string, settings?: Readonly<Record<string, string>>, origin?: string | null): DesktopProjectLayoutRepo;
   layout: Pick<DesktopProjectLayout, "projectRoot" | "repos">;
   /** Makes a key in the user's GnuPG home and gives its fingerprint. */
@@ -44,8 +44,13 @@ export function createSigningProject(): SigningProject {
     layout,
     run,
     addRepo(name, ownSettings = {}, origin = null) {
-      project.createRepo(name);
-      for (const [key, value] of Object.entries(ownSettings)) project.git(name, "config", key, value);
+      mkdirSync(join(project.root, name));
+      project.git(name, "init", "--quiet", "--template=");
+      const lines = Object.entries(ownSettings).map(([key, value]) => {
+        const [section, variable] = key.split(".");
+        return `[${section}]\n\t${variable} = ${JSON.stringify(value)}\n`;
+      });
+      appendFileSync(join(project.root, name, ".git/config"), lines.join(""));
       const repo = {
         ...{ repoId: name, relPath: name, repoRoot: join(project.root, name), displayName: name.toUpperCase() },
         ...{ origin, rootCommit: null, defaultBranch: null },
