@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { resolveForgebayAccountGitSigningDir } from "../account-paths.ts";
 import { exists } from "../copy-if-missing.ts";
@@ -7,7 +7,7 @@ import { uniqueSuffix } from "../replace-file.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
 import type { GitKeyPlace } from "./git-remote-ssh-key.ts";
 import { LIST_SECRET_KEYS, type ListedOpenPgpKey, parseListedOpenPgpKeys } from "./listed-openpgp-keys.ts";
-import { assertGpgSuccess, type GpgPlace, runGpg } from "./run-gpg.ts";
+import { assertGpgSuccess, type GpgPlace, runGpg, stopGpgServices } from "./run-gpg.ts";
 import { takeTurnAt } from "./take-turn-at.ts";
 
 export interface GitSigningIdentity {
@@ -63,9 +63,7 @@ async function createGpgHome({ gpgHome, ...options }: GpgPlace & GitSigningIdent
   const draft = await mkdtemp(join(dirname(gpgHome), "n"));
   try {
     await generateOpenPgpSigningKey({ gpgHome: draft, ...options });
-    // The agent of the draft knows no other home. It ends when its sockets go.
-    const sockets = (await readdir(draft)).filter((name) => name.startsWith("S."));
-    await Promise.all(sockets.map((name) => rm(join(draft, name), { force: true })));
+    await stopGpgServices({ gpgHome: draft, env: options.env });
     await rename(draft, gpgHome);
   } catch (error) {
     if (!(await exists(gpgHome))) throw error;

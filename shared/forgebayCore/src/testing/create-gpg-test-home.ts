@@ -2,7 +2,10 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
-import { onTestFinished } from "vitest";
+import { onTestFinished, vi } from "vitest";
+
+// Each step with a key starts several programs; on a busy computer each start takes a while.
+vi.setConfig({ testTimeout: 60_000 });
 
 /** A home folder for one test, on a path that is short enough for gpg's sockets. It goes with the agents of its keys. */
 export function createGpgTestHome(): string {
@@ -11,7 +14,7 @@ export function createGpgTestHome(): string {
     for (const folder of readdirSync(homeDir, { encoding: "utf8", recursive: true })) {
       if (basename(folder) !== "private-keys-v1.d") continue;
       const env = { ...process.env, GNUPGHOME: join(homeDir, dirname(folder)) };
-      spawnSync("gpgconf", ["--kill", "gpg-agent"], { env });
+      spawnSync("gpgconf", ["--kill", "all"], { env });
     }
     rmSync(homeDir, { recursive: true, force: true, maxRetries: 5 });
   });
