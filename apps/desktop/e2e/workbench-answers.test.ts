@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { type PageVisit, visitPage } from "./support/visit-page.ts";
 
@@ -10,11 +11,7 @@ let workbench: PageVisit;
 beforeAll(async () => {
   client = await startClient();
   workbench = visitPage(client, await client.presented());
-  const { token } = client.service.control.sessions.start("user_mira");
-  await workbench.read(`import("/accounts.ts").then(({ tokenKeys }) =>
-    desktopAuth.setTokenStorageItem(tokenKeys("${client.service.addresses.backend}").access, "${token}"))`);
-  await client.controls.chooseMenuItem("View", "Reload");
-  await shows("nav", "Sign out");
+  await signIn(client, workbench);
 });
 afterAll(() => client?.stop());
 
@@ -29,9 +26,7 @@ test("a sign-in and the selection of a machine go without a complaint", () => {
 test("menu items and notifications do what they say", async () => {
   const { store } = client.service.control;
   await choose("File", "New Project…");
-  await workbench.click("button", "Choose a folder…");
-  await client.controls.answerDialog({ paths: [client.home] });
-  await shows("main .result", '"canceled": false');
+  await shows("h1", "New project");
 
   await choose("Machine", "Reset (stop processes)…");
   await workbench.click("dialog button", "Cancel");

@@ -85,10 +85,6 @@ export function createActions(deps: ActionDeps): Actions {
         usesCodex: agents.includes("codex"),
         usesClaudeCode: agents.includes("claude"),
       }),
-    async pickProject() {
-      change({ projectPick: WAITING });
-      change({ projectPick: await callClientMethod("desktopOnboarding.pickProjectDirectory", "", () => {}) });
-    },
     ask: (question) => change({ question }),
     async signIn() {
       change({ notice: null, signIn: { running: true, browserUrl: null } });

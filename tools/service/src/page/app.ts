@@ -13,7 +13,7 @@ import { el, show } from "./dom.ts";
 import { flushDrafts } from "./drafts.ts";
 import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
-import { newProjectView } from "./new-project-view.ts";
+import { createNewProject } from "./new-project/create-new-project.ts";
 import { questionDialog } from "./question-dialog.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";
@@ -28,7 +28,6 @@ import { threadView } from "./thread-view.ts";
 const VIEWS = {
   thread: threadView,
   client: clientView,
-  "new-project": newProjectView,
   agents: agentsView,
   signin: signInView,
 };
@@ -54,13 +53,14 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     clientEvents: clientEvents.events,
     chosenMethod: null,
     result: null,
-    projectPick: null,
     portEntries: [],
     detailsOpen: innerWidth >= 1100,
     terminalOpen: false,
     showsProvenance: false,
     dark: theme.startsDark,
   };
+  const newProject = createNewProject(state, renderSoon);
+  const views = { ...VIEWS, "new-project": newProject.view };
   const session = createSession(peers);
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
@@ -160,6 +160,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     Object.assign(state, patch);
     renderSoon();
     notifications.follow(state);
+    newProject.follow();
     if (state.overview?.viewer) selectMachine();
   }
 
@@ -198,7 +199,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         "div",
         { class: withDetails ? "workbench with-details" : "workbench" },
         sideBar(state, actions),
-        VIEWS[route.view](state, actions),
+        views[route.view](state, actions),
         withDetails && detailsPane(state, actions),
         question && questionDialog(question, actions),
         !online && el("p", { class: "notice", role: "status" }, "The service can't be reached. Trying again…"),

@@ -49,8 +49,6 @@ export interface PageState {
   clientEvents: ClientEvents[];
   chosenMethod: string | null;
   result: ClientAnswer | null;
-  /** What came of choosing a project's folder. */
-  projectPick: ClientAnswer | null;
   portEntries: PortEntry[];
   detailsOpen: boolean;
   terminalOpen: boolean;
@@ -71,7 +69,6 @@ export interface Actions {
   stopProcesses(machine: MachineSummary, options?: { restart: boolean }): Promise<unknown>;
   deleteMachine(machine: MachineSummary): Promise<unknown>;
   useAgents(agents: Thread["agent"][]): Promise<unknown>;
-  pickProject(): Promise<unknown>;
   ask(question: Question | null): void;
   signIn(): Promise<void>;
   cancelSignIn(): void;

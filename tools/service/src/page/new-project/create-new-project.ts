@@ -1,0 +1,183 @@
+import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
+import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
+import { describeFailure } from "../format.ts";
+import type { Actions, PageState } from "../state.ts";
+import { findObstacle, hasBegun } from "./find-obstacle.ts";
+import { localProjects, type Selection } from "./local-projects.ts";
+import type { Choice, NewProjectActions, NewProjectState, Preview, Step } from "./new-project-state.ts";
+import { newProjectView } from "./new-project-view.ts";
+
+/** Gives an answer, unless the person has gone on to something else: then the work ends here. */
+type Wait = <Answer>(answer: Promise<Answer>) => Promise<Answer>;
+
+type PreviewedProject = Extract<DesktopProjectValidationResult, { project: ProjectPreview }>;
+
+/** People type on while a name is checked. */
+const CHECK_DELAY_MS = 400;
+
+/** Takes a project from its folder to the point where the client prepares it for a machine, and back. */
+export function createNewProject(page: PageState, onChange: () => void) {
+  const state: NewProjectState = { step: { kind: "choose" }, begun: null, problem: null, isBusy: false };
+  let turn = 0;
+  let lastLook: Promise<unknown> | null = null;
+  let { route } = page;
+  let viewer = findViewer(page);
+
+  const steps: NewProjectActions = {
+    pick: () =>
+      run(async (wait) => {
+        show({ kind: "look", path: null });
+        const { canceled, result } = await wait(localProjects.pick());
+        if (canceled) startOver();
+        else await open(result, wait);
+      }),
+    look: (path) =>
+      run(async (wait) => {
+        show({ kind: "look", path });
+        await open(await wait(localProjects.look({ selectedPath: path })), wait);
+      }),
+    choose: (change) =>
+      run(async (wait) => {
+        const choice = { ...readPreview().choice, ...change };
+        show({ ...readPreview(), choice });
+        const { error } = await wait(localProjects.checkName(choice.name));
+        if (error || change.name !== undefined) changeState({ problem: error && { ...error, isAboutName: true } });
+        if (error) return;
+        // One look at a time: in a big folder each takes a while.
+        await wait(Promise.allSettled([lastLook, new Promise((resolve) => setTimeout(resolve, CHECK_DELAY_MS))]));
+        await open(await wait(lookAgain()), wait);
+      }),
+    begin: () =>
+      run(async (wait) => {
+        changeState({ isBusy: true });
+        await open(await wait(lookAgain()), wait);
+        if (state.step.kind !== "preview" || state.problem) return;
+        const { choice, repo } = state.step;
+        const agents = page.overview?.viewer?.agents ?? [];
+        const snapshot = await wait(
+          localProjects.begin({
+            ...buildSelection(choice),
+            repo,
+            copyLocalChanges: choice.takesChanges,
+            selectedAgents: { codex: agents.includes("codex"), claudeCode: agents.includes("claude") },
+          }),
+        );
+        show({ kind: "begun", snapshot });
+      }),
+    goOn: (repo) =>
+      run(async (wait) => {
+        changeState({ isBusy: true });
+        show({ kind: "begun", snapshot: await wait(localProjects.goOn({ repo })) });
+      }),
+    giveUp: (repo) =>
+      run(async (wait) => {
+        changeState({ isBusy: true });
+        await wait(localProjects.giveUp({ repo }));
+        startOver();
+      }),
+    startOver,
+  };
+  return { follow, view: (_page: PageState, actions: Actions) => newProjectView(state, steps, page, actions) };
+
+  /** Sees where the person goes, and who it is. */
+  function follow(): void {
+    const isOther = findViewer(page) !== viewer;
+    const isAskedFor = page.route !== route && page.route.view === "new-project";
+    const isAskedAgain = isAskedFor && route.view === "new-project";
+    ({ route } = page);
+    viewer = findViewer(page);
+    if (isOther || isAskedAgain || (isAskedFor && state.step.kind === "choose")) startOver();
+  }
+
+  function startOver(): void {
+    show({ kind: "choose" });
+    if (page.clientObjects.length === 0 || !viewer) return;
+    void run(async (wait) => changeState({ begun: await wait(localProjects.listBegun()) }));
+  }
+
+  async function open(result: DesktopProjectValidationResult, wait: Wait): Promise<void> {
+    if (result.ok && hasBegun(result)) {
+      show({ kind: "begun", snapshot: await wait(localProjects.goOn(result)) });
+      return;
+    }
+    const path = state.step.kind === "preview" ? state.step.project.projectRoot : result.repo?.repoRoot;
+    const problem = findObstacle(result);
+    if ("project" in result) show(buildPreview(result, state.step));
+    else if (state.step.kind === "look") show({ kind: "choose" });
+    const canRetry = path && !problem?.isAboutName;
+    changeState({ problem: problem && { ...problem, ...(canRetry && { retry: () => steps.look(path) }) } });
+  }
+
+  function lookAgain(): Promise<DesktopProjectValidationResult> {
+    const { choice, project } = readPreview();
+    const look = localProjects.look({
+      ...buildSelection(choice),
+      alias: choice.name,
+      selectedPath: project.projectRoot,
+    });
+    lastLook = look;
+    return look;
+  }
+
+  function readPreview(): Preview {
+    if (state.step.kind !== "preview") throw new Error("No folder is shown.");
+    return state.step;
+  }
+
+  /** Runs what the person asked for last; it ends whatever they asked for before. */
+  async function run(work: (wait: Wait) => Promise<void>): Promise<void> {
+    const mine = ++turn;
+    const isLast = () => mine === turn;
+    changeState({ isBusy: false });
+    try {
+      await work(async (answer) => {
+        const value = await answer;
+        if (!isLast()) throw new Error("Nobody waits for this any more.");
+        return value;
+      });
+    } catch (error) {
+      if (!isLast()) return;
+      if (state.step.kind === "look") show({ kind: "choose" });
+      changeState({ problem: { message: describeFailure(error), retry: () => run(work) } });
+    }
+    if (isLast()) changeState({ isBusy: false });
+  }
+
+  function show(step: Step): void {
+    const isNew = step.kind !== state.step.kind;
+    changeState({ step, ...(isNew && { problem: null }) });
+    // Whoever goes by keyboard or by ear is taken along.
+    if (isNew) setTimeout(() => document.querySelector<HTMLElement>(".new-project h1")?.focus());
+  }
+
+  function changeState(change: Partial<NewProjectState>): void {
+    Object.assign(state, change);
+    onChange();
+  }
+}
+
+function buildPreview(result: PreviewedProject, before: Step): Preview {
+  const { project, repo } = result;
+  const known = before.kind === "preview" ? before : null;
+  return {
+    kind: "preview",
+    project,
+    repo,
+    dirtyWorktree: result.ok ? result.dirtyWorktree : (known?.dirtyWorktree ?? null),
+    choice: known?.choice ?? {
+      name: repo.alias,
+      repos: project.selectedRepoRelPaths,
+      rootEntries: project.selectedProjectRootEntryRelPaths,
+      takesChanges: true,
+    },
+  };
+}
+
+function buildSelection({ repos, rootEntries }: Choice): Selection {
+  return { selectedRepoRelPaths: repos, selectedProjectRootEntryRelPaths: rootEntries };
+}
+
+/** Null until the service has told. */
+function findViewer({ overview }: PageState): string | null {
+  return overview && (overview.viewer?.email ?? "a visitor");
+}

@@ -1,0 +1,43 @@
+import type {
+  AcceptedProject,
+  DesktopProjectValidationResult,
+} from "@orvane/init-prep/selection/validate-project-directory";
+import type { Problem } from "./new-project-state.ts";
+
+/** Whether this computer has something of the project to go on with. */
+export function hasBegun({ localPrep, resumeDecision }: AcceptedProject): boolean {
+  return localPrep.exists && !["blocked_by_live_lock", "open_forgebay"].includes(resumeDecision.kind);
+}
+
+/** What keeps a folder from becoming a machine now. */
+export function findObstacle(result: DesktopProjectValidationResult): Problem | null {
+  if (!result.ok) {
+    const { action, details, message } = result.error;
+    const { reason } = details;
+    return {
+      message,
+      ...(action !== message && { action }),
+      ...(typeof reason === "string" && { detail: reason }),
+      isAboutName: result.aliasValidation?.ok === false,
+    };
+  }
+  const { localLocks, registryConflict, resumeDecision } = result;
+  if (resumeDecision.kind === "blocked_by_live_lock") {
+    const lock = localLocks.records.find(({ status }) => status === "live");
+    return { message: "Another program works on this project.", detail: lock?.holder };
+  }
+  switch (registryConflict.kind) {
+    case "project_complete":
+      return { message: "This project has a machine already.", machine: registryConflict.alias };
+    case "project_incomplete":
+      return { message: "A machine for this project is on its way already.", machine: registryConflict.alias };
+    case "alias_conflict":
+      return {
+        message: `Another machine is called ${registryConflict.alias}.`,
+        action: "Choose another name.",
+        isAboutName: true,
+      };
+  }
+  if (["start_new", "start_over_after_destroy"].includes(resumeDecision.kind)) return null;
+  return { message: "This project is being set up already.", action: "Go on where it was begun." };
+}

@@ -1,0 +1,60 @@
+import type { DirtyWorktreeState } from "@orvane/init-prep/git/path-preview";
+import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
+import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
+import type { ProjectSnapshot } from "./local-projects.ts";
+
+export interface NewProjectState {
+  step: Step;
+  /** Setups to go on with; null until the client has listed them. */
+  begun: InProgressLocalSetup[] | null;
+  problem: Problem | null;
+  /** Something is being done that the person can't change any more. */
+  isBusy: boolean;
+}
+
+export type Step =
+  | { kind: "choose" }
+  /** Null while the folder picker is open. */
+  | { kind: "look"; path: string | null }
+  | Preview
+  | { kind: "begun"; snapshot: ProjectSnapshot };
+
+/** A folder as a machine would get it. Nothing has been written into it. */
+export interface Preview {
+  kind: "preview";
+  project: ProjectPreview;
+  repo: RepoIdentity;
+  /** Null until the client has counted the local changes. */
+  dirtyWorktree: DirtyWorktreeState | null;
+  choice: Choice;
+}
+
+export interface Choice {
+  name: string;
+  repos: readonly string[];
+  rootEntries: readonly string[];
+  takesChanges: boolean;
+}
+
+/** Why it doesn't go on, and what the person can do about it. */
+export interface Problem {
+  message: string;
+  action?: string;
+  detail?: string;
+  isAboutName?: boolean;
+  /** The project's, if it has one. */
+  machine?: string;
+  retry?(): unknown;
+}
+
+/** What people can do in the views. */
+export interface NewProjectActions {
+  pick(): unknown;
+  look(path: string): unknown;
+  choose(choice: Partial<Choice>): unknown;
+  begin(): unknown;
+  goOn(repo: RepoIdentity): unknown;
+  giveUp(repo: RepoIdentity): unknown;
+  startOver(): unknown;
+}

@@ -1,0 +1,61 @@
+import { type Child, el } from "../dom.ts";
+import type { Actions, PageState } from "../state.ts";
+import { begunProject } from "./begun-project.ts";
+import { chooseFolder } from "./choose-folder.ts";
+import type { NewProjectActions, NewProjectState } from "./new-project-state.ts";
+import { projectPreview } from "./project-preview.ts";
+import { showName } from "./show-name.ts";
+
+/** Where a project on this computer begins its way to a machine. */
+export function newProjectView(
+  state: NewProjectState,
+  steps: NewProjectActions,
+  page: PageState,
+  actions: Actions,
+): Child {
+  const { step } = state;
+  switch (step.kind) {
+    case "choose":
+      return frame({}, chooseFolder(state, steps, page, actions));
+    case "look":
+      return frame(
+        { folder: step.path, back: "Stop" },
+        el(
+          "div",
+          { class: "sheet-content" },
+          el("label", { for: "looking" }, step.path === null ? "Choose the folder…" : "Looking through the folder…"),
+          el("progress", { id: "looking" }),
+        ),
+      );
+    case "preview":
+      return frame(
+        { folder: step.project.projectRoot, back: "Choose another folder" },
+        projectPreview(state, step, steps, actions),
+      );
+    case "begun": {
+      const { alias, repoRoot } = step.snapshot.repo;
+      return frame(
+        { title: alias, folder: repoRoot, back: "Another project" },
+        begunProject(state, step.snapshot, steps, actions),
+      );
+    }
+  }
+
+  function frame(
+    { back, folder, title = "New project" }: { back?: string; folder?: string | null; title?: string },
+    content: Child,
+  ): Child {
+    return el(
+      "main",
+      { class: "sheet new-project", "data-key": step.kind },
+      el(
+        "header",
+        { class: "title-bar" },
+        el("h1", { tabindex: -1 }, title),
+        folder && el("code", { class: "place" }, showName(folder)),
+        back && el("button", { disabled: state.isBusy, onclick: steps.startOver }, back),
+      ),
+      content,
+    );
+  }
+}

@@ -1,0 +1,134 @@
+import type { ProjectRootEntry } from "@orvane/init-prep/project/project-root-entries";
+import type { ProjectPreview, ProjectRepoPreview } from "@orvane/init-prep/selection/project-preview";
+import { type Child, el } from "../dom.ts";
+import { signalFlag } from "../signal-flags.ts";
+import type { Actions } from "../state.ts";
+import { checklist } from "./checklist.ts";
+import { localChanges } from "./local-changes.ts";
+import type { NewProjectActions, NewProjectState, Preview } from "./new-project-state.ts";
+import { problemPanel } from "./problem-panel.ts";
+import { showName } from "./show-name.ts";
+
+const KINDS = { directory: "Folder", file: "File", symlink: "Link" };
+
+/** What a machine would get of a folder, for the person to choose from. */
+export function projectPreview(
+  { isBusy, problem }: NewProjectState,
+  { choice, dirtyWorktree, project }: Preview,
+  steps: NewProjectActions,
+  actions: Actions,
+): Child {
+  const { availableProjectRootEntries: entries, availableRepos: repos, projectRoot } = project;
+  return el(
+    "form",
+    {
+      class: "preview",
+      "data-key": projectRoot,
+      onsubmit: (event: SubmitEvent) => {
+        event.preventDefault();
+        steps.begin();
+      },
+    },
+    el(
+      "fieldset",
+      { class: "sheet-content", disabled: isBusy },
+      project.ancestorProject &&
+        el("p", {}, "This folder lies in another project: ", showName(project.ancestorProject.projectRoot)),
+      nameField(),
+      project.projectRootIsGitRepo
+        ? [
+            el("section", {}, el("h2", {}, "Repository"), describeRepo(repos[0]!, project)),
+            project.skippedRepos.length > 0 && nestedRepos(project),
+          ]
+        : checklist({
+            title: "Repositories",
+            items: repos.map((repo) => ({ relPath: repo.relPath, facts: describeRepo(repo, project) })),
+            chosen: choice.repos,
+            onChoose: (chosen) => steps.choose({ repos: chosen }),
+          }),
+      entries.length > 0 &&
+        checklist({
+          title: "Beside them",
+          items: entries.map((entry) => ({ relPath: entry.relPath, facts: describeEntry(entry) })),
+          chosen: choice.rootEntries,
+          onChoose: (chosen) => steps.choose({ rootEntries: chosen }),
+        }),
+      dirtyWorktree &&
+        localChanges(dirtyWorktree, choice.takesChanges, (takesChanges) => steps.choose({ takesChanges })),
+      el(
+        "section",
+        {},
+        el("h2", {}, "Stays on this computer"),
+        el("p", {}, "What git ignores, and folders with dependencies, caches or build output, such as node_modules."),
+      ),
+    ),
+    el(
+      "footer",
+      { class: "preview-end" },
+      problem && !problem.isAboutName && problemPanel(problem, actions),
+      el("button", { class: "primary", disabled: isBusy || problem !== null }, isBusy ? "Starting…" : "Start"),
+      el("small", {}, "Nothing is written into the folder before that."),
+    ),
+  );
+
+  function nameField(): Child {
+    const complaint = problem?.isAboutName ? problem : null;
+    return el(
+      "section",
+      { class: "machine-name" },
+      el("label", { for: "name" }, "Name of the machine"),
+      signalFlag(choice.name),
+      el("input", {
+        type: "text",
+        id: "name",
+        value: choice.name,
+        spellcheck: "false",
+        autocomplete: "off",
+        "aria-invalid": String(complaint !== null),
+        "aria-describedby": "name-note",
+        oninput: (event: Event) => steps.choose({ name: (event.target as HTMLInputElement).value }),
+      }),
+      el(
+        "small",
+        { id: "name-note", role: "status", class: complaint && "failed" },
+        complaint && [complaint.message, complaint.action].filter(Boolean).join(" "),
+      ),
+    );
+  }
+}
+
+function describeRepo(
+  { defaultBranch, origin, relPath }: ProjectRepoPreview,
+  { standaloneChildProjects }: ProjectPreview,
+): Child {
+  const isProject = standaloneChildProjects.some((child) => child.relPath === relPath);
+  return el(
+    "small",
+    {},
+    origin ? showName(origin) : "Only on this computer",
+    defaultBranch && [" ", showName(defaultBranch)],
+    isProject && " Also a project of its own",
+  );
+}
+
+function describeEntry({ kind, skippedRepoReason }: ProjectRootEntry): Child {
+  return el(
+    "small",
+    {},
+    skippedRepoReason ? "A linked worktree: its repository brings what is committed there" : KINDS[kind],
+  );
+}
+
+function nestedRepos({ skippedRepos }: ProjectPreview): Child {
+  return el(
+    "section",
+    {},
+    el("h2", {}, "Repositories inside it"),
+    el("p", {}, "They travel as its files, not as repositories of their own."),
+    el(
+      "ul",
+      {},
+      skippedRepos.map(({ relPath }) => el("li", {}, showName(relPath))),
+    ),
+  );
+}
