@@ -1,15 +1,14 @@
 import { type Child, el } from "../dom.ts";
 import type { Actions } from "../state.ts";
 import type { ProjectSnapshot } from "./local-projects.ts";
-import type { NewProjectActions, NewProjectState } from "./new-project-state.ts";
+import type { NewProjectState } from "./new-project-state.ts";
 import { problemPanel } from "./problem-panel.ts";
 import { untrackedFiles } from "./untracked-files.ts";
 
 /** A project that the client has taken up, until a machine has it or the person gives it up. */
 export function begunProject(
-  { isBusy, problem }: NewProjectState,
+  { problem }: NewProjectState,
   { dirtyWorktree, latestError, repo, warnings }: ProjectSnapshot,
-  steps: NewProjectActions,
   actions: Actions,
 ): Child {
   return el(
@@ -17,30 +16,20 @@ export function begunProject(
     { class: "sheet-content", "data-key": repo.projectId },
     problem && problemPanel(problem, actions),
     latestError && problemPanel({ message: latestError.userMessage ?? latestError.message }, actions),
-    el("p", {}, "Begun. You can go on with it here at any time, also after a restart."),
+    el("p", {}, "Begun. You can go on with this project here at any time, also after a restart."),
     warnings.map(({ message, title }) => el("p", {}, el("strong", {}, title), ` ${message}`)),
-    el("h2", {}, "Files that aren't in git"),
     el(
-      "p",
+      "section",
       {},
-      dirtyWorktree?.copyLocalChanges === false
-        ? "You have left out what isn't committed, so they stay here."
-        : "They travel too, but for those that say why they stay here.",
+      el("h2", {}, "Files that aren't in git"),
+      el(
+        "p",
+        {},
+        dirtyWorktree?.copyLocalChanges === false
+          ? "They stay on this computer, as you left out what isn't committed."
+          : "They travel too, but for those that say why they stay here.",
+      ),
     ),
     untrackedFiles(repo),
-    el(
-      "button",
-      {
-        disabled: isBusy,
-        onclick: () =>
-          actions.ask({
-            title: `Give up ${repo.alias}?`,
-            text: "What was prepared for its machine goes, also from the project's folder. Your own files stay as they are.",
-            verb: "Give up",
-            act: () => steps.giveUp(repo),
-          }),
-      },
-      isBusy ? "Giving up…" : "Give up…",
-    ),
   );
 }

@@ -49,7 +49,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
       }),
     begin: () =>
       run(async (wait) => {
-        changeState({ isBusy: true });
+        changeState({ isBusy: true, problem: null });
         await open(await wait(lookAgain()), wait);
         if (state.step.kind !== "preview" || state.problem) return;
         const { choice, repo } = state.step;
@@ -66,12 +66,12 @@ export function createNewProject(page: PageState, onChange: () => void) {
       }),
     goOn: (repo) =>
       run(async (wait) => {
-        changeState({ isBusy: true });
+        changeState({ isBusy: true, problem: null });
         show({ kind: "begun", snapshot: await wait(localProjects.goOn({ repo })) });
       }),
     giveUp: (repo) =>
       run(async (wait) => {
-        changeState({ isBusy: true });
+        changeState({ isBusy: true, problem: null });
         await wait(localProjects.giveUp({ repo }));
         startOver();
       }),
@@ -86,13 +86,15 @@ export function createNewProject(page: PageState, onChange: () => void) {
     const isAskedAgain = isAskedFor && route.view === "new-project";
     ({ route } = page);
     viewer = findViewer(page);
+    if (isOther) state.begun = null;
     if (isOther || isAskedAgain || (isAskedFor && state.step.kind === "choose")) startOver();
   }
 
   function startOver(): void {
     show({ kind: "choose" });
-    if (page.clientObjects.length === 0 || !viewer) return;
-    void run(async (wait) => changeState({ begun: await wait(localProjects.listBegun()) }));
+    void run(async (wait) => {
+      if (viewer) changeState({ begun: await wait(localProjects.listBegun()) });
+    });
   }
 
   async function open(result: DesktopProjectValidationResult, wait: Wait): Promise<void> {
@@ -138,7 +140,9 @@ export function createNewProject(page: PageState, onChange: () => void) {
     } catch (error) {
       if (!isLast()) return;
       if (state.step.kind === "look") show({ kind: "choose" });
-      changeState({ problem: { message: describeFailure(error), retry: () => run(work) } });
+      const answer = describeFailure(error);
+      const words = page.online ? { message: answer } : { message: "The service can't be reached.", detail: answer };
+      changeState({ problem: { ...words, retry: () => run(work) } });
     }
     if (isLast()) changeState({ isBusy: false });
   }

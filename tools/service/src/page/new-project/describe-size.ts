@@ -1,12 +1,9 @@
 const UNITS = ["B", "kB", "MB", "GB", "TB"];
 
 /** How many files there are, and how big they are as far as that is known. */
-export function describeSize(
-  fileCount: number,
-  { sizeApproximate, sizeBytes }: { sizeApproximate: boolean; sizeBytes: number | null },
-): string {
+export function describeSize(fileCount: number, sizeBytes: number | null, isApproximate: boolean): string {
   const files = fileCount > 0 && `${fileCount.toLocaleString("en")} ${fileCount === 1 ? "file" : "files"}`;
-  const size = sizeBytes !== null && `${sizeApproximate ? "over " : ""}${formatBytes(sizeBytes)}`;
+  const size = sizeBytes !== null && `${isApproximate ? "over " : ""}${formatBytes(sizeBytes)}`;
   return [files, size].filter(Boolean).join(", ");
 }
 

@@ -5,8 +5,9 @@ import type {
 import type { Problem } from "./new-project-state.ts";
 
 /** Whether this computer has something of the project to go on with. */
-export function hasBegun({ localPrep, resumeDecision }: AcceptedProject): boolean {
-  return localPrep.exists && !["blocked_by_live_lock", "open_forgebay"].includes(resumeDecision.kind);
+export function hasBegun({ localPrep, registryConflict, resumeDecision }: AcceptedProject): boolean {
+  const hasMachine = registryConflict.kind === "project_complete" || resumeDecision.kind === "open_forgebay";
+  return localPrep.exists && !hasMachine && resumeDecision.kind !== "blocked_by_live_lock";
 }
 
 /** What keeps a folder from becoming a machine now. */

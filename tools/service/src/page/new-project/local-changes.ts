@@ -9,32 +9,27 @@ export function localChanges(
   onChoose: (areTaken: boolean) => unknown,
 ): Child {
   const kinds = [
-    { title: "Staged", count: changes.stagedPathCount, paths: changes.stagedPathPreview },
-    { title: "Changed", count: changes.unstagedPathCount, paths: changes.unstagedPathPreview },
-    { title: "New", count: changes.untrackedPathCount, paths: changes.untrackedPathPreview },
+    { title: "staged", count: changes.stagedPathCount, paths: changes.stagedPathPreview },
+    { title: "changed", count: changes.unstagedPathCount, paths: changes.unstagedPathPreview },
+    { title: "new", count: changes.untrackedPathCount, paths: changes.untrackedPathPreview },
   ].filter(({ count }) => count > 0);
   return el(
     "section",
     {},
     el("h2", { class: "list-title" }, "Not committed"),
     kinds.length === 0
-      ? el("p", {}, "Nothing. All that git tracks is committed.")
+      ? el("p", {}, "Nothing.")
       : el(
           "label",
           { class: "choice" },
           el("input", { type: "checkbox", checked: areTaken, onchange: () => onChoose(!areTaken) }),
           "Take it along",
-          el(
-            "small",
-            {},
-            kinds.map(({ count, title }) => `${count.toLocaleString("en")} ${title.toLowerCase()}`).join(", "),
-          ),
         ),
     kinds.map(({ count, paths, title }) =>
       el(
         "details",
         { class: "changes", "data-key": title },
-        el("summary", {}, `${title} files`),
+        el("summary", {}, `${count.toLocaleString("en")} ${title}`),
         el(
           "ul",
           {},

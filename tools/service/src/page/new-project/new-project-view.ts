@@ -33,10 +33,18 @@ export function newProjectView(
         projectPreview(state, step, steps, actions),
       );
     case "begun": {
-      const { alias, repoRoot } = step.snapshot.repo;
+      const { repo } = step.snapshot;
+      const giveUp = () =>
+        actions.ask({
+          title: `Give up ${repo.alias}?`,
+          text: "What was prepared for its machine goes, also from the project's folder. Your own files stay as they are.",
+          verb: "Give up",
+          act: () => steps.giveUp(repo),
+        });
       return frame(
-        { title: alias, folder: repoRoot, back: "Another project" },
-        begunProject(state, step.snapshot, steps, actions),
+        { title: repo.alias, folder: repo.repoRoot, back: "Another project" },
+        begunProject(state, step.snapshot, actions),
+        el("button", { disabled: state.isBusy, onclick: giveUp }, state.isBusy ? "Giving up…" : "Give up…"),
       );
     }
   }
@@ -44,6 +52,7 @@ export function newProjectView(
   function frame(
     { back, folder, title = "New project" }: { back?: string; folder?: string | null; title?: string },
     content: Child,
+    ...buttons: Child[]
   ): Child {
     return el(
       "main",
@@ -53,6 +62,7 @@ export function newProjectView(
         { class: "title-bar" },
         el("h1", { tabindex: -1 }, title),
         folder && el("code", { class: "place" }, showName(folder)),
+        buttons,
         back && el("button", { disabled: state.isBusy, onclick: steps.startOver }, back),
       ),
       content,

@@ -37,7 +37,7 @@ export function projectPreview(
       nameField(),
       project.projectRootIsGitRepo
         ? [
-            el("section", {}, el("h2", {}, "Repository"), describeRepo(repos[0]!, project)),
+            el("section", {}, el("h2", {}, "Repository"), el("p", {}, describeRepo(repos[0]!, project))),
             project.skippedRepos.length > 0 && nestedRepos(project),
           ]
         : checklist({
@@ -104,7 +104,7 @@ function describeRepo(
   const isProject = standaloneChildProjects.some((child) => child.relPath === relPath);
   return el(
     "small",
-    {},
+    { class: "facts" },
     origin ? showName(origin) : "Only on this computer",
     defaultBranch && [" ", showName(defaultBranch)],
     isProject && " Also a project of its own",
@@ -114,7 +114,7 @@ function describeRepo(
 function describeEntry({ kind, skippedRepoReason }: ProjectRootEntry): Child {
   return el(
     "small",
-    {},
+    { class: "facts" },
     skippedRepoReason ? "A linked worktree: its repository brings what is committed there" : KINDS[kind],
   );
 }
@@ -124,7 +124,7 @@ function nestedRepos({ skippedRepos }: ProjectPreview): Child {
     "section",
     {},
     el("h2", {}, "Repositories inside it"),
-    el("p", {}, "They travel as its files, not as repositories of their own."),
+    el("p", {}, "They belong to it, and are not set up on their own."),
     el(
       "ul",
       {},

@@ -1,8 +1,10 @@
 import { el } from "../dom.ts";
 
-/** A name or path that anybody may have given: it can't turn the text around it, and what is invisible in it shows. */
+/** Line ends and the like, and the signs that turn the direction of what follows. */
+const UNSEEN = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
+
+/** A name or path that anybody may have given, so that all of it shows and nothing around it changes. */
 export function showName(name: string): HTMLElement {
-  // Every control character has a picture of its own at this distance.
-  const text = [...name].map((sign) => (sign < " " ? String.fromCodePoint(sign.codePointAt(0)! + 0x2400) : sign));
-  return el("bdi", { class: "name", title: name }, text.join(""));
+  const text = name.replace(UNSEEN, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`);
+  return el("bdi", { class: "name", title: name }, text);
 }

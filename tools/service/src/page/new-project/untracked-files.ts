@@ -9,6 +9,9 @@ import { showName } from "./show-name.ts";
 
 type Page = Pick<UntrackedTreeChildrenPage, "children" | "nextOffset">;
 
+/** Of a folder that is shown open from the start. */
+const MAX_OPENED = 20;
+
 /** Fills itself once it stands in the page, which then leaves it alone: thousands of files are drawn only once. */
 class UntrackedFiles extends HTMLElement {
   repo!: RepoIdentity;
@@ -18,15 +21,14 @@ class UntrackedFiles extends HTMLElement {
     const { repo } = this;
     const summary = el("p", { role: "status" });
     const loadRoots = async () => {
-      const { roots, ...total } = await localProjects.listUntracked({ repo });
-      summary.append(
-        total.totalFileCount === 0
-          ? "None."
-          : describeSize(total.totalFileCount, { ...total, sizeBytes: total.totalSizeBytes }),
-      );
+      const { roots, sizeApproximate, totalFileCount, totalSizeBytes } = await localProjects.listUntracked({ repo });
+      const listed = roots.reduce((sum, { descendantFileCount }) => sum + descendantFileCount, 0);
+      summary.textContent =
+        roots.length === 0 ? "None." : describeSize(totalFileCount, totalSizeBytes, sizeApproximate);
+      if (listed < totalFileCount) summary.append(". These are the biggest:");
       return { children: roots, nextOffset: null };
     };
-    this.append(summary, el("ul", { onkeydown: moveInTree }, listEnd(loadRoots, repo, true)));
+    this.append(summary, el("ul", { class: "files", onkeydown: moveInTree }, listEnd(loadRoots, repo, true)));
   }
 }
 
@@ -66,12 +68,13 @@ function listEnd(load: (offset: number) => Promise<Page>, repo: RepoIdentity, is
 }
 
 function entry(node: UntrackedTreeNode, repo: RepoIdentity, isTop = false): HTMLElement {
-  const { autoExclude, children, childrenTruncated, descendantFileCount, heavyReason, kind, label, path } = node;
+  const { autoExclude, children, childrenTruncated, heavyReason, kind, label, path } = node;
+  const { descendantFileCount, sizeApproximate, sizeBytes } = node;
   const isFile = kind === "file";
   const facts = [
     showName(label),
     heavyReason && el("small", { class: "reason" }, autoExclude ? `Stays here: ${heavyReason}` : heavyReason),
-    el("small", { class: "size" }, describeSize(isFile ? 0 : descendantFileCount, node)),
+    el("small", { class: "size" }, describeSize(isFile ? 0 : descendantFileCount, sizeBytes, sizeApproximate)),
   ];
   if (isFile) return el("li", { class: "file" }, facts);
 
@@ -83,7 +86,7 @@ function entry(node: UntrackedTreeNode, repo: RepoIdentity, isTop = false): HTML
     if (childrenTruncated) list.append(listEnd(loadPage, repo));
     else list.append(...children.map((child) => entry(child, repo)));
   };
-  const isOpen = isTop && !childrenTruncated;
+  const isOpen = isTop && !childrenTruncated && children.length <= MAX_OPENED;
   return el("li", {}, el("details", { open: isOpen, ontoggle: fill }, el("summary", { class: "file" }, facts), list));
 }
 
