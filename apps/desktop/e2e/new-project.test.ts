@@ -35,7 +35,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
     await page.click("#path");
     await page.type(folder);
     await page.press("Enter");
-    await shows("2 staged, 1 new");
+    await shows("2 staged\n1 new");
     expect(
       await page.read(`[...document.querySelectorAll(".choice")].map((choice) =>
       [choice.querySelector("input").checked, choice.innerText.split("\\n")[0]])`),
