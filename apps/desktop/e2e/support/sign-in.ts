@@ -1,9 +1,9 @@
 import type { Client } from "./start-client.ts";
 import type { PageVisit } from "./visit-page.ts";
 
-/** Makes somebody the person at the workbench, as an earlier sign-in would have. */
-export async function signIn({ controls, service }: Client, workbench: PageVisit, userId = "user_mira"): Promise<void> {
-  const { token } = service.control.sessions.start(userId);
+/** Makes Mira the person at the workbench, as an earlier sign-in would have. */
+export async function signIn({ controls, service }: Client, workbench: PageVisit): Promise<void> {
+  const { token } = service.control.sessions.start("user_mira");
   await workbench.read(`import("/accounts.ts").then(({ tokenKeys }) =>
     desktopAuth.setTokenStorageItem(tokenKeys("${service.addresses.backend}").access, "${token}"))`);
   await controls.chooseMenuItem("View", "Reload");
