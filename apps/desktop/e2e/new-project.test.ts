@@ -25,7 +25,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   {
     const { page, shows } = await visitWorkbench(client);
     await client.controls.chooseMenuItem("File", "New Project…");
-    await shows("Sign in to Orvane before using local project state.");
+    await shows("Sign in to bring a project of yours to a machine.");
     await signIn(client, page);
 
     await page.click("button", "Choose a folder…");

@@ -78,6 +78,10 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   await inSystemBrowser(client, choose("Mira Okafor"));
   await see("Mira Okafor");
   expect(await readReportedUser()).toBe("user_mira");
+  await workbench.getByRole("link", { name: "New project" }).click();
+  await see("Choose a folder…");
+  // What it said to a visitor is gone.
+  expect(await workbench.getByText("Sign in").count()).toBe(0);
   setPhase("first");
   await workbench.evaluate(
     `heard = []; desktopInit.subscribeProgress(${JSON.stringify(JOB)}, ({ job }) => heard.push(job && job.phase))`,

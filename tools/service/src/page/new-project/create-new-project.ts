@@ -92,8 +92,10 @@ export function createNewProject(page: PageState, onChange: () => void) {
 
   function startOver(): void {
     show({ kind: "choose" });
+    changeState({ problem: null });
     void run(async (wait) => {
-      if (viewer) changeState({ begun: await wait(localProjects.listBegun()) });
+      // Local projects belong to an account: the client refuses to list them for nobody.
+      if (page.overview?.viewer) changeState({ begun: await wait(localProjects.listBegun()) });
     });
   }
 
@@ -142,7 +144,11 @@ export function createNewProject(page: PageState, onChange: () => void) {
       if (state.step.kind === "look") show({ kind: "choose" });
       const answer = describeFailure(error);
       const words = page.online ? { message: answer } : { message: "The service can't be reached.", detail: answer };
-      changeState({ problem: { ...words, retry: () => run(work) } });
+      const retry = () => {
+        changeState({ problem: null });
+        return run(work);
+      };
+      changeState({ problem: { ...words, retry } });
     }
     if (isLast()) changeState({ isBusy: false });
   }
