@@ -26,6 +26,7 @@ function createClient() {
   const service = createDesktopLocalPrepService({
     accountScopeProvider,
     controlPlaneClient,
+    env: { PATH: process.env.PATH },
     homeDir,
     localScanRunner: async () => {},
     onEvent: (snapshot) => events.push(snapshot),
@@ -70,7 +71,7 @@ test("a project is taken up, found again after a restart, and given up without a
     resourceConfigKey: "large",
     dirtyWorktree: { copyLocalChanges: false, untrackedPathPreview: ["api/draft.md"] },
   });
-  expect(events).toEqual([started]);
+  expect(events.at(-1)).toEqual(started);
   expect(await service.getSnapshot({ repo })).toEqual(started);
   expect(readFolder().entries).toContain(".forgebay");
   expect(readdirSync(resolveStateDir())).toEqual(["desktop-prep-state.json", "project-layout-claims.json"]);

@@ -7,15 +7,20 @@ import type { InitJobService } from "./destroy-remote-init.ts";
 import { enumerateUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
 import { enumerateUntrackedTreeChildren } from "./enumerate-untracked-tree-children.ts";
 import { getSnapshot } from "./get-snapshot.ts";
-import { initializeLocalPrep } from "./initialize-local-prep.ts";
+import { createInitializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
+import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
 
 export interface LocalPrepServiceDeps {
   /** Rejects when nobody is signed in. */
   accountScopeProvider?(): Promise<ForgebayAccountScope | null>;
   controlPlaneClient: InitJobService;
+  /** Names the places of other programs' files. */
+  env?: NodeJS.ProcessEnv;
   homeDir?: string;
+  /** Lets people choose among an agent's skills. */
+  individualAgentSkills?: boolean;
   /** Runs the scans that find what a project needs. */
   localScanRunner(scans: object): Promise<unknown>;
   /** Hears when the first work begins and when the last has ended. */
@@ -28,12 +33,14 @@ export interface LocalPrepServiceDeps {
 export function createDesktopLocalPrepService({
   accountScopeProvider = async () => null,
   controlPlaneClient,
+  env,
   homeDir,
+  individualAgentSkills = false,
   onActiveLocalWorkChange = () => {},
   onEvent = () => {},
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
-  const open = createLocalPrepOpener({ accountScopeProvider, activeWork, homeDir, onEvent });
+  const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
   const operation =
     <Answer>(run: (context: LocalPrepContext, request: Readonly<JsonRecord>) => Promise<Answer>) =>
     async (request: Readonly<JsonRecord>): Promise<Answer> =>
@@ -47,6 +54,7 @@ export function createDesktopLocalPrepService({
     enumerateUntrackedFileTree: operation(enumerateUntrackedFileTree),
     enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
     getSnapshot: operation(getSnapshot),
-    initializeLocalPrep: operation(initializeLocalPrep),
+    initializeLocalPrep: operation(createInitializeLocalPrep({ individualAgentSkills })),
+    setAgentConfigSelection: operation(setAgentConfigSelection),
   };
 }

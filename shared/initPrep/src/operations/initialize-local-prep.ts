@@ -11,48 +11,52 @@ import {
 } from "../state/request-values.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
+import { scanWhatCanTravel } from "./scan-what-can-travel.ts";
 
 /** Starts a project's way to a machine; one that the service has already taken over goes on from there. */
-export async function initializeLocalPrep(
-  context: LocalPrepContext,
-  request: Readonly<JsonRecord>,
-): Promise<DesktopLocalPrepSnapshot> {
-  const { project, repo } = context;
-  const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
-  const resourceConfigKey = normalizeOptionalProjectInstanceTypeKey(request.resourceConfigKey);
-  const scanFocus = normalizeDesktopInitScanFocus(request.scanFocus);
+export function createInitializeLocalPrep({ individualAgentSkills }: { individualAgentSkills: boolean }) {
+  return async function initializeLocalPrep(
+    context: LocalPrepContext,
+    request: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const { project, repo } = context;
+    const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
+    const resourceConfigKey = normalizeOptionalProjectInstanceTypeKey(request.resourceConfigKey);
+    const scanFocus = normalizeDesktopInitScanFocus(request.scanFocus);
 
-  return context.trackWork({ operation: "initialize_local_prep", selectedAgents }, async () => {
-    const layout = await context.claimLayout(request);
-    return context.recordFailure(
-      (state) => {
-        state.phase = "failed_recoverable";
-        state.currentMessage = "Desktop local setup initialization needs attention.";
-      },
-      async () => {
-        const known = await context.loadState();
-        if (known && isUploadCommitted(known.upload)) {
-          return context.changeState((state) => {
-            state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
-          });
-        }
-        const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
-          readProjectDirtyWorktreeState(layout, request.copyLocalChanges !== false),
-          readShallowRepoWarnings(layout),
-        ]);
-        return context.replaceState(
-          createLocalPrepState({
-            dirtyWorktree,
-            pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
-            projectLayoutClaims: layout.markerClaims,
-            repo,
-            resourceConfigKey,
-            scanFocus,
-            selectedAgents,
-            shallowRepoWarnings,
-          }),
-        );
-      },
-    );
-  });
+    return context.trackWork({ operation: "initialize_local_prep", selectedAgents }, async ({ snapshotFields }) => {
+      const layout = await context.claimLayout(request);
+      return context.recordFailure(
+        (state) => {
+          state.phase = "failed_recoverable";
+          state.currentMessage = "Desktop local setup initialization needs attention.";
+        },
+        async () => {
+          const known = await context.loadState();
+          if (known && isUploadCommitted(known.upload)) {
+            return context.changeState((state) => {
+              state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
+            });
+          }
+          const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
+            readProjectDirtyWorktreeState(layout, request.copyLocalChanges !== false),
+            readShallowRepoWarnings(layout),
+          ]);
+          await context.replaceState(
+            createLocalPrepState({
+              dirtyWorktree,
+              pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
+              projectLayoutClaims: layout.markerClaims,
+              repo,
+              resourceConfigKey,
+              scanFocus,
+              selectedAgents,
+              shallowRepoWarnings,
+            }),
+          );
+          return scanWhatCanTravel(context, { individualAgentSkills, snapshotFields });
+        },
+      );
+    });
+  };
 }

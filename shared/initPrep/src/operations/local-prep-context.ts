@@ -13,6 +13,8 @@ export interface LocalPrepContext extends LocalPrepStore {
   /** Goes to everything that resolves the path of a project's file. */
   readonly project: DesktopInitProject & { accountScope: ForgebayAccountScope | null };
   readonly repo: RepoIdentity;
+  /** The client's own, which names the places of other programs' files. */
+  readonly env: NodeJS.ProcessEnv;
 
   /** Makes sure that the project's folder carries its identity, and gives what of it travels. */
   claimLayout(selection?: ProjectLayoutSelection): Promise<DesktopProjectLayout>;

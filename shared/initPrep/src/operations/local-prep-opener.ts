@@ -20,12 +20,19 @@ export interface LocalPrepOpenerDeps {
   /** Asked anew for each operation; null for state that belongs to no account. */
   accountScopeProvider(): Promise<ForgebayAccountScope | null>;
   activeWork: ReturnType<typeof createActiveLocalWork>;
+  env?: NodeJS.ProcessEnv;
   homeDir?: string;
   onEvent(snapshot: DesktopLocalPrepSnapshot): void;
 }
 
 /** Gives each operation its context. */
-export function createLocalPrepOpener({ accountScopeProvider, activeWork, homeDir, onEvent }: LocalPrepOpenerDeps) {
+export function createLocalPrepOpener({
+  accountScopeProvider,
+  activeWork,
+  env = process.env,
+  homeDir,
+  onEvent,
+}: LocalPrepOpenerDeps) {
   /** The same for all operations on one account's project. */
   const turnsByProject = new Map<string, { changes: Turns; claims: Turns }>();
 
@@ -46,6 +53,7 @@ export function createLocalPrepOpener({ accountScopeProvider, activeWork, homeDi
       ...store,
       project,
       repo,
+      env,
       changeState,
       describeState,
       emit,

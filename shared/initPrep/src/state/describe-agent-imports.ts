@@ -6,13 +6,14 @@ import {
   readNumber,
   readRecord,
 } from "@orvane/forgebay-core/read-value";
+import { normalizeAgentConfigSelection } from "../agent-config/agent-config-selection.ts";
 
 type Selection = Record<string, boolean>;
 
 /** The settings of coding agents that were found here, each with whether it travels. */
 export function describeAgentConfig(scan: Readonly<JsonRecord> | null, stored: Selection) {
   const items = readItems(scan);
-  const selection = selectItems(items, stored);
+  const selection = normalizeAgentConfigSelection({ agentConfig: scan, selection: stored });
   if (!scan || !items) return { selection, summary: null };
   const described = items.map((item) => ({
     id: item.id,

@@ -1,0 +1,37 @@
+import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+/** Makes the operation that keeps which of the things that a scan found travel along. */
+export function createSetImportSelection({
+  label,
+  normalize,
+  scanField,
+  selectionField,
+  texts,
+}: {
+  /** As in "Cannot change … after upload is committed." */
+  label: string;
+  normalize(scan: Readonly<JsonRecord>, selection: Readonly<JsonRecord>): Record<string, boolean>;
+  scanField: "agentConfig" | "agentThreadHistory";
+  selectionField: "agentConfigSelection" | "agentThreadHistorySelection";
+  texts: { notScanned: string; notSelected: string; updated: string };
+}) {
+  return async function setImportSelection(
+    { changeState }: LocalPrepContext,
+    request: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    return changeState(async (state: DesktopLocalPrepState) => {
+      const scan = state[scanField];
+      if (!Array.isArray(scan?.items)) throw new Error(texts.notScanned);
+      const selection = asRecord(request.selection) ?? asRecord(request[selectionField]);
+      if (!selection) throw new Error(texts.notSelected);
+      await clearPreparedBundleAfterBundleAffectingChange(state, label);
+      state[selectionField] = normalize(scan, selection);
+      state.latestError = null;
+      state.currentMessage = texts.updated;
+    });
+  };
+}

@@ -1,0 +1,94 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { expect, test } from "vitest";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createTestHome, TEST_SECRET } from "../testing/create-test-home.ts";
+import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
+
+/** A client whose user works with both agents, before the start of a project. */
+function createClient() {
+  const { homeDir, projectRoot, write } = createTestHome();
+  execFileSync("git", ["init", "--quiet", projectRoot]);
+  const messages: unknown[] = [];
+  const service = createDesktopLocalPrepService({
+    controlPlaneClient: {
+      destroyDesktopInitAndStartOver: async () => ({}),
+      fetchDesktopInitJobProgress: async () => ({}),
+    },
+    env: { PATH: process.env.PATH },
+    homeDir,
+    individualAgentSkills: true,
+    localScanRunner: async () => {},
+    onEvent: ({ currentMessage }) => messages.push(currentMessage),
+  });
+  const repo = { repoRoot: projectRoot, projectId: "app-1", alias: "app" };
+  const statePath = resolveDesktopInitLocalPrepStatePath({ accountScope: null, homeDir, projectId: repo.projectId });
+  const changeState = (fields: object) =>
+    writeFileSync(statePath, JSON.stringify({ ...JSON.parse(readFileSync(statePath, "utf8")), ...fields }));
+  return { changeState, homeDir, messages, repo, service, write };
+}
+
+const listSelected = (selection: unknown) =>
+  Object.entries(selection as Record<string, boolean>).flatMap(([id, isSelected]) => (isSelected ? [id] : []));
+
+test("what was found here is chosen from, and the choice is kept", async () => {
+  const { messages, repo, service } = createClient();
+  const started = await service.initializeLocalPrep({ repo });
+  expect(started.currentMessage).toBe("Review setup scans before running them.");
+  expect(messages).toContain("Scanning local agent configuration.");
+  expect(started.agentConfig).toMatchObject({ itemCount: expect.any(Number), parseWarnings: [] });
+  expect(JSON.stringify(started)).not.toContain(TEST_SECRET);
+
+  const skills = { "claude:skills": true, "claude:skill:review": true, gone: true };
+  const chosen = await service.setAgentConfigSelection({ repo, selection: skills });
+  expect(listSelected(chosen.agentConfigSelection)).toEqual(["claude:skills"]);
+  expect(chosen).toMatchObject({ currentMessage: "Agent config import selection was updated." });
+  expect(await service.getSnapshot({ repo })).toEqual(chosen);
+});
+
+test("a choice drops the bundle that was made without it, as long as the service hasn't taken it over", async () => {
+  const { changeState, homeDir, repo, service } = createClient();
+  await service.initializeLocalPrep({ repo });
+  const [stagingRoot, tarPath] = [join(homeDir, "staging"), join(homeDir, "bundle.tar.gz")];
+  const prepare = (status: string) => {
+    mkdirSync(join(stagingRoot, "files"), { recursive: true });
+    writeFileSync(tarPath, "");
+    changeState({ phase: "bundle_prepared", bundle: { stagingRoot, tarPath }, upload: { status } });
+  };
+  const isThere = () => [stagingRoot, tarPath].map(existsSync);
+  const choices: [label: string, choose: () => Promise<DesktopLocalPrepSnapshot>][] = [
+    ["agent config selection", () => service.setAgentConfigSelection({ repo, agentConfigSelection: {} })],
+  ];
+  for (const [label, choose] of choices) {
+    prepare("committed");
+    await expect(choose()).rejects.toThrow(`Cannot change ${label} after upload is committed.`);
+    expect(isThere()).toEqual([true, true]);
+    prepare("uploaded");
+    expect(await choose()).toMatchObject({
+      phase: "awaiting_setup_review",
+      bundle: null,
+      upload: { status: "not_started" },
+    });
+    expect(isThere()).toEqual([false, false]);
+  }
+  await expect(service.setAgentConfigSelection({ repo, selection: [] })).rejects.toThrow("selection is required");
+  changeState({ agentConfig: null });
+  await expect(service.setAgentConfigSelection({ repo, selection: {} })).rejects.toThrow("Run local setup scans");
+});
+
+test("settings that can't be read leave a warning until they can", async () => {
+  const { homeDir, repo, service, write } = createClient();
+  execFileSync("rm", [join(homeDir, ".claude.json")]);
+  mkdirSync(join(homeDir, ".claude.json"));
+  const warning = { code: "desktop_agent_config_scan_failed", details: { error: expect.stringContaining("EISDIR") } };
+  expect(await service.initializeLocalPrep({ repo })).toMatchObject({
+    phase: "local_scan_pending",
+    agentConfig: { itemCount: 0 },
+    warnings: [warning],
+  });
+  execFileSync("rmdir", [join(homeDir, ".claude.json")]);
+  write({ ".claude.json": "{}" });
+  expect(await service.initializeLocalPrep({ repo })).toMatchObject({ warnings: [] });
+});

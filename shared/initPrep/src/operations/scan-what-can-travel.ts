@@ -1,0 +1,24 @@
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { WorkControls } from "./active-local-work.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { refreshAgentConfigScanForState } from "./refresh-agent-config-scan.ts";
+
+/** Looks on this computer for what can travel along with a project that has begun. Pages see how far it is. */
+export async function scanWhatCanTravel(
+  context: LocalPrepContext,
+  { individualAgentSkills, snapshotFields }: Pick<WorkControls, "snapshotFields"> & { individualAgentSkills: boolean },
+): Promise<DesktopLocalPrepSnapshot> {
+  const announce = () => context.changeState(() => {});
+  // Not in the state: after a client that ended meanwhile, it would say so for ever.
+  const tell = (currentMessage: string) => {
+    snapshotFields.currentMessage = currentMessage;
+    return announce();
+  };
+  try {
+    await tell("Scanning local agent configuration.");
+    await refreshAgentConfigScanForState(context, { individualAgentSkills });
+  } finally {
+    delete snapshotFields.currentMessage;
+  }
+  return announce();
+}
