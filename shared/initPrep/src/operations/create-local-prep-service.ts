@@ -11,6 +11,7 @@ import { createInitializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
 import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
+import { setAgentThreadImportSelection } from "./set-agent-thread-import-selection.ts";
 
 export interface LocalPrepServiceDeps {
   /** Rejects when nobody is signed in. */
@@ -56,5 +57,6 @@ export function createDesktopLocalPrepService({
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(createInitializeLocalPrep({ individualAgentSkills })),
     setAgentConfigSelection: operation(setAgentConfigSelection),
+    setAgentThreadImportSelection: operation(setAgentThreadImportSelection),
   };
 }

@@ -39,13 +39,19 @@ test("what was found here is chosen from, and the choice is kept", async () => {
   expect(started.currentMessage).toBe("Review setup scans before running them.");
   expect(messages).toContain("Scanning local agent configuration.");
   expect(started.agentConfig).toMatchObject({ itemCount: expect.any(Number), parseWarnings: [] });
+  expect(started.agentThreadHistory).toMatchObject({ itemCount: 3, selectedItemCount: 0, scanWarnings: [] });
   expect(JSON.stringify(started)).not.toContain(TEST_SECRET);
 
   const skills = { "claude:skills": true, "claude:skill:review": true, gone: true };
   const chosen = await service.setAgentConfigSelection({ repo, selection: skills });
   expect(listSelected(chosen.agentConfigSelection)).toEqual(["claude:skills"]);
   expect(chosen).toMatchObject({ currentMessage: "Agent config import selection was updated." });
-  expect(await service.getSnapshot({ repo })).toEqual(chosen);
+
+  const [thread] = Object.keys(started.agentThreadHistorySelection as object);
+  const complete = await service.setAgentThreadImportSelection({ repo, selection: { [thread!]: true, gone: true } });
+  expect(listSelected(complete.agentThreadHistorySelection)).toEqual([thread]);
+  expect(complete.agentConfigSelection).toEqual(chosen.agentConfigSelection);
+  expect(await service.getSnapshot({ repo })).toEqual(complete);
 });
 
 test("a choice drops the bundle that was made without it, as long as the service hasn't taken it over", async () => {
@@ -60,6 +66,7 @@ test("a choice drops the bundle that was made without it, as long as the service
   const isThere = () => [stagingRoot, tarPath].map(existsSync);
   const choices: [label: string, choose: () => Promise<DesktopLocalPrepSnapshot>][] = [
     ["agent config selection", () => service.setAgentConfigSelection({ repo, agentConfigSelection: {} })],
+    ["agent thread import selection", () => service.setAgentThreadImportSelection({ repo, selection: {} })],
   ];
   for (const [label, choose] of choices) {
     prepare("committed");

@@ -25,7 +25,7 @@ export function createInitializeLocalPrep({ individualAgentSkills }: { individua
     const scanFocus = normalizeDesktopInitScanFocus(request.scanFocus);
 
     return context.trackWork({ operation: "initialize_local_prep", selectedAgents }, async ({ snapshotFields }) => {
-      const layout = await context.claimLayout(request);
+      const projectLayout = await context.claimLayout(request);
       return context.recordFailure(
         (state) => {
           state.phase = "failed_recoverable";
@@ -39,14 +39,14 @@ export function createInitializeLocalPrep({ individualAgentSkills }: { individua
             });
           }
           const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
-            readProjectDirtyWorktreeState(layout, request.copyLocalChanges !== false),
-            readShallowRepoWarnings(layout),
+            readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
+            readShallowRepoWarnings(projectLayout),
           ]);
           await context.replaceState(
             createLocalPrepState({
               dirtyWorktree,
               pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
-              projectLayoutClaims: layout.markerClaims,
+              projectLayoutClaims: projectLayout.markerClaims,
               repo,
               resourceConfigKey,
               scanFocus,
@@ -54,7 +54,7 @@ export function createInitializeLocalPrep({ individualAgentSkills }: { individua
               shallowRepoWarnings,
             }),
           );
-          return scanWhatCanTravel(context, { individualAgentSkills, snapshotFields });
+          return scanWhatCanTravel(context, { individualAgentSkills, projectLayout, snapshotFields });
         },
       );
     });

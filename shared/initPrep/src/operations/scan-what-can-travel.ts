@@ -1,12 +1,18 @@
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { WorkControls } from "./active-local-work.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { refreshAgentConfigScanForState } from "./refresh-agent-config-scan.ts";
+import { refreshAgentThreadHistoryScanForState } from "./refresh-agent-thread-history-scan.ts";
 
 /** Looks on this computer for what can travel along with a project that has begun. Pages see how far it is. */
 export async function scanWhatCanTravel(
   context: LocalPrepContext,
-  { individualAgentSkills, snapshotFields }: Pick<WorkControls, "snapshotFields"> & { individualAgentSkills: boolean },
+  {
+    individualAgentSkills,
+    projectLayout,
+    snapshotFields,
+  }: Pick<WorkControls, "snapshotFields"> & { individualAgentSkills: boolean; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot> {
   const announce = () => context.changeState(() => {});
   // Not in the state: after a client that ended meanwhile, it would say so for ever.
@@ -17,6 +23,8 @@ export async function scanWhatCanTravel(
   try {
     await tell("Scanning local agent configuration.");
     await refreshAgentConfigScanForState(context, { individualAgentSkills });
+    await tell("Scanning local agent thread history.");
+    await refreshAgentThreadHistoryScanForState(context, { projectLayout });
   } finally {
     delete snapshotFields.currentMessage;
   }

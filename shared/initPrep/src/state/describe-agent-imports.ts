@@ -7,6 +7,7 @@ import {
   readRecord,
 } from "@orvane/forgebay-core/read-value";
 import { normalizeAgentConfigSelection } from "../agent-config/agent-config-selection.ts";
+import { normalizeAgentThreadHistorySelection } from "../conversations/agent-thread-history-selection.ts";
 
 type Selection = Record<string, boolean>;
 
@@ -44,7 +45,7 @@ export function describeAgentConfig(scan: Readonly<JsonRecord> | null, stored: S
 /** The conversations with coding agents that were found here, each with whether it travels. */
 export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: Selection) {
   const items = readItems(scan);
-  const selection = selectItems(items, stored);
+  const selection = normalizeAgentThreadHistorySelection({ agentThreadHistory: scan, selection: stored });
   if (!scan || !items) return { selection, summary: null };
   const described = items.map((item) => ({
     id: item.id,
@@ -80,11 +81,6 @@ export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: 
 
 function readItems(scan: Readonly<JsonRecord> | null): JsonRecord[] | null {
   return Array.isArray(scan?.items) ? scan.items.filter(isRecord) : null;
-}
-
-/** Exactly the items that are there now. */
-function selectItems(items: JsonRecord[] | null, stored: Selection): Selection {
-  return Object.fromEntries((items ?? []).map(({ id }) => [String(id), readRecord(stored)[String(id)] === true]));
 }
 
 function summarize(items: { selected: boolean; sizeBytes: number }[], scan: Readonly<JsonRecord>) {

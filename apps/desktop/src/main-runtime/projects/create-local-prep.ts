@@ -39,7 +39,6 @@ export function createLocalPrep({ accounts, findWindowRuntime, sendMainWindowEve
       "runLocalPrep",
       "runLocalPrepScans",
       "sendDecryptKeyEnvelope",
-      "setAgentThreadImportSelection",
       "setCopyLocalChanges",
       "setGitSigningSetup",
       "setManagedGithubAccess",
