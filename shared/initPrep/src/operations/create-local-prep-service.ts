@@ -10,8 +10,10 @@ import { getSnapshot } from "./get-snapshot.ts";
 import { createInitializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
+import { recordGitSigningHostVerification } from "./record-git-signing-host-verification.ts";
 import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
 import { setAgentThreadImportSelection } from "./set-agent-thread-import-selection.ts";
+import { setGitSigningSetup } from "./set-git-signing-setup.ts";
 
 export interface LocalPrepServiceDeps {
   /** Rejects when nobody is signed in. */
@@ -56,7 +58,9 @@ export function createDesktopLocalPrepService({
     enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(createInitializeLocalPrep({ individualAgentSkills })),
+    recordGitSigningHostVerification: operation(recordGitSigningHostVerification),
     setAgentConfigSelection: operation(setAgentConfigSelection),
     setAgentThreadImportSelection: operation(setAgentThreadImportSelection),
+    setGitSigningSetup: operation(setGitSigningSetup),
   };
 }

@@ -67,6 +67,7 @@ test("a choice drops the bundle that was made without it, as long as the service
   const choices: [label: string, choose: () => Promise<DesktopLocalPrepSnapshot>][] = [
     ["agent config selection", () => service.setAgentConfigSelection({ repo, agentConfigSelection: {} })],
     ["agent thread import selection", () => service.setAgentThreadImportSelection({ repo, selection: {} })],
+    ["Git signing setup", () => service.setGitSigningSetup({ repo, mode: "skip" })],
   ];
   for (const [label, choose] of choices) {
     prepare("committed");

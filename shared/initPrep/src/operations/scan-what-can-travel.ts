@@ -1,6 +1,7 @@
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { WorkControls } from "./active-local-work.ts";
+import { detectGitSigning } from "./detect-git-signing.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { refreshAgentConfigScanForState } from "./refresh-agent-config-scan.ts";
 import { refreshAgentThreadHistoryScanForState } from "./refresh-agent-thread-history-scan.ts";
@@ -21,6 +22,8 @@ export async function scanWhatCanTravel(
     return announce();
   };
   try {
+    await tell("Checking local Git signing configuration.");
+    await detectGitSigning(context, { projectLayout });
     await tell("Scanning local agent configuration.");
     await refreshAgentConfigScanForState(context, { individualAgentSkills });
     await tell("Scanning local agent thread history.");

@@ -11,6 +11,7 @@ import {
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { LocalPrepWarning } from "../git/shallow-history.ts";
+import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
@@ -40,7 +41,7 @@ export interface DesktopLocalPrepState {
   forkStartupScript: ForkStartupScriptSetup;
   /** What the first operation left in the project's folder. */
   projectLayoutClaims: ProjectLayoutClaims | null;
-  gitSigningSetup: JsonRecord | null;
+  gitSigningSetup: GitSigningDecision | null;
   upload: UploadState;
   pendingBundleDataKeyPath: string;
   setupReviewState: JsonRecord | null;

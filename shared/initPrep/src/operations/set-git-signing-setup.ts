@@ -1,0 +1,39 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { buildSelectedDesktopGitSigningDecision } from "../git-access/git-signing-decision.ts";
+import {
+  assertUploadNotCommitted,
+  clearPreparedBundleAfterBundleAffectingChange,
+} from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { captureShellEnvironment } from "../state/shell-environment.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+const LABEL = "Git signing setup";
+
+/** Keeps how the project's machine signs commits, and makes the account's keys for it. */
+export async function setGitSigningSetup(
+  context: LocalPrepContext,
+  { copyConfirmed, mode }: Readonly<JsonRecord>,
+): Promise<DesktopLocalPrepSnapshot> {
+  const { project, repo } = context;
+  const projectLayout = await context.claimLayout();
+  // As when the keys were found: many people name their place only in the settings of their shell.
+  const { env } = await captureShellEnvironment({ cwd: repo.repoRoot, env: context.env });
+  return context.changeState(async (state) => {
+    assertUploadNotCommitted(state, LABEL);
+    const decision = await buildSelectedDesktopGitSigningDecision({
+      accountScope: project.accountScope,
+      copyConfirmed: copyConfirmed === true,
+      env,
+      homeDir: project.homeDir,
+      mode,
+      previousDecision: state.gitSigningSetup,
+      projectLayout,
+    });
+    await clearPreparedBundleAfterBundleAffectingChange(state, LABEL);
+    state.gitSigningSetup = decision;
+    state.latestError = null;
+    state.currentMessage =
+      mode === "skip" ? "Git commit signing setup will be skipped." : "Git commit signing setup was selected.";
+  });
+}
