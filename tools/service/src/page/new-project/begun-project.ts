@@ -1,4 +1,5 @@
 import { type Child, el } from "../dom.ts";
+import { projectChoices } from "../project-choices/project-choices.ts";
 import type { Actions } from "../state.ts";
 import type { ProjectSnapshot } from "./local-projects.ts";
 import type { NewProjectState } from "./new-project-state.ts";
@@ -18,6 +19,7 @@ export function begunProject(
     latestError && problemPanel({ message: latestError.userMessage ?? latestError.message }, actions),
     el("p", {}, "Begun. You can go on with this project here at any time, also after a restart."),
     warnings.map(({ message, title }) => el("p", {}, el("strong", {}, title), ` ${message}`)),
+    projectChoices(repo, actions),
     el(
       "section",
       {},

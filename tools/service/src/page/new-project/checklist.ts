@@ -2,7 +2,8 @@ import { type Child, el } from "../dom.ts";
 import { showName } from "./show-name.ts";
 
 export interface ChecklistItem {
-  relPath: string;
+  id: string;
+  label: string;
   facts: Child;
 }
 
@@ -10,16 +11,20 @@ export interface ChecklistItem {
 export function checklist({
   chosen,
   items,
+  limit = items.length,
   onChoose,
+  onShowMore,
   title,
 }: {
   chosen: readonly string[];
   items: readonly ChecklistItem[];
+  /** Of a long list, how many are shown until the person asks for more. */
+  limit?: number;
   onChoose(chosen: string[]): unknown;
+  onShowMore?(): unknown;
   title: string;
 }): Child {
-  const choose = (isChosen: (relPath: string) => boolean) =>
-    onChoose(items.map(({ relPath }) => relPath).filter(isChosen));
+  const choose = (isChosen: (id: string) => boolean) => onChoose(items.map(({ id }) => id).filter(isChosen));
   const areAll = chosen.length === items.length;
   return el(
     "section",
@@ -35,23 +40,24 @@ export function checklist({
     el(
       "ul",
       {},
-      items.map(({ facts, relPath }) =>
+      items.slice(0, limit).map(({ facts, id, label }) =>
         el(
           "li",
-          { "data-key": relPath },
+          { "data-key": id },
           el(
             "label",
             { class: "choice" },
             el("input", {
               type: "checkbox",
-              checked: chosen.includes(relPath),
-              onchange: () => choose((other) => chosen.includes(other) !== (other === relPath)),
+              checked: chosen.includes(id),
+              onchange: () => choose((other) => chosen.includes(other) !== (other === id)),
             }),
-            showName(relPath),
+            showName(label),
             facts,
           ),
         ),
       ),
     ),
+    limit < items.length && el("button", { type: "button", onclick: onShowMore }, "Show more"),
   );
 }

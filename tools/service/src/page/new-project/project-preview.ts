@@ -42,14 +42,14 @@ export function projectPreview(
           ]
         : checklist({
             title: "Repositories",
-            items: repos.map((repo) => ({ relPath: repo.relPath, facts: describeRepo(repo, project) })),
+            items: repos.map((repo) => ({ id: repo.relPath, label: repo.relPath, facts: describeRepo(repo, project) })),
             chosen: choice.repos,
             onChoose: (chosen) => steps.choose({ repos: chosen }),
           }),
       entries.length > 0 &&
         checklist({
           title: "Beside them",
-          items: entries.map((entry) => ({ relPath: entry.relPath, facts: describeEntry(entry) })),
+          items: entries.map((entry) => ({ id: entry.relPath, label: entry.relPath, facts: describeEntry(entry) })),
           chosen: choice.rootEntries,
           onChoose: (chosen) => steps.choose({ rootEntries: chosen }),
         }),

@@ -1,0 +1,147 @@
+import type { GitSigningMode } from "@orvane/init-prep/git-access/git-signing-plan";
+import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import { type Child, el, show } from "../dom.ts";
+import { describeFailure } from "../format.ts";
+import type { Actions } from "../state.ts";
+import { agentSettings } from "./agent-settings.ts";
+import { conversations } from "./conversations.ts";
+import { createLatestChoice } from "./create-latest-choice.ts";
+import { type ChoicesSnapshot, localChoices } from "./local-choices.ts";
+import { publicKeys } from "./public-keys.ts";
+import { signedCommits } from "./signed-commits.ts";
+
+/** A year of work leaves thousands of conversations. */
+const CONVERSATIONS_AT_ONCE = 20;
+
+type Surroundings = Pick<Actions, "ask"> & { repo: RepoIdentity };
+
+/** Follows its project as long as it stands in the page, which leaves it alone. */
+class ProjectChoices extends HTMLElement {
+  surroundings!: Surroundings;
+  private stop = () => {};
+
+  connectedCallback(): void {
+    this.stop = showChoices(this, this.surroundings);
+  }
+
+  disconnectedCallback(): void {
+    this.stop();
+  }
+}
+
+customElements.define("project-choices", ProjectChoices);
+
+/** What of this computer travels along with a project, for the person to decide. */
+export function projectChoices(repo: RepoIdentity, { ask }: Pick<Actions, "ask">): Child {
+  const element = el("project-choices", { "data-foreign": true, "data-key": `choices-${repo.projectId}` });
+  return Object.assign(element, { surroundings: { ask, repo } });
+}
+
+function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
+  let snapshot: ChoicesSnapshot | null = null;
+  let failure: string | null = null;
+  let isBusy = false;
+  let wantedMode: GitSigningMode | null = null;
+  let conversationLimit = CONVERSATIONS_AT_ONCE;
+  const settings = createLatestChoice((selection) => localChoices.chooseSettings({ repo, selection }).then(take));
+  const threads = createLatestChoice((selection) => localChoices.chooseConversations({ repo, selection }).then(take));
+  const stop = localChoices.follow({ repo }, take);
+  void attempt(() => localChoices.read({ repo }).then(take));
+  return stop;
+
+  function take(next: ChoicesSnapshot): void {
+    snapshot = next;
+    draw();
+  }
+
+  async function attempt(work: () => Promise<unknown>): Promise<void> {
+    failure = null;
+    const running = work();
+    draw();
+    await running.catch((error) => {
+      failure = describeFailure(error);
+    });
+    draw();
+  }
+
+  /** For what takes a while: nothing else of this kind begins meanwhile. */
+  async function attemptAlone(work: () => Promise<ChoicesSnapshot>): Promise<void> {
+    if (isBusy) return draw();
+    isBusy = true;
+    await attempt(async () => {
+      try {
+        snapshot = await work();
+      } finally {
+        isBusy = false;
+        wantedMode = null;
+      }
+    });
+  }
+
+  function draw(): void {
+    show(target, failure && el("p", { class: "failed", role: "alert" }, failure), snapshot && drawSnapshot(snapshot));
+  }
+
+  function drawSnapshot(found: ChoicesSnapshot): Child {
+    const { agentConfig, agentThreadHistory, gitSigningSetup } = found;
+    const isComplete = agentConfig && agentThreadHistory && gitSigningSetup;
+    return [
+      !isComplete &&
+        el(
+          "section",
+          { class: "next-step" },
+          el(
+            "p",
+            { role: "status" },
+            isBusy ? "Looking on this computer…" : "Not all that can travel along has been looked for.",
+          ),
+          el("button", { disabled: isBusy, onclick: lookAgain }, "Look for it"),
+        ),
+      gitSigningSetup && [
+        signedCommits(gitSigningSetup, wantedMode, chooseSigning),
+        publicKeys(gitSigningSetup.publicKeys, isBusy, ({ fingerprint, format, host }) =>
+          attemptAlone(() =>
+            localChoices.recordRegistration({ repo, format, host, publicKeyFingerprint: fingerprint }),
+          ),
+        ),
+      ],
+      agentConfig &&
+        agentSettings(agentConfig, settings.read(found.agentConfigSelection), (selection) =>
+          attempt(() => settings.choose(selection)),
+        ),
+      agentThreadHistory &&
+        conversations(agentThreadHistory, threads.read(found.agentThreadHistorySelection), conversationLimit, {
+          onChoose: (selection) => attempt(() => threads.choose(selection)),
+          onShowMore: () => {
+            conversationLimit += CONVERSATIONS_AT_ONCE;
+            draw();
+          },
+        }),
+    ];
+  }
+
+  /** The client may have ended in the middle of it. */
+  function lookAgain(): void {
+    const { dirtyWorktree, resourceConfigKey, scanFocus, selectedAgents } = snapshot!;
+    const copyLocalChanges = dirtyWorktree?.copyLocalChanges !== false;
+    const project = { repo, copyLocalChanges, resourceConfigKey, scanFocus, selectedAgents };
+    void attemptAlone(() => localChoices.lookAgain(project));
+  }
+
+  function chooseSigning(mode: GitSigningMode): void {
+    const choose = () =>
+      attemptAlone(() => {
+        wantedMode = mode;
+        return localChoices.chooseSigning({ repo, mode, copyConfirmed: mode === "copy" });
+      });
+    if (mode !== "copy") return void choose();
+    // Until the person has confirmed it, the earlier choice stands.
+    draw();
+    ask({
+      title: "Copy your private key?",
+      text: "Whoever controls the machine can sign as you with it. A new key can be withdrawn without changing yours.",
+      verb: "Copy it",
+      act: choose,
+    });
+  }
+}

@@ -1,0 +1,14 @@
+import type { Selection } from "./local-choices.ts";
+
+interface Item {
+  id: string;
+}
+
+export function listChosen(items: readonly Item[], selection: Selection): string[] {
+  return items.map(({ id }) => id).filter((id) => selection[id]);
+}
+
+/** The selection with another choice among these items; the others stay as they are. */
+export function changeSelection(selection: Selection, items: readonly Item[], chosen: readonly string[]): Selection {
+  return { ...selection, ...Object.fromEntries(items.map(({ id }) => [id, chosen.includes(id)])) };
+}

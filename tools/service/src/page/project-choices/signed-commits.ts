@@ -1,0 +1,98 @@
+import type { GitSigningDecision } from "@orvane/init-prep/git-access/git-signing-decision";
+import type {
+  GitSigningMode,
+  GitSigningProfile,
+  GitSigningRepoPlan,
+  GitSigningSetupPlan,
+} from "@orvane/init-prep/git-access/git-signing-plan";
+import { type Child, el } from "../dom.ts";
+import { showName } from "../new-project/show-name.ts";
+
+const FORMATS = { openpgp: "OpenPGP", ssh: "SSH" };
+
+/** How the project's commits are signed here, and how its machine is to sign them. */
+export function signedCommits(
+  { plan, selectedMode }: GitSigningDecision,
+  /** Null while nothing is being set up. */
+  wantedMode: GitSigningMode | null,
+  onChoose: (mode: GitSigningMode) => unknown,
+): Child {
+  const copyProblem = findCopyProblem(plan?.profiles ?? []);
+  return el(
+    "section",
+    {},
+    el("h2", {}, "Signed commits"),
+    plan && describePlan(plan),
+    el(
+      "fieldset",
+      { class: "ways", "aria-busy": String(wantedMode !== null) },
+      way("create", "Sign with a new key", "It is made for your machines. Your own keys stay here."),
+      way("copy", "Sign with a copy of your own key", copyProblem ?? "Your private key goes to the machine."),
+      way("skip", "Don't sign", "Commits from the machine carry no signature."),
+    ),
+    el("p", { role: "status" }, wantedMode && wantedMode !== "skip" && "Setting up the key…"),
+  );
+
+  function way(mode: GitSigningMode, label: string, facts: string): Child {
+    return el(
+      "label",
+      { class: "choice" },
+      el("input", {
+        type: "radio",
+        name: "signing",
+        value: mode,
+        checked: (wantedMode ?? selectedMode) === mode,
+        disabled: mode === "copy" && Boolean(copyProblem),
+        onchange: () => onChoose(mode),
+      }),
+      label,
+      el("small", { class: "facts" }, facts),
+    );
+  }
+}
+
+function describePlan({ profiles, remoteInstall, repos }: GitSigningSetupPlan): Child {
+  const isSigned = repos.some(({ commitGpgSign }) => commitGpgSign);
+  const { incompleteRepoRelPaths, outOfScopeRepoRelPaths } = remoteInstall;
+  const unusable = [...incompleteRepoRelPaths, ...outOfScopeRepoRelPaths];
+  return [
+    !isSigned && el("p", {}, "On this computer, the project's commits aren't signed."),
+    profiles
+      .filter(isOwn)
+      .map(({ format, id, userEmail, userName }) =>
+        el(
+          "p",
+          {},
+          "On this computer, ",
+          names(repos.filter(({ profileId }) => profileId === id)),
+          ` signs with the ${FORMATS[format]} key of `,
+          showName(`${userName} <${userEmail}>`),
+          ".",
+        ),
+      ),
+    unusable.length > 0 &&
+      el(
+        "p",
+        { class: "warning" },
+        "Signing is switched on, but its settings or keys aren't complete: ",
+        names(repos.filter(({ repoRelPath }) => unusable.includes(repoRelPath))),
+      ),
+  ];
+}
+
+function names(repos: readonly GitSigningRepoPlan[]): Child {
+  return repos.map(({ repoDisplayName }, index) => [index > 0 && ", ", showName(repoDisplayName)]);
+}
+
+/** Null when the person's own keys can go to a machine. */
+function findCopyProblem(profiles: readonly GitSigningProfile[]): string | null {
+  const own = profiles.filter(isOwn);
+  if (own.length === 0) return "There is no key of yours that signs here.";
+  const problem = own.find(({ copyAvailability }) => !copyAvailability.available);
+  return problem ? (problem.copyAvailability.detail ?? "This key can't be copied.") : null;
+}
+
+/** After a choice, the plan also holds the keys that the client made for it. */
+function isOwn({ copyAvailability }: GitSigningProfile): boolean {
+  return copyAvailability.material !== null;
+}
