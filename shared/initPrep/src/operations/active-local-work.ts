@@ -1,3 +1,4 @@
+import { isObject } from "@orvane/forgebay-core/read-value";
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
@@ -89,6 +90,11 @@ export function createActiveLocalWork({ onChange }: { onChange(): void }) {
 
 function createBusyError(): Error {
   return new Error("Desktop setup is already running for this project.");
+}
+
+/** Work that was stopped has nothing to tell: its project is being given up. */
+export function isStoppedError(error: unknown): boolean {
+  return isObject(error) && error.code === "ABORT_ERR";
 }
 
 function createStoppedError(): Error {

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestHome, TEST_SECRET } from "../testing/create-test-home.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
@@ -84,6 +84,16 @@ test("a choice drops the bundle that was made without it, as long as the service
   await expect(service.setAgentConfigSelection({ repo, selection: [] })).rejects.toThrow("selection is required");
   changeState({ agentConfig: null });
   await expect(service.setAgentConfigSelection({ repo, selection: {} })).rejects.toThrow("Run local setup scans");
+});
+
+test("a project can be given up while this computer is searched", async () => {
+  const { messages, repo, service } = createClient();
+  const started = service.initializeLocalPrep({ repo });
+  const refused = expect(started).rejects.toThrow("Desktop setup state was destroyed.");
+  await vi.waitFor(() => expect(messages).toContain("Checking local Git signing configuration."));
+  expect(await service.destroyLocalState({ repo })).toMatchObject({ phase: "destroyed" });
+  await refused;
+  expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
 });
 
 test("settings that can't be read leave a warning until they can", async () => {

@@ -24,39 +24,42 @@ export function createInitializeLocalPrep({ individualAgentSkills }: { individua
     const resourceConfigKey = normalizeOptionalProjectInstanceTypeKey(request.resourceConfigKey);
     const scanFocus = normalizeDesktopInitScanFocus(request.scanFocus);
 
-    return context.trackWork({ operation: "initialize_local_prep", selectedAgents }, async ({ snapshotFields }) => {
-      const projectLayout = await context.claimLayout(request);
-      return context.recordFailure(
-        (state) => {
-          state.phase = "failed_recoverable";
-          state.currentMessage = "Desktop local setup initialization needs attention.";
-        },
-        async () => {
-          const known = await context.loadState();
-          if (known && isUploadCommitted(known.upload)) {
-            return context.changeState((state) => {
-              state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
-            });
-          }
-          const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
-            readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
-            readShallowRepoWarnings(projectLayout),
-          ]);
-          await context.replaceState(
-            createLocalPrepState({
-              dirtyWorktree,
-              pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
-              projectLayoutClaims: projectLayout.markerClaims,
-              repo,
-              resourceConfigKey,
-              scanFocus,
-              selectedAgents,
-              shallowRepoWarnings,
-            }),
-          );
-          return scanWhatCanTravel(context, { individualAgentSkills, projectLayout, snapshotFields });
-        },
-      );
-    });
+    return context.trackWork(
+      { operation: "initialize_local_prep", selectedAgents, canBeStopped: true },
+      async (controls) => {
+        const projectLayout = await context.claimLayout(request);
+        return context.recordFailure(
+          (state) => {
+            state.phase = "failed_recoverable";
+            state.currentMessage = "Desktop local setup initialization needs attention.";
+          },
+          async () => {
+            const known = await context.loadState();
+            if (known && isUploadCommitted(known.upload)) {
+              return context.changeState((state) => {
+                state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
+              });
+            }
+            const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
+              readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
+              readShallowRepoWarnings(projectLayout),
+            ]);
+            await context.replaceState(
+              createLocalPrepState({
+                dirtyWorktree,
+                pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
+                projectLayoutClaims: projectLayout.markerClaims,
+                repo,
+                resourceConfigKey,
+                scanFocus,
+                selectedAgents,
+                shallowRepoWarnings,
+              }),
+            );
+            return scanWhatCanTravel(context, { individualAgentSkills, projectLayout, ...controls });
+          },
+        );
+      },
+    );
   };
 }

@@ -33,7 +33,7 @@ export interface LocalPrepContext extends LocalPrepStore {
   trackWork<Result>(work: TrackedWork, step: (controls: WorkControls) => Promise<Result>): Promise<Result>;
   /**
    * Runs a step whose failure becomes part of the state: `markFailed` says what the project is left with. The caller hears
-   * only of a request that makes no sense, and of every failure while there is no state.
+   * only of a request that makes no sense, of work that was stopped, and of every failure while there is no state.
    */
   recordFailure(
     markFailed: (state: DesktopLocalPrepState) => void,

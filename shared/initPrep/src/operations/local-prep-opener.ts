@@ -13,7 +13,7 @@ import { createLocalPrepStore } from "../state/local-prep-store.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 import { removeLocalPrepState } from "../state/remove-local-prep-state.ts";
 import { isDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
-import type { createActiveLocalWork } from "./active-local-work.ts";
+import { type createActiveLocalWork, isStoppedError } from "./active-local-work.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
 export interface LocalPrepOpenerDeps {
@@ -92,7 +92,8 @@ export function createLocalPrepOpener({
         try {
           return await step();
         } catch (error) {
-          if (isDesktopInitRequestValidationError(error) || !(await store.loadState())) throw error;
+          const isForCaller = isDesktopInitRequestValidationError(error) || isStoppedError(error);
+          if (isForCaller || !(await store.loadState())) throw error;
           return changeState((state) => {
             state.latestError = toRedactedError(error);
             markFailed(state);

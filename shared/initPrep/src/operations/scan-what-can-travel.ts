@@ -12,12 +12,14 @@ export async function scanWhatCanTravel(
   {
     individualAgentSkills,
     projectLayout,
+    signal,
     snapshotFields,
-  }: Pick<WorkControls, "snapshotFields"> & { individualAgentSkills: boolean; projectLayout: DesktopProjectLayout },
+  }: WorkControls & { individualAgentSkills: boolean; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot> {
   const announce = () => context.changeState(() => {});
   // Not in the state: after a client that ended meanwhile, it would say so for ever.
   const tell = (currentMessage: string) => {
+    signal.throwIfAborted();
     snapshotFields.currentMessage = currentMessage;
     return announce();
   };
@@ -28,6 +30,7 @@ export async function scanWhatCanTravel(
     await refreshAgentConfigScanForState(context, { individualAgentSkills });
     await tell("Scanning local agent thread history.");
     await refreshAgentThreadHistoryScanForState(context, { projectLayout });
+    signal.throwIfAborted();
   } finally {
     delete snapshotFields.currentMessage;
   }
