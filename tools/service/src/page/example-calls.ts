@@ -174,6 +174,11 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       resetEnvStaging: [{ ...PROJECT, envFileId: "env_1" }],
       removeEnvFile: [{ ...PROJECT, envFileId: "env_1" }],
       setGitSigningSetup: [{ ...PROJECT, mode: "skip" }],
+      recordGitSigningHostVerification: [
+        { ...PROJECT, host: "git.example", format: "ssh", publicKeyFingerprint: "SHA256:example" },
+      ],
+      setAgentConfigSelection: [{ ...PROJECT, selection: { "claude:settings": true } }],
+      setAgentThreadImportSelection: [{ ...PROJECT, selection: {} }],
     },
     desktopAttachments: {
       describePickedFile: [HANDLE],
