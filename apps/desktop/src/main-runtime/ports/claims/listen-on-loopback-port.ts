@@ -1,0 +1,124 @@
+import { once } from "node:events";
+import { createServer as createTcpServer, type Server } from "node:net";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
+
+export const MAX_PORT = 65_535;
+export const MAX_LOOPBACK_PORT_SHIFT = 50;
+
+export interface LoopbackListenRequest<Listener extends Server = Server> {
+  /** 0 lets the system choose. */
+  port: number;
+  /** "canonical_only" claims exactly `port`; else the next free port above it will do. */
+  strategy?: "canonical_only";
+  /** How many attempts may follow the first. */
+  shiftLimit?: number;
+  createServer?(): Listener;
+  /** Resolves to true when the caller has freed the port and wants it tried again. */
+  onRetryableConflict?(port: number): Promise<boolean>;
+}
+
+export interface LoopbackListenResult<Listener extends Server = Server> {
+  localPort: number;
+  /** Listens on 127.0.0.1 and is the caller's to close. */
+  server: Listener;
+}
+
+/** Takes a port of 127.0.0.1 on which no other program answers under ::1, where "localhost" may lead as well. */
+export async function listenOnLoopbackPort<Listener extends Server = Server>({
+  port: firstPort,
+  strategy,
+  shiftLimit = MAX_LOOPBACK_PORT_SHIFT,
+  createServer = createTcpServer as () => Listener,
+  onRetryableConflict,
+}: LoopbackListenRequest<Listener>): Promise<LoopbackListenResult<Listener>> {
+  const isExact = strategy === "canonical_only";
+  const server = createServer();
+  try {
+    let port = firstPort;
+    for (let attempts = 0; attempts <= shiftLimit && port <= MAX_PORT; attempts++) {
+      const ipv6 = await probeIpv6Loopback(port);
+      if (ipv6 === "available") {
+        const failure = await listen(server, port, "127.0.0.1");
+        if (!failure) return { localPort: readPort(server) ?? port, server };
+        if (!isRetryableListenError(failure)) throw failure;
+        if (await onRetryableConflict?.(port)) continue;
+        if (isExact) throw new CodedError(`localhost:${port} is unavailable.`, failure.code!, { cause: failure });
+      } else if (isExact) {
+        const code = ipv6 === "permission_denied" ? "EACCES" : "EADDRINUSE";
+        throw new CodedError(`localhost:${port} is unavailable on ::1.`, code);
+      }
+      port = nextCandidatePort(port);
+    }
+    const message = isExact
+      ? `localhost:${firstPort} is unavailable.`
+      : `No available loopback port was found starting at ${firstPort}.`;
+    throw new CodedError(message, "EADDRINUSE");
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+}
+
+export type Ipv6LoopbackAnswer = "available" | "unavailable" | "permission_denied";
+
+/** Whether ::1 has the port free. It is free again when the answer comes. */
+export async function probeIpv6Loopback(port: number): Promise<Ipv6LoopbackAnswer> {
+  const probe = createTcpServer();
+  let failure: NodeJS.ErrnoException | null;
+  try {
+    failure = await listen(probe, port, "::1");
+  } catch {
+    return "unavailable";
+  }
+  if (!failure) {
+    probe.close();
+    await once(probe, "close");
+    return "available";
+  }
+  switch (failure.code) {
+    // Without IPv6 no other program can hold the port there.
+    case "EAFNOSUPPORT":
+    case "EADDRNOTAVAIL":
+      return "available";
+    case "EADDRINUSE":
+      return "unavailable";
+    case "EACCES":
+      return "permission_denied";
+    default:
+      throw failure;
+  }
+}
+
+export function isRetryableListenError(error: unknown): boolean {
+  const code = (error as NodeJS.ErrnoException | null)?.code;
+  return code === "EADDRINUSE" || code === "EACCES" || code === "EADDRNOTAVAIL";
+}
+
+/** Past the range after its last port. */
+export function nextCandidatePort(port: number): number {
+  return Math.min(port, MAX_PORT) + 1;
+}
+
+/** The system's refusal, or null when the server listens. Throws when the port is no port. */
+function listen(server: Server, port: number, host: string): Promise<NodeJS.ErrnoException | null> {
+  const { promise, resolve } = Promise.withResolvers<NodeJS.ErrnoException | null>();
+  const onListening = () => settle(null);
+  server.once("listening", onListening).once("error", settle);
+  try {
+    server.listen({ port, host });
+  } catch (error) {
+    settle(null);
+    throw error;
+  }
+  return promise;
+
+  function settle(failure: NodeJS.ErrnoException | null): void {
+    server.off("listening", onListening).off("error", settle);
+    resolve(failure);
+  }
+}
+
+function readPort(server: Server): number | null {
+  const address = server.address();
+  return typeof address === "object" ? (address?.port ?? null) : null;
+}
