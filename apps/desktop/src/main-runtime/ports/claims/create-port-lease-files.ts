@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import { chmod, rename, rm, stat, writeFile } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import type { PortLeaseRecord } from "./port-lease-record.ts";
+import type { resolvePortLeasePaths } from "./read-port-lease-snapshot.ts";
+
+const PRIVATE_NEW = { flag: "wx", mode: 0o600 };
+/** A turn takes milliseconds. After this time, its process was killed. */
+const TURN_LIMIT_MS = 5_000;
+const TURN_POLL_MS = 5;
+
+/**
+ * The two files of a port's lease, as one holder changes them. A lease changes hands when its holder sleeps for too long,
+ * at any moment, so every step makes sure whose it is.
+ */
+export function createPortLeaseFiles(
+  { lockPath, metadataPath }: ReturnType<typeof resolvePortLeasePaths>,
+  ownHolder: string,
+) {
+  const turnPath = `${lockPath}.turn`;
+  return { createLock, inTurn, readHolder, remove, writeRecord };
+
+  async function readHolder(): Promise<string | null> {
+    return (await readFileIfPresent(lockPath))?.toString() ?? null;
+  }
+
+  /** False when another holder was faster. */
+  async function createLock(): Promise<boolean> {
+    return unless("EEXIST", writeFile(lockPath, ownHolder, PRIVATE_NEW));
+  }
+
+  /** False, and nothing written, when the lease isn't this holder's any more. */
+  async function writeRecord(record: PortLeaseRecord): Promise<boolean> {
+    const temporary = `${metadataPath}.tmp-${randomUUID()}`;
+    try {
+      await writeFile(temporary, JSON.stringify(record, null, 2), PRIVATE_NEW);
+      if ((await readHolder()) !== ownHolder) return false;
+      await rename(temporary, metadataPath);
+    } finally {
+      await rm(temporary, { force: true }).catch(() => {});
+    }
+    await chmod(metadataPath, 0o600).catch(() => {});
+    return true;
+  }
+
+  /** Removes the lease of that holder. Takes two steps, so only `inTurn`. */
+  async function remove(holder: string | null): Promise<void> {
+    await rm(metadataPath, { force: true });
+    // Programs that know of no turns may have taken the port just now.
+    if ((await readHolder()) === holder) await rm(lockPath, { force: true });
+  }
+
+  /** Waits while others remove a lease of this port: two at a time would remove each other's next one. */
+  async function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+    while (!(await unless("EEXIST", writeFile(turnPath, "", PRIVATE_NEW)))) {
+      const startedMs = await stat(turnPath).then(({ mtimeMs }) => mtimeMs, Date.now);
+      if (Math.abs(Date.now() - startedMs) > TURN_LIMIT_MS) await rm(turnPath, { force: true });
+      else await sleep(TURN_POLL_MS);
+    }
+    try {
+      return await step();
+    } finally {
+      await rm(turnPath, { force: true });
+    }
+  }
+}
+
+/** False when the change fails for this reason. */
+async function unless(code: string, change: Promise<void>): Promise<boolean> {
+  try {
+    await change;
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === code) return false;
+    throw error;
+  }
+}

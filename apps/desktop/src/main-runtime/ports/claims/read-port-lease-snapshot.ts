@@ -1,0 +1,50 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import { type PortLeaseRecord, parsePortLeaseRecord } from "./port-lease-record.ts";
+
+export interface PortLeaseSnapshot {
+  /** "stale" when its holder has not renewed it for too long: whoever wants the port may take it over. */
+  kind: "missing" | "stale" | "active";
+  record: PortLeaseRecord | null;
+}
+
+export interface PortLeasePlace {
+  localPort: number;
+  /** The folder of the family daemon's socket. */
+  runtimeDir: string;
+}
+
+export async function readPortLeaseSnapshot({
+  nowMs = Date.now(),
+  staleAfterMs,
+  ...place
+}: PortLeasePlace & { nowMs?: number; staleAfterMs: number }): Promise<PortLeaseSnapshot> {
+  const { lockPath, metadataPath } = resolvePortLeasePaths(place.runtimeDir, place.localPort);
+  const [lockedMs, text] = await Promise.all([readModificationTime(lockPath), readFileIfPresent(metadataPath)]);
+  if (lockedMs === null && text === null) return { kind: "missing", record: null };
+  const record = text && parsePortLeaseRecord(text.toString());
+  const updatedMs = record ? Date.parse(record.updatedAt) : Number.NaN;
+  const ageMs = nowMs - (Number.isNaN(updatedMs) ? (lockedMs ?? Number.NEGATIVE_INFINITY) : updatedMs);
+  return { kind: ageMs > staleAfterMs ? "stale" : "active", record };
+}
+
+export function resolvePortLeasePaths(runtimeDir: string, localPort: number) {
+  const leasesDir = join(runtimeDir, "port-leases");
+  return {
+    leasesDir,
+    /** Whoever creates it has the port; it holds their `holderInstanceId`. */
+    lockPath: join(leasesDir, `${localPort}.lock`),
+    /** Says who that is, and since when. */
+    metadataPath: join(leasesDir, `${localPort}.json`),
+  };
+}
+
+async function readModificationTime(path: string): Promise<number | null> {
+  try {
+    return (await stat(path)).mtimeMs;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
