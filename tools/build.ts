@@ -5,6 +5,7 @@ import type { BuildSettings } from "@orvane/forgebay-core/build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
 import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
+import { buildPortProbe } from "./build-port-probe.ts";
 import { type ReleaseSettings, readBuildSettings } from "./read-build-settings.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
@@ -16,7 +17,10 @@ export interface DesktopBuild {
 
 /** Compiles the client for a run from the repository. */
 export async function buildDesktop(): Promise<DesktopBuild> {
-  await compile(join(desktopDir, "build"), { stateProfile: "dev" });
+  await Promise.all([
+    compile(join(desktopDir, "build"), { stateProfile: "dev" }),
+    buildPortProbe({ appDir: desktopDir, isPackaged: false, resourcesPath: "" }),
+  ]);
   return { appDir: desktopDir };
 }
 
@@ -24,7 +28,10 @@ export async function buildDesktop(): Promise<DesktopBuild> {
 export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Promise<DesktopBuild> {
   const appDir = join(desktopDir, "build", "packaged", "app");
   await rm(appDir, { recursive: true, force: true });
-  await compile(join(appDir, "build"), { ...settings, stateProfile: "" });
+  await Promise.all([
+    compile(join(appDir, "build"), { ...settings, stateProfile: "" }),
+    buildPortProbe({ appDir, isPackaged: true, resourcesPath: join(appDir, "..") }),
+  ]);
   await cp(join(desktopDir, "assets"), join(appDir, "assets"), { recursive: true });
   for await (const page of glob("src/**/*.{html,css}", { cwd: desktopDir })) {
     await mkdir(join(appDir, page, ".."), { recursive: true });

@@ -103,20 +103,30 @@ test("another program's port is left alone while it lives, and taken over when i
   });
   other.kill("SIGKILL");
   await exited;
+  // Left by one that was killed during a takeover.
+  writeFileSync(at("3000.lock.turn"), "");
+  utimesSync(at("3000.lock.turn"), 1, 1);
   const { snapshot } = await take(createRecord("desktop-1"));
   expect(snapshot).toMatchObject({ kind: "stale", record: { holderInstanceId: "fgbd-7" } });
   expect(read("3000.lock")).toBe("desktop-1");
 });
 
-test("a holder that slept too long leaves the lease to its new holder", async () => {
+test("a holder that slept too long leaves the lease to its new holder, and has it back when that one goes", async () => {
   const { handle: sleeper } = await take(createRecord("desktop-1"));
-  await take(createRecord("fgbd-7"));
-  const files = () => [read("3000.lock"), read("3000.json")];
-  const before = files();
+  const { handle: next } = await take(createRecord("fgbd-7"));
+  const readAll = () => readdirSync(at("")).map((name) => [name, read(name)]);
+  const taken = readAll();
   await expect(sleeper.refresh()).rejects.toThrow("Port lease has been lost to another holder.");
+  expect(readAll()).toEqual(taken);
+
+  await next.release();
+  await sleeper.refresh();
+  expect(read("3000.lock")).toBe("desktop-1");
+
+  await take(createRecord("fgbd-7"));
+  const takenAgain = readAll();
   await sleeper.release();
-  expect(files()).toEqual(before);
-  expect(readdirSync(at("")).toSorted()).toEqual(["3000.json", "3000.lock"]);
+  expect(readAll()).toEqual(takenAgain);
 });
 
 test("one of many takes a stale lease over", async () => {

@@ -14,7 +14,7 @@ const MAX_TRIES = 3;
 export interface PortLeaseHandle {
   /** As last written. */
   readonly record: PortLeaseRecord;
-  /** Keeps the lease from getting stale. Fails when it was released, or lost to a holder that found it stale. */
+  /** Keeps the lease from getting stale. Fails when it was released, or while a holder that found it stale has it. */
   refresh(nextRecord?: PortLeaseRecord): Promise<void>;
   /** Gives the port to whoever wants it next. A lease that was lost stays with its new holder. */
   release(): Promise<void>;
@@ -59,30 +59,27 @@ export async function acquirePortLease({
 function createHandle(files: ReturnType<typeof createPortLeaseFiles>, record: PortLeaseRecord): PortLeaseHandle {
   const turns = createTurns();
   const { holderInstanceId } = record;
-  let state: "held" | "released" | "lost" = "held";
+  let isReleased = false;
   return {
     get record() {
       return record;
     },
     refresh: (nextRecord) =>
       turns.take(async () => {
-        if (state === "released") throw new Error("Port lease has already been released.");
-        if (state === "held") {
-          record = { ...(nextRecord ?? record), createdAt: record.createdAt, updatedAt: new Date().toISOString() };
-          if (await files.writeRecord(record)) return;
-          state = "lost";
-        }
+        if (isReleased) throw new Error("Port lease has already been released.");
+        record = { ...(nextRecord ?? record), createdAt: record.createdAt, updatedAt: new Date().toISOString() };
+        if (await files.writeRecord(record)) return;
+        // Whoever took it over found the port itself in use, and left again.
+        if ((await files.createLock()) && (await files.writeRecord(record))) return;
         throw new Error("Port lease has been lost to another holder.");
       }),
     release: () =>
       turns.take(async () => {
-        const wasHeld = state === "held";
-        state = "released";
-        if (wasHeld) await files.inTurn(removeOwn);
+        if (isReleased) return;
+        isReleased = true;
+        await files.inTurn(async () => {
+          if ((await files.readHolder()) === holderInstanceId) await files.remove(holderInstanceId);
+        });
       }),
   };
-
-  async function removeOwn(): Promise<void> {
-    if ((await files.readHolder()) === holderInstanceId) await files.remove(holderInstanceId);
-  }
 }

@@ -1,0 +1,115 @@
+/*
+ * port-probe PORT: would localhost:PORT reach a server that already listens?
+ *
+ * Ends with 0 when it is free, 1 when a server listens there, whose address it prints, 3 when this user may not listen
+ * on the port, and 2 when it can't tell, for the reason on its error output. It never listens itself.
+ */
+#include <arpa/inet.h>
+#include <errno.h>
+#include <netinet/in.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+enum { FREE = 0, IN_USE = 1, UNKNOWN = 2, DENIED = 3 };
+
+static int find_listener(int port);
+static int may_listen(int port);
+
+int main(int argc, char **argv) {
+  char *end = "";
+  long port = argc == 2 ? strtol(argv[1], &end, 10) : 0;
+  if (port < 1 || port > 65535 || *end) {
+    fprintf(stderr, "usage: port-probe PORT\n");
+    return UNKNOWN;
+  }
+  int answer = find_listener((int)port);
+  return answer == FREE ? may_listen((int)port) : answer;
+}
+
+static int fail(const char *what) {
+  fprintf(stderr, "%s: %s\n", what, strerror(errno));
+  return UNKNOWN;
+}
+
+#ifdef __APPLE__
+
+/* Reads the system's list, since a connection would disturb the server and a bind sees no wildcard addresses. */
+static int find_listener(int port) {
+  FILE *list = popen("/usr/sbin/netstat -an -p tcp", "r");
+  if (!list) return fail("netstat");
+  int answer = FREE;
+  char line[512], protocol[16], local[128], state[32];
+  while (fgets(line, sizeof line, list)) {
+    if (sscanf(line, "%15s %*s %*s %127s %*s %31s", protocol, local, state) != 3) continue;
+    char *dot = strrchr(local, '.');
+    if (answer != FREE || strcmp(state, "LISTEN") != 0 || !dot || atoi(dot + 1) != port) continue;
+    *dot = '\0';
+    const char *address = strcmp(local, "*") != 0 ? local : strcmp(protocol, "tcp4") == 0 ? "0.0.0.0" : "::";
+    if (address != local || strcmp(local, "127.0.0.1") == 0 || strcmp(local, "::1") == 0) {
+      puts(address);
+      answer = IN_USE;
+    }
+  }
+  if (pclose(list) != 0) {
+    fprintf(stderr, "netstat failed\n");
+    return UNKNOWN;
+  }
+  return answer;
+}
+
+/* launchd can hold the low ports, whatever this user may do. */
+static int may_listen(int port) {
+  (void)port;
+  return FREE;
+}
+
+#else
+
+/* Looks through one of the kernel's lists, whose addresses are words of 32 bits in the order of this processor. */
+static int search(const char *path, int family, int port) {
+  FILE *list = fopen(path, "r");
+  /* Without IPv6 there is no list of it. */
+  if (!list) return family == AF_INET6 && errno == ENOENT ? FREE : fail(path);
+  int answer = FREE;
+  char line[512];
+  while (answer == FREE && fgets(line, sizeof line, list)) {
+    char hex[33], text[INET6_ADDRSTRLEN];
+    unsigned local_port, state;
+    if (sscanf(line, "%*d: %32[0-9A-F]:%x %*[0-9A-F]:%*x %x", hex, &local_port, &state) != 3) continue;
+    if (state != 0x0A /* listening */ || (int)local_port != port) continue;
+    uint32_t words[4] = {0};
+    for (size_t i = 0; i < strlen(hex) / 8; i++) sscanf(hex + 8 * i, "%8x", &words[i]);
+    inet_ntop(family, words, text, sizeof text);
+    const char *reached[] = {"0.0.0.0", "127.0.0.1", "::", "::1", "::ffff:0.0.0.0", "::ffff:127.0.0.1"};
+    for (size_t i = 0; i < sizeof reached / sizeof *reached; i++) {
+      if (strcmp(text, reached[i]) != 0) continue;
+      puts(text);
+      answer = IN_USE;
+    }
+  }
+  fclose(list);
+  return answer;
+}
+
+static int find_listener(int port) {
+  int answer = search("/proc/net/tcp", AF_INET, port);
+  return answer == FREE ? search("/proc/net/tcp6", AF_INET6, port) : answer;
+}
+
+static int may_listen(int port) {
+  int probe = socket(AF_INET, SOCK_STREAM, 0);
+  if (probe < 0) return fail("socket");
+  /* Else connections that ended a moment ago would count. */
+  int on = 1;
+  setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  struct sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons((uint16_t)port)};
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  int denied = bind(probe, (struct sockaddr *)&address, sizeof address) != 0 && errno == EACCES;
+  close(probe);
+  return denied ? DENIED : FREE;
+}
+
+#endif
