@@ -123,10 +123,12 @@ test("a holder that slept too long leaves the lease to its new holder, and has i
   await sleeper.refresh();
   expect(read("3000.lock")).toBe("desktop-1");
 
-  await take(createRecord("fgbd-7"));
+  const { handle: last } = await take(createRecord("fgbd-7"));
   const takenAgain = readAll();
   await sleeper.release();
   expect(readAll()).toEqual(takenAgain);
+  rmSync(runtimeDir, { recursive: true });
+  await last.release();
 });
 
 test("one of many takes a stale lease over", async () => {

@@ -77,9 +77,8 @@ function createHandle(files: ReturnType<typeof createPortLeaseFiles>, record: Po
       turns.take(async () => {
         if (isReleased) return;
         isReleased = true;
-        await files.inTurn(async () => {
-          if ((await files.readHolder()) === holderInstanceId) await files.remove(holderInstanceId);
-        });
+        const isOurs = (await files.readHolder()) === holderInstanceId;
+        if (isOurs) await files.inTurn(() => files.remove(holderInstanceId));
       }),
   };
 }

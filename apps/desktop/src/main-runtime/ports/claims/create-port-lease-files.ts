@@ -44,8 +44,9 @@ export function createPortLeaseFiles(
     return true;
   }
 
-  /** Removes the lease of that holder. Takes two steps, so only `inTurn`. */
+  /** Removes the lease if it is that holder's. Takes several steps, so only `inTurn`. */
   async function remove(holder: string | null): Promise<void> {
+    if ((await readHolder()) !== holder) return;
     await rm(metadataPath, { force: true });
     // Programs that know of no turns may have taken the port just now.
     if ((await readHolder()) === holder) await rm(lockPath, { force: true });
