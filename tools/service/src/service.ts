@@ -55,7 +55,7 @@ export interface ServiceControl {
   backend: Pick<Backend, "fail" | "recover" | "failFunction" | "dropConnections">;
   controlPlane: Pick<PeerServer, "fail" | "recover">;
   identityProvider: Pick<PeerServer, "fail" | "recover">;
-  machines: Pick<MachineDaemons, "fail" | "recover" | "dropConnections">;
+  machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections">;
   storage: Pick<ObjectStorage, "expireAddresses" | "fail" | "partSizeBytes" | "read" | "recover">;
   crashReports: Pick<PeerServer, "fail" | "recover">;
   updates: Pick<UpdateFeed, "fail" | "publish" | "recover">;

@@ -32,7 +32,7 @@ export interface ControlConnectionOptions {
   grants: ControlGrants;
   fault(): ControlFault["kind"] | null;
   /** To what listens on a port of the machine; null where this listener carries no connections. */
-  connect: ((port: number) => Duplex | null) | null;
+  connect: ((port: number) => Promise<Duplex | null>) | null;
   onReady(): void;
 }
 

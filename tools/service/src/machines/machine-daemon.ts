@@ -6,6 +6,7 @@ import {
   MANAGED_DAEMON_CONTROL_PORT,
 } from "@orvane/forgebay-core/machine-protocols/well-known-ports";
 import { WebSocketServer } from "ws";
+import type { Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault, refuseUpgrade } from "../peer-server.ts";
 import { type ControlFault, serveControlConnection } from "./control-connection.ts";
@@ -19,6 +20,8 @@ export interface MachineDaemons {
   fail(fault: DaemonFault): Promise<void>;
   recover(): Promise<void>;
   dropConnections(): void;
+  /** Where a machine's programs listen: each has a loopback address of its own, so that two can have the same port. */
+  addressOf(machine: Pick<Machine, "instanceId">): string;
   close(): Promise<void>;
 }
 
@@ -39,7 +42,7 @@ const LISTENERS = new Map<number, { audience: ManagedDaemonAudience; path: strin
 export async function createMachineDaemons(options: MachineDaemonsOptions): Promise<MachineDaemons> {
   const { tls, store, grants, onReady } = options;
   const sockets = new WebSocketServer({ noServer: true });
-  const programs = createMachinePrograms();
+  const programs = createMachinePrograms(addressOf);
   let fault: DaemonFault | null = null;
 
   const server = await createPeerServer({
@@ -62,8 +65,13 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
     dropConnections() {
       for (const socket of sockets.clients) socket.terminate();
     },
+    addressOf,
     close: server.close,
   };
+
+  function addressOf({ instanceId }: Pick<Machine, "instanceId">): string {
+    return `127.0.0.${2 + store.model.machines.findIndex((machine) => machine.instanceId === instanceId)}`;
+  }
 
   /** Hosts have the form port, hyphen, the provider's machine id, dot, domain. */
   function upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void {

@@ -1,14 +1,18 @@
 import http from "node:http";
+import net from "node:net";
 import { type Duplex, duplexPair, PassThrough } from "node:stream";
 import type { Machine } from "../model/model.ts";
 
 export interface MachinePrograms {
   /** A connection to what listens on a machine's port, or null. */
-  connect(machine: Machine, port: number): Duplex | null;
+  connect(machine: Machine, port: number): Promise<Duplex | null>;
 }
 
-/** What the machines' ports answer: a small page where the port speaks HTTP, elsewhere every byte comes back. */
-export function createMachinePrograms(): MachinePrograms {
+/**
+ * What the machines' ports answer: the program that listens on the machine's own loopback address. Without one, a port
+ * that the machine lists has a small page where it speaks HTTP, and elsewhere gives every byte back.
+ */
+export function createMachinePrograms(addressOf: (machine: Machine) => string): MachinePrograms {
   const places = new WeakMap<object, string>();
   const server = http.createServer((request, response) => {
     const place = places.get(request.socket) ?? "a machine";
@@ -19,7 +23,9 @@ export function createMachinePrograms(): MachinePrograms {
   });
 
   return {
-    connect(machine, port) {
+    async connect(machine, port) {
+      const program = await connectTo(addressOf(machine), port);
+      if (program) return program;
       const listener = machine.ports.find((each) => each.port === port);
       if (!listener) return null;
       if (listener.appProtocol !== "http") return new PassThrough();
@@ -29,4 +35,13 @@ export function createMachinePrograms(): MachinePrograms {
       return near;
     },
   };
+}
+
+async function connectTo(host: string, port: number): Promise<net.Socket | null> {
+  // Elsewhere the computer has a single loopback address, and the others don't even refuse.
+  if (process.platform !== "linux") return null;
+  const { promise, resolve } = Promise.withResolvers<net.Socket | null>();
+  const socket = net.connect({ host, port, noDelay: true });
+  socket.once("connect", () => resolve(socket)).once("error", () => resolve(null));
+  return promise;
 }

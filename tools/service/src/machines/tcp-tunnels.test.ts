@@ -22,8 +22,9 @@ test("a client that reads slowly is sent no more than it takes, and gets everyth
       onTheirWay.push({ text: String(text), sent: sent as () => void });
     },
   };
-  const tunnels = createTcpTunnels({ socket, connect: () => new PassThrough() });
+  const tunnels = createTcpTunnels({ socket, connect: async () => new PassThrough() });
   tunnels.receive({ type: "tcp_open", requestId: "r", channelId: "c", host: "localhost", port: 7 });
+  await setImmediate();
 
   let sentChunks = 0;
   let receivedBytes = 0;

@@ -14,7 +14,7 @@ export interface TcpTunnels {
 export interface TcpTunnelsOptions {
   socket: Pick<WebSocket, "bufferedAmount" | "pause" | "resume" | "send">;
   /** Null when nothing listens on the port. */
-  connect(port: number): Duplex | null;
+  connect(port: number): Promise<Duplex | null>;
 }
 
 /** What may wait for a slow client. */
@@ -23,12 +23,13 @@ const MAX_QUEUED_BYTES = 1024 * 1024;
 /** TCP connections of a machine, as frames of its control connection. Whoever reads slowly holds back who sends. */
 export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTunnels {
   const channels = new Map<unknown, Duplex>();
+  let isClosed = false;
   const send = (frame: object, sent?: () => void) => socket.send(JSON.stringify(frame), sent);
 
   return {
     receive(frame) {
       const channel = channels.get(frame.channelId);
-      if (frame.type === "tcp_open") open(frame);
+      if (frame.type === "tcp_open") void open(frame);
       else if (frame.type !== "tcp_data" && frame.type !== "tcp_close") return false;
       else if (!channel) refuse(frame, "This channel is not open.");
       else if (frame.type === "tcp_close") channel.end();
@@ -36,6 +37,7 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
       return true;
     },
     close() {
+      isClosed = true;
       for (const channel of channels.values()) {
         // What has arrived still reaches the program; its answers have nowhere to go.
         channel.removeAllListeners("data").resume();
@@ -44,7 +46,7 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     },
   };
 
-  function open(frame: Frame): void {
+  async function open(frame: Frame): Promise<void> {
     const { requestId, channelId, port } = frame;
     const mismatch = findMismatch(frame, {
       type: "tcp_open",
@@ -53,7 +55,11 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
       host: "localhost",
       port: Number.isInteger,
     });
-    const channel = mismatch === null ? connect(Number(port)) : null;
+    const channel = mismatch === null ? await connect(Number(port)) : null;
+    if (isClosed) {
+      channel?.destroy();
+      return;
+    }
     if (!channel) {
       const message = mismatch === null ? `Nothing listens on port ${port}.` : `The channel's "${mismatch}" is wrong.`;
       send({ type: "tcp_open_result", requestId, channelId, status: "error", message });
@@ -67,11 +73,14 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     });
     channel.on("drain", () => socket.resume());
     channel.on("end", () => send({ type: "tcp_eof", channelId }));
-    channel.on("error", () => channel.destroy());
+    let error: { message: string } | undefined;
+    channel.on("error", ({ message }) => {
+      error = { message };
+    });
     channel.on("close", () => {
       channels.delete(channelId);
       socket.resume();
-      send({ type: "tcp_closed", channelId });
+      send({ type: "tcp_closed", channelId, error });
     });
   }
 

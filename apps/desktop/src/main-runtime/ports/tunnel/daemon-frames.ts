@@ -1,0 +1,21 @@
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
+import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { RawData } from "ws";
+
+export type DaemonFrame = Readonly<JsonRecord>;
+
+/** Null for anything but a JSON object. */
+export function parseDaemonFrame(data: RawData): DaemonFrame | null {
+  try {
+    return asRecord(JSON.parse(String(data)));
+  } catch {
+    return null;
+  }
+}
+
+/** The daemon's reason, for people. */
+export function readDaemonErrorText(frame: DaemonFrame): string {
+  const texts = [asRecord(frame.error)?.message, frame.message];
+  const text = texts.find((each): each is string => typeof each === "string" && each.trim() !== "");
+  return text === undefined ? "Daemon control request failed." : quoteAnswer(text);
+}

@@ -1,0 +1,150 @@
+import { randomUUID } from "node:crypto";
+import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
+import {
+  isManagedDaemonGrantAuthUnavailable,
+  readManagedDaemonControlAuthErrorCode,
+} from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
+import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
+import {
+  isUntrustedCertificateError,
+  withSystemTrustRetry,
+  withSystemTrustWebSocket,
+} from "@orvane/forgebay-core/system-trust";
+import { type RawData, WebSocket } from "ws";
+import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
+import { parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
+
+/** For the WebSocket and the grant together. */
+export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;
+const KEEP_ALIVE_AFTER_MS = 30_000;
+
+export interface DaemonControlRequest {
+  /** Asked anew for each attempt. */
+  resolveConnectInfo(): Promise<ManagedDaemonConnectInfo>;
+  allowWake: boolean;
+  requestId: string;
+  /** Ends the attempt at any stage. */
+  signal: AbortSignal;
+  /** Called before any later frame is read. The socket has an error listener already. */
+  onReady(socket: WebSocket): void;
+}
+
+/** The daemon hung up before it let the client in. */
+export class DaemonControlClosedError extends Error {
+  override readonly name = "DaemonControlClosedError";
+  readonly closeCode: number;
+
+  constructor(closeCode: number, cause: unknown) {
+    super("The daemon closed its control websocket.", { cause });
+    this.closeCode = closeCode;
+  }
+}
+
+/** The daemon can't let anyone in the way it runs now. */
+class DaemonOutdatedError extends Error {}
+
+const DaemonWebSocket = withSystemTrustWebSocket(WebSocket);
+
+/** Opens a machine daemon's control listener and proves itself there. A machine that can't answer is recovered once. */
+export async function openDaemonControl(request: DaemonControlRequest): Promise<void> {
+  const { allowWake, requestId, resolveConnectInfo, signal, onReady } = request;
+  let recover: ManagedDaemonConnectInfo["recover"] | undefined;
+  const attempt = async () => {
+    signal.throwIfAborted();
+    const info = await resolveConnectInfo();
+    signal.throwIfAborted();
+    recover = info.recover;
+    await authorise(info, { requestId, signal, onReady });
+  };
+
+  try {
+    await withSystemTrustRetry(attempt, { signal });
+  } catch (error) {
+    const isRecoverable = error instanceof DaemonControlClosedError || error instanceof DaemonOutdatedError;
+    if (!isRecoverable || !recover || signal.aborted) throw error;
+    await recover({ requestId: randomUUID(), allowWake });
+    await withSystemTrustRetry(attempt, { signal });
+  }
+}
+
+async function authorise(
+  { issueGrant, target, wsUrl }: ManagedDaemonConnectInfo,
+  { onReady, requestId, signal }: Pick<DaemonControlRequest, "onReady" | "requestId" | "signal">,
+): Promise<void> {
+  const handshake = createManagedDaemonControlAuthHandshake({
+    audience: "exec",
+    capabilities: TTY_CONTROL_REQUIRED_CAPABILITIES,
+    issueGrant,
+    requestId,
+    target,
+  });
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  // What travels is base64, on a thousand connections: compression costs more than it saves.
+  const socket = new DaemonWebSocket(wsUrl, { perMessageDeflate: false });
+  let awaitingChallenge = true;
+  let socketError: unknown;
+  let isSettled = false;
+  const timer = setTimeout(
+    () => fail(new Error("Timed out connecting daemon control websocket.")),
+    DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS,
+  ).unref();
+  const abort = () => fail(signal.reason);
+  signal.addEventListener("abort", abort);
+
+  // Stays for good: an error that nobody hears ends the process, and a socket that was dropped still has them.
+  socket.on("error", (error) => {
+    socketError = error;
+    if (isUntrustedCertificateError(error)) fail(error);
+  });
+  // An idle connection hears nothing of a machine that has vanished.
+  socket.on("upgrade", ({ socket: connection }) => connection.setKeepAlive(true, KEEP_ALIVE_AFTER_MS));
+  socket.on("open", () => send(handshake.initMessage));
+  socket.on("message", receive);
+  socket.on("close", close);
+  return promise;
+
+  function receive(data: RawData): void {
+    const frame = parseDaemonFrame(data);
+    if (frame?.type === "control_auth_challenge") {
+      awaitingChallenge = false;
+      handshake.issueGrantForChallenge(frame).then(send, fail);
+    } else if (frame?.type === "control_ready") {
+      try {
+        handshake.confirmReady(frame.authConfirmation);
+      } catch (error) {
+        fail(error);
+        return;
+      }
+      settle();
+      onReady(socket);
+      resolve();
+    } else if (frame?.type === "error") {
+      const message = readDaemonErrorText(frame);
+      const errorCode = readManagedDaemonControlAuthErrorCode(frame);
+      const isOutdated = isManagedDaemonGrantAuthUnavailable({ errorCode, message, awaitingChallenge });
+      fail(isOutdated ? new DaemonOutdatedError(message) : new Error(message));
+    }
+  }
+
+  function send(frame: object): void {
+    if (!isSettled) socket.send(JSON.stringify(frame), (error) => error && fail(error));
+  }
+
+  function close(code: number): void {
+    fail(new DaemonControlClosedError(code, socketError));
+  }
+
+  function fail(error: unknown): void {
+    if (isSettled) return;
+    settle();
+    socket.close();
+    reject(error);
+  }
+
+  function settle(): void {
+    isSettled = true;
+    clearTimeout(timer);
+    signal.removeEventListener("abort", abort);
+    socket.off("message", receive).off("close", close);
+  }
+}
