@@ -43,6 +43,7 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
   const { tls, store, grants, onReady } = options;
   const sockets = new WebSocketServer({ noServer: true });
   const programs = createMachinePrograms(addressOf);
+  const knownMachines: string[] = [];
   let fault: DaemonFault | null = null;
 
   const server = await createPeerServer({
@@ -70,7 +71,8 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
   };
 
   function addressOf({ instanceId }: Pick<Machine, "instanceId">): string {
-    return `127.0.0.${2 + store.model.machines.findIndex((machine) => machine.instanceId === instanceId)}`;
+    if (!knownMachines.includes(instanceId)) knownMachines.push(instanceId);
+    return `127.0.0.${2 + knownMachines.indexOf(instanceId)}`;
   }
 
   /** Hosts have the form port, hyphen, the provider's machine id, dot, domain. */
