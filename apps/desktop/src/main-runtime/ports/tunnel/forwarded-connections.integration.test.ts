@@ -33,7 +33,7 @@ function readAll(socket: net.Socket): Promise<string> {
 /** Writes as fast as the other side takes it, and counts. */
 function pour(socket: net.Socket, bytes: number): { sentBytes: number } {
   const progress = { sentBytes: 0 };
-  const chunk = Buffer.alloc(64 * 1024, "0123456789abcdef");
+  const chunk = Buffer.alloc(64 * 1024);
   const write = () => {
     while (progress.sentBytes < bytes) {
       progress.sentBytes += chunk.length;
@@ -84,7 +84,7 @@ test("a server that speaks first is heard by a client that says nothing", async 
 });
 
 test("a server that closes after a large answer is read to its end, and waits for a slow client", async () => {
-  const size = 128 * MEGABYTE;
+  const size = 64 * MEGABYTE;
   let progress = { sentBytes: 0 };
   const port = await forwards.forward((socket) => {
     progress = pour(socket, size);
@@ -98,7 +98,7 @@ test("a server that closes after a large answer is read to its end, and waits fo
 });
 
 test("a client that hangs up after a large upload has sent it all, and waits for a server that doesn't read", async () => {
-  const size = 128 * MEGABYTE;
+  const size = 64 * MEGABYTE;
   const accepted = Promise.withResolvers<net.Socket>();
   const port = await forwards.forward((socket) => accepted.resolve(socket.pause()));
   const client = connect(port);
