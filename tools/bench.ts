@@ -1,6 +1,7 @@
 import { measureBackend } from "./bench/measure-backend.ts";
 import { measureBridge } from "./bench/measure-bridge.ts";
 import { measureConversations } from "./bench/measure-conversations.ts";
+import { measureForwardedPorts } from "./bench/measure-forwarded-ports.ts";
 import { measureStart } from "./bench/measure-start.ts";
 import { measureUntrackedFiles } from "./bench/measure-untracked-files.ts";
 import { printComparison } from "./bench/print-comparison.ts";
@@ -18,6 +19,10 @@ printComparison("Listing 2,000 conversations (1 GB)", "ms", conversations, "head
 console.log(
   `Memory that the listing added: ${conversations.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${conversations.longestBlockMs.toFixed(0)} ms`,
 );
+const { download, firstByte, upload } = await measureForwardedPorts();
+printComparison("From a machine's port", "MB/s", download, "plain loopback");
+printComparison("To a machine's port", "MB/s", upload, "plain loopback");
+printComparison("First byte from a machine's port", "ms", firstByte, "plain loopback");
 const service = await startService();
 try {
   printComparison("Start to the presented page", "ms", await measureStart(service), "Chromium alone");

@@ -4,18 +4,21 @@ import net from "node:net";
 import { buffer, text } from "node:stream/consumers";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type Service, startService } from "../../../../../../tools/service/src/service.ts";
-import { createForwards } from "./testing.ts";
+import type { DesktopProxySocketTarget } from "./create-desktop-port-forward-runtime-adapter.ts";
+import { createForwards, createTcpServers, pour } from "./testing.ts";
 
 const MEGABYTE = 1024 * 1024;
 
+const servers = createTcpServers();
 let service: Service;
 let forwards: Awaited<ReturnType<typeof createForwards>>;
 beforeAll(async () => {
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
   service = await startService();
-  forwards = await createForwards(service);
+  forwards = await createForwards(service, service.control.sessions.start("user_mira").token);
 });
 afterAll(async () => {
+  servers.close();
   await forwards?.close();
   await service?.close();
 });
@@ -30,21 +33,11 @@ function readAll(socket: net.Socket): Promise<string> {
   return text(socket).catch((error: NodeJS.ErrnoException) => error.code ?? error.message);
 }
 
-/** Writes as fast as the other side takes it, and counts. */
-function pour(socket: net.Socket, bytes: number): { sentBytes: number } {
-  const progress = { sentBytes: 0 };
-  const chunk = Buffer.alloc(64 * 1024);
-  const write = () => {
-    while (progress.sentBytes < bytes) {
-      progress.sentBytes += chunk.length;
-      if (!socket.write(chunk)) return;
-    }
-    socket.off("drain", write);
-    socket.end();
-  };
-  socket.on("drain", write);
-  write();
-  return progress;
+/** Starts a server on a machine and gives the local port that leads to it. */
+async function serve(onConnection: (socket: net.Socket) => void, target: Partial<DesktopProxySocketTarget> = {}) {
+  const { alias = "harbor-api" } = target;
+  const host = service.control.machines.addressOf({ instanceId: `inst-${alias}` });
+  return forwards.forward(await servers.listen(onConnection, host), target);
 }
 
 async function waitUntilStalled(progress: { sentBytes: number }): Promise<void> {
@@ -65,7 +58,7 @@ test("a machine's web server answers this computer's names and no website's", as
     seen.push(request.headers.host);
     response.end("hello");
   });
-  const port = await forwards.forward((socket) => web.emit("connection", socket));
+  const port = await serve((socket) => web.emit("connection", socket));
   const ask = async (host: string) => {
     const request = http.get({ port, host: "127.0.0.1", headers: { host }, agent: false });
     const [response] = (await once(request, "response")) as [http.IncomingMessage];
@@ -77,7 +70,7 @@ test("a machine's web server answers this computer's names and no website's", as
 });
 
 test("a server that speaks first is heard by a client that says nothing", async () => {
-  const port = await forwards.forward((socket) => socket.write("220 ready\r\n"));
+  const port = await serve((socket) => socket.write("220 ready\r\n"));
   const client = connect(port);
   expect(String((await once(client, "data"))[0])).toBe("220 ready\r\n");
   client.destroy();
@@ -86,7 +79,7 @@ test("a server that speaks first is heard by a client that says nothing", async 
 test("a server that closes after a large answer is read to its end, and waits for a slow client", async () => {
   const size = 64 * MEGABYTE;
   let progress = { sentBytes: 0 };
-  const port = await forwards.forward((socket) => {
+  const port = await serve((socket) => {
     progress = pour(socket, size);
   });
   const client = connect(port);
@@ -100,7 +93,7 @@ test("a server that closes after a large answer is read to its end, and waits fo
 test("a client that hangs up after a large upload has sent it all, and waits for a server that doesn't read", async () => {
   const size = 64 * MEGABYTE;
   const accepted = Promise.withResolvers<net.Socket>();
-  const port = await forwards.forward((socket) => accepted.resolve(socket.pause()));
+  const port = await serve((socket) => accepted.resolve(socket.pause()));
   const client = connect(port);
   const progress = pour(client, size);
   const server = await accepted.promise;
@@ -110,7 +103,7 @@ test("a client that hangs up after a large upload has sent it all, and waits for
 });
 
 test("a broken answer does not look whole", async () => {
-  const port = await forwards.forward((socket) => socket.write("half"));
+  const port = await serve((socket) => socket.write("half"));
   const client = connect(port);
   await once(client, "readable");
   service.control.machines.dropConnections();
@@ -125,7 +118,7 @@ test.each([
   ["stays unreachable", "socket hang up", { kind: "drop" }],
 ] as const)("a machine that %s gets nothing, and the client an end", async (_name, reason, fault) => {
   const heard = vi.fn();
-  const port = fault ? await forwards.forward(heard) : await forwards.forwardPort(9);
+  const port = fault ? await serve(heard) : await forwards.forward(9);
   if (fault) await service.control.machines.fail(fault);
   const client = connect(port);
   client.write("secret");
@@ -141,9 +134,9 @@ test("only who may wake a machine does, and connections that open together share
   const target = { alias: "ledger-docs", wakeSource: "desktop_local_preview" } as const;
   const greet = (socket: net.Socket) => socket.end("awake");
 
-  const asleep = await forwards.forward(greet, target);
+  const asleep = await serve(greet, target);
   expect(await readAll(connect(asleep))).toBe("ECONNRESET");
-  const waking = await forwards.forward(greet, { ...target, allowWake: true });
+  const waking = await serve(greet, { ...target, allowWake: true });
   expect(await readAll(connect(waking))).toBe("awake");
 
   events.clear();

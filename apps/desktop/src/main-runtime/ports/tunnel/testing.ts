@@ -13,63 +13,79 @@ import {
   type DesktopProxySocketTarget,
 } from "./create-desktop-port-forward-runtime-adapter.ts";
 
-export async function createForwards(service: Service) {
-  Object.assign(process.env, { ORVANE_HOST_ROUTES: service.environment.ORVANE_HOST_ROUTES });
+/** The service may run in another process. */
+export async function createForwards(
+  { addresses, environment }: Pick<Service, "addresses" | "environment">,
+  token: string,
+) {
+  Object.assign(process.env, { ORVANE_HOST_ROUTES: environment.ORVANE_HOST_ROUTES });
   await import("../../../../../../tools/service/src/route-hosts.ts");
-  // Node reads the computer's store once in a process, and the service has done so before its authority was there.
-  const store = readFileSync(service.environment.SSL_CERT_FILE!, "utf8");
+  // Node reads the computer's store once in a process, and a service in this one did so before its authority was there.
+  const store = readFileSync(environment.SSL_CERT_FILE!, "utf8");
   setDefaultCACertificates(store.split(/(?<=-----END CERTIFICATE-----)\s+/).filter(Boolean));
-  const { token } = service.control.sessions.start("user_mira");
-  const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, service.addresses.backend);
+  const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, addresses.backend);
   const controlPlaneClient = createDesktopControlPlaneClient({
     desktopAuthStorage: fakeAuthStorage({ [tokenKey]: token }).storage,
-    env: service.environment,
+    env: environment,
   });
   const adapter = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient });
-  const servers: net.Server[] = [];
-  const sockets = new Set<net.Socket>();
+  const servers = createTcpServers();
   const failures: string[] = [];
 
   return {
-    adapter,
     /** What the tunnels have reported. */
     failures,
-    /** Starts a server on a machine and gives the local port that leads to it. */
-    async forward(serve: (socket: net.Socket) => void, target: Partial<DesktopProxySocketTarget> = {}) {
-      const { alias = "harbor-api" } = target;
-      const host = service.control.machines.addressOf({ instanceId: `inst-${alias}` });
-      return forwardPort(await listen(serve, host), target);
+    /** Gives the local port that leads to a machine's. */
+    forward(remotePort: number, { alias = "harbor-api", ...target }: Partial<DesktopProxySocketTarget> = {}) {
+      return servers.listen(async (localSocket) => {
+        const executionInstanceId = `inst-${alias}`;
+        const { ws } = await adapter.openProxySocket({ alias, computeProvider: "e2b", executionInstanceId, ...target });
+        ws.addEventListener("error", ({ data }) => failures.push(data.message));
+        bridgeExecSocketToLocalSocket({ execSocket: ws, localSocket, remotePort });
+      });
     },
-    forwardPort,
-    listen,
     async close() {
-      for (const server of servers) server.close();
-      for (const socket of sockets) socket.destroy();
+      servers.close();
       await controlPlaneClient.close();
     },
   };
+}
 
-  function forwardPort(
-    remotePort: number,
-    { alias = "harbor-api", ...target }: Partial<DesktopProxySocketTarget> = {},
-  ) {
-    return listen(async (localSocket) => {
-      const executionInstanceId = `inst-${alias}`;
-      const { ws } = await adapter.openProxySocket({ alias, computeProvider: "e2b", executionInstanceId, ...target });
-      ws.addEventListener("error", ({ data }) => failures.push(data.message));
-      bridgeExecSocketToLocalSocket({ execSocket: ws, localSocket, remotePort });
-    }, "127.0.0.1");
-  }
+export function createTcpServers() {
+  const servers: net.Server[] = [];
+  const sockets = new Set<net.Socket>();
+  return {
+    async listen(serve: (socket: net.Socket) => void, host = "127.0.0.1"): Promise<number> {
+      const server = net.createServer({ noDelay: true }, (socket) => {
+        sockets.add(socket);
+        socket.on("error", () => {}).on("close", () => sockets.delete(socket));
+        serve(socket);
+      });
+      servers.push(server);
+      server.listen(0, host);
+      await once(server, "listening");
+      return (server.address() as AddressInfo).port;
+    },
+    close() {
+      for (const server of servers) server.close();
+      for (const socket of sockets) socket.destroy();
+    },
+  };
+}
 
-  async function listen(serve: (socket: net.Socket) => void, host: string): Promise<number> {
-    const server = net.createServer({ noDelay: true }, (socket) => {
-      sockets.add(socket);
-      socket.on("error", () => {}).on("close", () => sockets.delete(socket));
-      serve(socket);
-    });
-    servers.push(server);
-    server.listen(0, host);
-    await once(server, "listening");
-    return (server.address() as AddressInfo).port;
-  }
+/** Writes zeros as fast as the other side takes them, then ends. */
+export function pour(socket: net.Socket, bytes: number): { sentBytes: number } {
+  const progress = { sentBytes: 0 };
+  const chunk = Buffer.alloc(64 * 1024);
+  const write = () => {
+    while (progress.sentBytes < bytes) {
+      progress.sentBytes += chunk.length;
+      if (!socket.write(chunk)) return;
+    }
+    socket.off("drain", write);
+    socket.end();
+  };
+  socket.on("drain", write);
+  write();
+  return progress;
 }
