@@ -1,0 +1,103 @@
+import { once } from "node:events";
+import net, { type AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type BridgedExecSocket, bridgeExecSocketToLocalSocket } from "./bridge-exec-socket-to-local-socket.ts";
+
+let server: net.Server;
+beforeEach(async () => {
+  server = net.createServer({ pauseOnConnect: true }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+});
+afterEach(() => {
+  vi.useRealTimers();
+  server.close();
+});
+
+/** A client, its accepted connection and a tunnel that does what the test says. */
+async function begin(readyState: BridgedExecSocket["readyState"] = 0) {
+  const client = net.connect((server.address() as AddressInfo).port, "127.0.0.1");
+  const [localSocket] = (await once(server, "connection")) as [net.Socket];
+  const listeners = new Map<string, (event: object) => void>();
+  const sent: string[] = [];
+  const execSocket: BridgedExecSocket = {
+    binaryType: "nodebuffer",
+    readyState,
+    addEventListener: (name, listener) => void listeners.set(name, listener as (event: object) => void),
+    close: vi.fn(),
+    pause: vi.fn(),
+    resume: vi.fn(),
+    send(data, callback) {
+      sent.push(String(data));
+      callback?.();
+    },
+  };
+  const onDisconnected = vi.fn();
+  const bridge = () => {
+    const joined = bridgeExecSocketToLocalSocket({ execSocket, localSocket, remotePort: 80, onDisconnected });
+    localSocket.resume();
+    return joined;
+  };
+  const emit = (name: string, event: object = {}) => listeners.get(name)!(event);
+  const answer = text(client).catch((error: NodeJS.ErrnoException) => error.code);
+  return { answer, bridge, client, emit, execSocket, localSocket, onDisconnected, sent };
+}
+
+const OPENING = '{"host":"localhost","port":80}';
+
+test("what came before the tunnel was open goes out after its handshake, also what was read before the hand-over", async () => {
+  const { answer, bridge, client, emit, localSocket, sent } = await begin();
+  client.write("GET / HTTP/1.1\r\nHost: local");
+  const head = await new Promise<Buffer>((resolve) => {
+    localSocket.once("data", resolve).resume();
+  });
+  localSocket.pause();
+  localSocket.unshift(head);
+  bridge();
+  client.write("host\r\n\r\n");
+  await vi.waitFor(() => expect(localSocket.bytesRead).toBe("GET / HTTP/1.1\r\nHost: localhost\r\n\r\n".length));
+  emit("open");
+  await vi.waitFor(() => expect(sent.join("|")).toBe(`${OPENING}|GET / HTTP/1.1\r\nHost: local|host\r\n\r\n`));
+  emit("message", { data: Buffer.from("answer") });
+  emit("close", { code: 1000 });
+  expect(await answer).toBe("answer");
+});
+
+test("a request without an end is answered after 5 s, a client that says nothing never", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const silent = await begin(1);
+  silent.bridge();
+  const { answer, bridge, client, execSocket, localSocket, onDisconnected, sent } = await begin(1);
+  bridge();
+  client.write("GET");
+  await once(localSocket, "data");
+  vi.advanceTimersByTime(5_000);
+  expect(await answer).toMatch(/^HTTP\/1\.1 408 Request Timeout\r\n/);
+  expect(sent).toEqual([OPENING]);
+  expect(execSocket.close).toHaveBeenCalledOnce();
+  expect(onDisconnected).toHaveBeenCalledOnce();
+  vi.advanceTimersByTime(60_000);
+  expect(silent.onDisconnected).not.toHaveBeenCalled();
+  silent.client.destroy();
+  await vi.waitFor(() => expect(silent.onDisconnected).toHaveBeenCalledOnce());
+});
+
+test("a tunnel that failed before the hand-over ends the client", async () => {
+  const { answer, bridge, onDisconnected } = await begin(3);
+  bridge();
+  expect(await answer).toBe("ECONNRESET");
+  expect(onDisconnected).toHaveBeenCalledOnce();
+});
+
+test("a client that never reads the last bytes is ended with the forwarded port", async () => {
+  const { bridge, client, emit, localSocket, onDisconnected } = await begin(1);
+  client.pause();
+  const joined = bridge();
+  emit("message", { data: Buffer.alloc(64 * 1024 * 1024) });
+  emit("close", { code: 1000 });
+  expect(localSocket.destroyed).toBe(false);
+  joined.close();
+  expect(localSocket.destroyed).toBe(true);
+  expect(onDisconnected).toHaveBeenCalledOnce();
+  client.destroy();
+});
