@@ -88,8 +88,12 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     const data = typeof frame.data === "string" ? frame.data : "";
     const bytes = Buffer.from(data, "base64");
     // Decoding skips what it doesn't know.
-    if (bytes.length === 0 || bytes.length !== Buffer.byteLength(data, "base64")) refuse(frame, "This is not base64.");
-    else if (!channel.write(bytes)) socket.pause();
+    if (bytes.length === 0 || bytes.length !== Buffer.byteLength(data, "base64")) {
+      refuse(frame, "This is not base64.");
+      return;
+    }
+    channel.write(bytes);
+    if (channel.writableLength > MAX_QUEUED_BYTES) socket.pause();
   }
 
   function refuse({ channelId }: Frame, message: string): void {

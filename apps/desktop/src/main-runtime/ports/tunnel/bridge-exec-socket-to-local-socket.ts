@@ -7,8 +7,8 @@ import {
   type LoopbackHttpRejectionReason,
 } from "./inspect-loopback-client-traffic.ts";
 
-/** What may wait on its way to the machine before the client is held back. */
-const MAX_UNSENT_BYTES = 1024 * 1024;
+/** What may wait for a slow reader, on either side, before the sender is held back. */
+const MAX_WAITING_BYTES = 1024 * 1024;
 /** How long a client may keep a connection open that the machine has ended. */
 const LINGER_MS = 30_000;
 
@@ -48,7 +48,9 @@ export function bridgeExecSocketToLocalSocket({
   execSocket.binaryType = "arraybuffer";
   execSocket.addEventListener("open", open);
   execSocket.addEventListener("message", ({ data }) => {
-    if (!isOver && !localSocket.write(data)) execSocket.pause();
+    if (isOver) return;
+    localSocket.write(data);
+    if (localSocket.writableLength > MAX_WAITING_BYTES) execSocket.pause();
   });
   execSocket.addEventListener("error", abort);
   execSocket.addEventListener("close", ({ code }) => {
@@ -81,7 +83,7 @@ export function bridgeExecSocketToLocalSocket({
   function receive(chunk: Buffer): void {
     if (isOver) return;
     unsentBytes += chunk.length;
-    if (unsentBytes > MAX_UNSENT_BYTES) localSocket.pause();
+    if (unsentBytes > MAX_WAITING_BYTES) localSocket.pause();
     waiting.push(chunk);
     if (!isAllowed) inspect();
     if (isAllowed && isOpen) sendWaiting();
@@ -103,7 +105,7 @@ export function bridgeExecSocketToLocalSocket({
     for (const chunk of waiting.splice(0)) {
       execSocket.send(chunk, () => {
         unsentBytes -= chunk.length;
-        if (unsentBytes <= MAX_UNSENT_BYTES) localSocket.resume();
+        if (unsentBytes <= MAX_WAITING_BYTES) localSocket.resume();
       });
     }
   }
