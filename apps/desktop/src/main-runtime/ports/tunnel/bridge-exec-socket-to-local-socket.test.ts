@@ -45,7 +45,7 @@ async function begin(readyState: BridgedExecSocket["readyState"] = 0) {
 
 const OPENING = '{"host":"localhost","port":80}';
 
-test("what came before the tunnel was open goes out after its handshake, also what was read before the hand-over", async () => {
+test("a client that spoke before the tunnel was open, and before the hand-over, is heard whole and answered whole", async () => {
   const { answer, bridge, client, emit, localSocket, sent } = await begin();
   client.write("GET / HTTP/1.1\r\nHost: local");
   const head = await new Promise<Buffer>((resolve) => {
@@ -58,9 +58,10 @@ test("what came before the tunnel was open goes out after its handshake, also wh
   await vi.waitFor(() => expect(localSocket.bytesRead).toBe("GET / HTTP/1.1\r\nHost: localhost\r\n\r\n".length));
   emit("open");
   await vi.waitFor(() => expect(sent.join("|")).toBe(`${OPENING}|GET / HTTP/1.1\r\nHost: local|host\r\n\r\n`));
-  emit("message", { data: Buffer.from("answer") });
+  const lastBytes = "answer".repeat(2_000_000);
+  emit("message", { data: Buffer.from(lastBytes) });
   emit("close", { code: 1000 });
-  expect(await answer).toBe("answer");
+  expect((await answer) === lastBytes).toBe(true);
 });
 
 test("a request without an end is answered after 5 s, a client that says nothing never", async () => {
