@@ -15,6 +15,8 @@ export interface BuildSettings {
   relayBaseUrl: string;
   /** Domain of the compute provider's per-port hosts. */
   portHostDomain: string;
+  /** Goes into the names of machines in stable local addresses; the web application's own text, less its last NUL. */
+  localPreviewHashDomain: string;
   /** Folder of the AppImage releases: one JSON file for each processor architecture, and the releases themselves. */
   updateFeedUrl: string;
   /** Address of the crash-report service; empty turns reporting off. */
@@ -38,6 +40,7 @@ export const buildSettings: Readonly<BuildSettings> = {
   backendSiteDomain: "backend-site.example",
   relayBaseUrl: "https://relay.orvane.example",
   portHostDomain: "ports.example",
+  localPreviewHashDomain: "orvane.example/local-preview/v1",
   updateFeedUrl: "https://updates.orvane.example/linux",
   crashReportDsn: "",
   crashReportEnvironment: "",
