@@ -1,0 +1,89 @@
+/** Ports of localhost and of machines for tests, without tunnels and without a number that could be taken. */
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { type AddressInfo, connect, type Server, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
+import { acquirePortLease } from "./claims/acquire-port-lease.ts";
+import { listenOnLoopbackPort } from "./claims/listen-on-loopback-port.ts";
+import { createPortLeaseRecord, type PortLeaseRecordInput } from "./claims/port-lease-record.ts";
+import type { MachineTunnels, MachineTunnelTarget } from "./machine-tunnels.ts";
+
+export function createTestPorts() {
+  const runtimeDir = mkdtempSync(join(tmpdir(), "ports-"));
+  const servers = new Map<number, Server>();
+  const sockets = new Set<Socket>();
+  const refusals = new Map<number, string>();
+  const opened: MachineTunnelTarget[] = [];
+
+  /** Each machine says its name and the port, then what it hears. */
+  const tunnels: MachineTunnels = {
+    async openProxySocket(target) {
+      opened.push(target);
+      return { ws: { close() {}, target } };
+    },
+    bridgeExecSocketToLocalSocket({ execSocket, localSocket, remotePort }) {
+      const { target } = execSocket as unknown as { target: MachineTunnelTarget };
+      localSocket.write(`${target.executionInstanceId}:${remotePort} `);
+      localSocket.pipe(localSocket);
+    },
+  };
+
+  return {
+    ...tunnels,
+    /** The targets of all tunnels so far. */
+    opened,
+    /** Error codes with which ports can't be claimed. */
+    refusals,
+    resolveRuntimeDir: () => runtimeDir,
+    /** Another port stands for the one that is claimed. */
+    async listenOnLocalhostPort({ port }: { port: number }) {
+      const code = refusals.get(port) ?? (servers.get(port)?.listening ? "EADDRINUSE" : null);
+      if (code) throw new CodedError(`localhost:${port} is unavailable.`, code);
+      const claim = await listenOnLoopbackPort({ port: 0 });
+      servers.set(port, claim.server);
+      return claim;
+    },
+    isListening: (port: number) => servers.get(port)?.listening === true,
+    /** Connects to a claimed port, and collects what comes. */
+    async visit(port: number, text = "") {
+      const socket = connect((servers.get(port)!.address() as AddressInfo).port, "127.0.0.1");
+      sockets.add(socket);
+      const visitor = { socket, heard: "", closed: once(socket, "close") };
+      socket.on("data", (chunk) => {
+        visitor.heard += chunk;
+      });
+      await once(socket, "connect");
+      socket.write(text);
+      return visitor;
+    },
+    /** Takes a lease as another program or another part of this one does. */
+    async lease(fields: Pick<PortLeaseRecordInput, "localPort"> & Partial<PortLeaseRecordInput>) {
+      const record = createPortLeaseRecord({
+        alias: "harbor",
+        computeProvider: "e2b",
+        holder: "desktop",
+        instanceId: "inst-harbor",
+        ownerKey: "desktop:selected",
+        remotePort: fields.localPort,
+        ...fields,
+      });
+      const result = await acquirePortLease({ localPort: fields.localPort, record, runtimeDir, staleAfterMs: 10_000 });
+      if (result.kind === "occupied") throw new Error("The lease is occupied.");
+      return result.handle;
+    },
+    readLeaseOwners(): Record<string, string> {
+      const dir = join(runtimeDir, "port-leases");
+      const names = readdirSync(dir).filter((name) => name.endsWith(".json"));
+      return Object.fromEntries(
+        names.map((name) => [name.slice(0, -5), JSON.parse(readFileSync(join(dir, name), "utf8")).ownerKey]),
+      );
+    },
+    close() {
+      for (const server of servers.values()) server.close();
+      for (const socket of sockets) socket.destroy();
+      rmSync(runtimeDir, { recursive: true, force: true });
+    },
+  };
+}
