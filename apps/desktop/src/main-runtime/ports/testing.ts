@@ -16,12 +16,14 @@ export function createTestPorts() {
   const sockets = new Set<Socket>();
   const refusals = new Map<number, string>();
   const opened: MachineTunnelTarget[] = [];
+  const unreachable = new Set<string>();
 
   /** Each machine says its name and the port, then what it hears. */
   const tunnels: MachineTunnels = {
     async openProxySocket(target) {
       opened.push(target);
-      return { ws: { close() {}, target } };
+      const readyState = unreachable.has(target.executionInstanceId) ? 3 : 1;
+      return { ws: Object.assign({ readyState, addEventListener() {}, close() {} }, { target }) };
     },
     bridgeExecSocketToLocalSocket({ execSocket, localSocket, remotePort }) {
       const { target } = execSocket as unknown as { target: MachineTunnelTarget };
@@ -34,6 +36,8 @@ export function createTestPorts() {
     ...tunnels,
     /** The targets of all tunnels so far. */
     opened,
+    /** Machines that no tunnel reaches. */
+    unreachable,
     /** Error codes with which ports can't be claimed. */
     refusals,
     resolveRuntimeDir: () => runtimeDir,
@@ -46,17 +50,29 @@ export function createTestPorts() {
       return claim;
     },
     isListening: (port: number) => servers.get(port)?.listening === true,
-    /** Connects to a claimed port, and collects what comes. */
+    /** Connects to a claimed port as a browser does. */
     async visit(port: number, text = "") {
       const socket = connect((servers.get(port)!.address() as AddressInfo).port, "127.0.0.1");
       sockets.add(socket);
-      const visitor = { socket, heard: "", closed: once(socket, "close") };
+      const closed = once(socket, "close");
+      let heard = "";
       socket.on("data", (chunk) => {
-        visitor.heard += chunk;
+        heard += chunk;
       });
       await once(socket, "connect");
       socket.write(text);
-      return visitor;
+      return {
+        socket,
+        /** Gives all that came, once that holds the text. */
+        async hear(expected: string): Promise<string> {
+          while (!heard.includes(expected)) await once(socket, "data");
+          return heard;
+        },
+        async readToEnd(): Promise<string> {
+          await closed;
+          return heard;
+        },
+      };
     },
     /** Takes a lease as another program or another part of this one does. */
     async lease(fields: Pick<PortLeaseRecordInput, "localPort"> & Partial<PortLeaseRecordInput>) {

@@ -61,6 +61,11 @@ export function buildPortForwardTargetKey({
   return `${computeProvider}:${instanceId.trim()}:${remotePort}`;
 }
 
+/** Whether this very process forwards the port for the selected machine. It can be asked to make room. */
+export function isOwnForward({ holder, ownerKey, pid }: PortLeaseRecord): boolean {
+  return holder === "desktop" && ownerKey === "desktop:selected" && pid === process.pid;
+}
+
 const FIELD_CHECKS: { [Field in keyof PortLeaseRecord]: (value: unknown) => boolean } = {
   holder: (value) => value === "desktop" || value === "fgbd",
   holderInstanceId: isText,

@@ -31,14 +31,14 @@ test("leads the browser to the agent on its machine until the sign-in ends", asy
   expect(await Promise.all(requests)).toEqual([{ status: "ready" }, { status: "ready" }]);
   expect(ports.readLeaseOwners()).toEqual({ [port]: "desktop:mcp-callback" });
   const browser = await ports.visit(port, "code=7");
-  await vi.waitUntil(() => browser.heard === `inst-harbor:${port} code=7`);
+  expect(await browser.hear("code=7")).toBe(`inst-harbor:${port} code=7`);
 
   await holds.release("sign-in");
   expect(ports.isListening(port)).toBe(false);
   expect(ports.readLeaseOwners()).toEqual({});
   expect(browser.socket.closed).toBe(false);
   vi.advanceTimersByTime(2_000);
-  await browser.closed;
+  await browser.readToEnd();
 });
 
 test.each([

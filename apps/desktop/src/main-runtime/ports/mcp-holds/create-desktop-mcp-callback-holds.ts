@@ -7,7 +7,7 @@ import {
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge/contract/forgebay.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
-import { createPortLeaseRecord, type PortLeaseRecord } from "../claims/port-lease-record.ts";
+import { createPortLeaseRecord, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
 import { joinMachinePort, type MachineTunnels } from "../machine-tunnels.ts";
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
@@ -214,8 +214,4 @@ function resolvePolicyBlock({ callbackPort, context }: McpCallbackHoldRequest) {
   if (activation === "forwarding_disabled") return "disabled";
   if (activation === "excluded") return "excluded";
   return preferredLocalPort === callbackPort ? null : "mapped";
-}
-
-function isOwnForward({ holder, ownerKey, pid }: PortLeaseRecord): boolean {
-  return holder === "desktop" && ownerKey === "desktop:selected" && pid === process.pid;
 }

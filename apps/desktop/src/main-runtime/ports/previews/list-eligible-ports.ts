@@ -1,0 +1,19 @@
+import { isLocalPreviewPortEntryEligible, type LocalPreviewPortEntry } from "./is-local-preview-port-entry-eligible.ts";
+
+/** What counts of the ports that the forward manager publishes for a machine. */
+export interface LocalPreviewPortState {
+  executionInstanceId: string | null;
+  projectFingerprint: string | null;
+  status: string;
+  entries: readonly LocalPreviewPortEntry[];
+}
+
+/** The ports of a machine that may have stable addresses. */
+export function listEligiblePorts(state: LocalPreviewPortState): number[] {
+  return mergePorts(state.entries.filter(isLocalPreviewPortEntryEligible).map(({ remotePort }) => remotePort));
+}
+
+/** Ascending, each port once. */
+export function mergePorts(...lists: (readonly number[])[]): number[] {
+  return [...new Set(lists.flat())].sort((left, right) => left - right);
+}
