@@ -1,5 +1,5 @@
 /** Ports of localhost and of machines for tests, without tunnels and without a number that could be taken. */
-import { once } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -8,7 +8,7 @@ import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { acquirePortLease } from "./claims/acquire-port-lease.ts";
 import { listenOnLoopbackPort } from "./claims/listen-on-loopback-port.ts";
 import { createPortLeaseRecord, type PortLeaseRecordInput } from "./claims/port-lease-record.ts";
-import type { MachineTunnels, MachineTunnelTarget } from "./machine-tunnels.ts";
+import type { MachineTunnel, MachineTunnels, MachineTunnelTarget } from "./machine-tunnels.ts";
 
 export function createTestPorts() {
   const runtimeDir = mkdtempSync(join(tmpdir(), "ports-"));
@@ -22,11 +22,12 @@ export function createTestPorts() {
   const tunnels: MachineTunnels = {
     async openProxySocket(target) {
       opened.push(target);
-      const readyState = unreachable.has(target.executionInstanceId) ? 3 : 1;
-      return { ws: Object.assign({ readyState, addEventListener() {}, close() {} }, { target }) };
+      const ws = new FakeTunnel(target);
+      setImmediate(() => ws.settle(unreachable.has(target.executionInstanceId) ? "close" : "open"));
+      return { ws };
     },
     bridgeExecSocketToLocalSocket({ execSocket, localSocket, remotePort }) {
-      const { target } = execSocket as unknown as { target: MachineTunnelTarget };
+      const { target } = execSocket as FakeTunnel;
       localSocket.write(`${target.executionInstanceId}:${remotePort} `);
       localSocket.pipe(localSocket);
     },
@@ -102,4 +103,25 @@ export function createTestPorts() {
       rmSync(runtimeDir, { recursive: true, force: true });
     },
   };
+}
+
+class FakeTunnel extends EventEmitter implements MachineTunnel {
+  readyState = 0;
+  addEventListener = this.on;
+  readonly target: MachineTunnelTarget;
+
+  constructor(target: MachineTunnelTarget) {
+    super();
+    this.target = target;
+  }
+
+  close(): void {
+    this.settle("close");
+  }
+
+  settle(event: "close" | "open"): void {
+    if (this.readyState === 3) return;
+    this.readyState = event === "open" ? 1 : 3;
+    this.emit(event);
+  }
 }
