@@ -8,33 +8,25 @@ import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { acquirePortLease } from "./claims/acquire-port-lease.ts";
 import { listenOnLoopbackPort } from "./claims/listen-on-loopback-port.ts";
 import { createPortLeaseRecord, type PortLeaseRecordInput } from "./claims/port-lease-record.ts";
-import type { MachineTunnel, MachineTunnels, MachineTunnelTarget } from "./machine-tunnels.ts";
+import type { BridgedExecSocket } from "./tunnel/bridge-exec-socket-to-local-socket.ts";
+import type { DesktopProxySocketTarget } from "./tunnel/create-desktop-port-forward-runtime-adapter.ts";
 
 export function createTestPorts() {
   const runtimeDir = mkdtempSync(join(tmpdir(), "ports-"));
   const servers = new Map<number, Server>();
   const sockets = new Set<Socket>();
   const refusals = new Map<number, string>();
-  const opened: MachineTunnelTarget[] = [];
+  const opened: DesktopProxySocketTarget[] = [];
   const unreachable = new Set<string>();
 
-  /** Each machine says its name and the port, then what it hears. */
-  const tunnels: MachineTunnels = {
-    async openProxySocket(target) {
-      opened.push(target);
-      const ws = new FakeTunnel(target);
-      setImmediate(() => ws.settle(unreachable.has(target.executionInstanceId) ? "close" : "open"));
-      return { ws };
-    },
-    bridgeExecSocketToLocalSocket({ execSocket, localSocket, remotePort }) {
-      const { target } = execSocket as FakeTunnel;
-      localSocket.write(`${target.executionInstanceId}:${remotePort} `);
-      localSocket.pipe(localSocket);
-    },
-  };
-
   return {
-    ...tunnels,
+    /** Each machine says its name and the port, then what it hears. */
+    async openProxySocket(target: DesktopProxySocketTarget) {
+      opened.push(target);
+      const tunnel = new FakeTunnel(target.executionInstanceId);
+      setImmediate(() => tunnel.settle(unreachable.has(target.executionInstanceId) ? "close" : "open"));
+      return { ws: tunnel as unknown as BridgedExecSocket };
+    },
     /** The targets of all tunnels so far. */
     opened,
     /** Machines that no tunnel reaches. */
@@ -55,7 +47,7 @@ export function createTestPorts() {
     async visit(port: number, text = "") {
       const socket = connect((servers.get(port)!.address() as AddressInfo).port, "127.0.0.1");
       sockets.add(socket);
-      const closed = once(socket, "close");
+      const closed = new Promise((resolve) => socket.on("error", () => {}).on("close", resolve));
       let heard = "";
       socket.on("data", (chunk) => {
         heard += chunk;
@@ -105,23 +97,32 @@ export function createTestPorts() {
   };
 }
 
-class FakeTunnel extends EventEmitter implements MachineTunnel {
+class FakeTunnel extends EventEmitter {
   readyState = 0;
   addEventListener = this.on;
-  readonly target: MachineTunnelTarget;
+  readonly #machine: string;
 
-  constructor(target: MachineTunnelTarget) {
+  constructor(machine: string) {
     super();
-    this.target = target;
+    this.#machine = machine;
+  }
+
+  send(data: string | Uint8Array, callback?: () => void): void {
+    const answer = typeof data === "string" ? `${this.#machine}:${JSON.parse(data).port} ` : data;
+    this.emit("message", { data: answer });
+    callback?.();
   }
 
   close(): void {
     this.settle("close");
   }
 
+  pause(): void {}
+  resume(): void {}
+
   settle(event: "close" | "open"): void {
     if (this.readyState === 3) return;
     this.readyState = event === "open" ? 1 : 3;
-    this.emit(event);
+    this.emit(event, { code: 1000 });
   }
 }

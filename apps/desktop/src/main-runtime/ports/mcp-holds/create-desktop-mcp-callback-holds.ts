@@ -8,7 +8,7 @@ import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge/contract/forgebay.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { createPortLeaseRecord, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
-import { joinMachinePort, type MachineTunnels } from "../machine-tunnels.ts";
+import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
 

@@ -66,7 +66,6 @@ test("plain localhost leads on to the ordinary forward of the port", async () =>
 
   for (const [text, machine] of [
     [request(`localhost:${port}`), "inst-lagoon:8080"],
-    [request("foreign.example"), "inst-lagoon:8080"],
     ["\x16\x03\x01", "inst-lagoon:8080"],
     [request(`${label("harbor")}.localhost:${port}`), `inst-harbor:${port}`],
   ] as const) {
@@ -77,6 +76,8 @@ test("plain localhost leads on to the ordinary forward of the port", async () =>
     await ports.visit(port, request(`www.localhost:${port}`)),
     "400 Bad Request|Invalid local preview URL.",
   );
+  const website = await ports.visit(port, request("rebound.example"));
+  expect(await website.readToEnd()).toContain("HTTP/1.1 421 Misdirected Request");
   const silent = await ports.visit(port);
   await vi.waitFor(() => expect(ports.opened).toHaveLength(5));
   await silent.hear("inst-lagoon:8080 ");

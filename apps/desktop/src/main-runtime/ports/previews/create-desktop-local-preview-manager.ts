@@ -3,7 +3,7 @@ import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { readText } from "@orvane/forgebay-core/read-value";
 import type { LocalPreviewPin } from "../../../settings/desktop-settings.ts";
 import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
-import type { MachineTunnels } from "../machine-tunnels.ts";
+import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
   buildLocalPreviewSelectedState,
   getLocalPreviewRouteKey,

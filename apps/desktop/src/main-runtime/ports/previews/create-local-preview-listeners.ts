@@ -3,7 +3,7 @@ import type { Socket } from "node:net";
 import type { LocalPreviewPin } from "../../../settings/desktop-settings.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { createPortLeaseRecord, isOwnForward } from "../claims/port-lease-record.ts";
-import type { MachineTunnels } from "../machine-tunnels.ts";
+import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
   type OrdinaryRoute,
   refuseLocalPreviewConnection,

@@ -1,6 +1,7 @@
 import type { Socket } from "node:net";
 import type { LocalPreviewPin } from "../../../settings/desktop-settings.ts";
-import { joinMachinePort, type MachineTunnels, type MachineTunnelTarget } from "../machine-tunnels.ts";
+import type { DesktopProxySocketTarget } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
+import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { inspectLocalPreviewHttpRequest } from "./inspect-local-preview-http-request.ts";
 
 const REQUEST_HEADER_TIMEOUT_MS = 5_000;
@@ -84,7 +85,7 @@ export function routeLocalPreviewConnection(
     forward(target, localPort).catch(() => refuse("503 Service Unavailable", "Local preview unavailable."));
   }
 
-  async function forward(target: MachineTunnelTarget, remotePort: number): Promise<void> {
+  async function forward(target: DesktopProxySocketTarget, remotePort: number): Promise<void> {
     stop();
     localSocket.pause();
     if (received.length > 0) localSocket.unshift(received);

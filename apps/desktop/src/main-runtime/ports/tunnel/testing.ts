@@ -35,6 +35,7 @@ export async function createForwards(
   return {
     /** What the tunnels have reported. */
     failures,
+    openProxySocket: adapter.openProxySocket,
     /** Gives the local port that leads to a machine's. */
     forward(remotePort: number, { alias = "harbor-api", ...target }: Partial<DesktopProxySocketTarget> = {}) {
       return servers.listen(async (localSocket) => {
