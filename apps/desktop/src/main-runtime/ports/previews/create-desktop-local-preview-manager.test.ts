@@ -160,7 +160,7 @@ test("this client's own forward makes room", async () => {
   expect(handOverOrdinaryPort).toHaveBeenCalledOnce();
 });
 
-test("wake on request takes effect when it is saved", async () => {
+test("a full disk costs no address, and wakes no machine", async () => {
   const savePersistedPins = vi.fn(async () => {});
   await start([pin("harbor")], { savePersistedPins });
   await expect(manager.setSelectedWakeOnRequest(true)).rejects.toThrow(
@@ -172,6 +172,10 @@ test("wake on request takes effect when it is saved", async () => {
   expect(manager.getSelectedState().wakeOnRequest).toBe(false);
   await manager.setSelectedWakeOnRequest(true);
   expect(manager.getSelectedState().wakeOnRequest).toBe(true);
+
+  savePersistedPins.mockRejectedValueOnce(new Error("disk full"));
+  await expect(manager.setSelectedPortState(state([port, 8080]))).rejects.toThrow("disk full");
+  expect([suppressed, ports.isListening(8080)]).toEqual([[port, 8080], true]);
 });
 
 test("nothing is left after the client quits, not even what was being opened", async () => {

@@ -36,12 +36,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   const subscribers = new Set<{ call(state: LocalPreviewSelectedState): void }>();
   const handingOver = new Set<number>();
   const listeners = createLocalPreviewListeners({ ...deps, onHeldByOwnForward: requestHandOver });
-  const follower = createPinnedPortFollower({
-    changePorts,
-    findSelectedPin,
-    onReleased: () => reconcile(),
-    readReportedPorts,
-  });
+  const follower = createPinnedPortFollower({ changePorts, findSelectedPin, readReportedPorts });
   /** As the last pass left them. */
   let routeStatuses: LocalPreviewRouteStatuses = new Map();
   let selected: LocalPreviewContext | null = null;
@@ -74,28 +69,19 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       const lastKey = selected && getLocalPreviewPinKey(selected);
       selected = context;
       if (context && lastKey === getLocalPreviewPinKey(context)) {
-        if (await follower.follow()) {
-          await reconcile();
-          return;
-        }
+        if (await follower.follow()) return;
       } else {
         follower.cancel();
       }
       // A port is kept off plain localhost before its stable address needs it, and given back after.
-      if (findSelectedPin()) {
-        await suppressPorts();
-        await reconcile();
-      } else {
-        await reconcile();
-        await suppressPorts();
-      }
+      if (findSelectedPin()) await runAll(suppressPorts, reconcile);
+      else await runAll(reconcile, suppressPorts);
       publish();
     },
 
     async setSelectedPortState(state: LocalPreviewPortState | null): Promise<void> {
       portState = state;
-      if (await follower.follow()) await reconcile();
-      else publish();
+      if (!(await follower.follow())) publish();
     },
 
     /** Adds what localhost really leads to, when that is a machine other than the selected one. */
@@ -107,8 +93,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       const ports = mergePorts(pin.ports, listEligiblePorts(state));
       if (ports.length === pin.ports.length) return;
       pin.ports = ports;
-      await pins.save();
-      await reconcile();
+      await runAll(pins.save, reconcile);
     },
 
     async enableSelected(): Promise<void> {
@@ -122,18 +107,14 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
         wakeOnRequest: false,
         ports: listSelectedPorts(),
       });
-      await pins.save();
-      await suppressPorts();
-      await reconcile();
+      await runAll(pins.save, suppressPorts, reconcile);
     },
 
     async disableSelected(): Promise<void> {
       if (!selected) return;
       follower.cancel();
       pins.remove(selected);
-      await pins.save();
-      await reconcile();
-      await suppressPorts();
+      await runAll(pins.save, reconcile, suppressPorts);
     },
 
     /** False when the machine had no stable addresses. */
@@ -143,9 +124,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       const removed = pins.list().filter((pin) => pin.executionInstanceId === id);
       if (removed.length === 0) return false;
       for (const pin of removed) pins.remove(pin);
-      await pins.save();
-      await reconcile();
-      await suppressPorts();
+      await runAll(pins.save, reconcile, suppressPorts);
       return true;
     },
 
@@ -212,21 +191,24 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
 
   async function changePorts(pin: LocalPreviewPin, ports: number[]): Promise<void> {
     pin.ports = ports;
-    await pins.save();
-    await suppressPorts();
+    await runAll(pins.save, suppressPorts, reconcile);
   }
 
   async function suppressPorts(): Promise<void> {
     await deps.setSuppressedRemotePorts([...(findSelectedPin()?.ports ?? [])]);
   }
 
-  async function reconcile({ onlyChanges = false } = {}): Promise<void> {
+  function reconcile(): Promise<void> {
+    return queuePass({ onlyChanges: false });
+  }
+
+  async function queuePass({ onlyChanges }: { onlyChanges: boolean }): Promise<void> {
     await passes.take(async () => {
       if (!firstPass || isDisposed) return;
       const hasAll = await listeners.serve(pins.listRoutes());
       clearTimeout(retryTimer);
       if (!hasAll && !isDisposed) {
-        retryTimer = setTimeout(() => reconcile({ onlyChanges: true }).catch(() => {}), LISTENER_RETRY_MS).unref();
+        retryTimer = setTimeout(() => queuePass({ onlyChanges: true }).catch(() => {}), LISTENER_RETRY_MS).unref();
       }
       routeStatuses = new Map(
         pins
@@ -249,7 +231,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     if (handingOver.has(port)) return;
     handingOver.add(port);
     deps
-      .handOverOrdinaryPort(port, () => reconcile())
+      .handOverOrdinaryPort(port, reconcile)
       .catch(() => {})
       .finally(() => handingOver.delete(port));
   }
@@ -270,4 +252,11 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     publishedText = text;
     for (const { call } of [...subscribers]) call(state);
   }
+}
+
+/** Takes every step, then fails as the first that failed: a full disk must not keep ports from matching the pins. */
+async function runAll(...steps: (() => Promise<void>)[]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const step of steps) await step().catch((error) => failures.push(error));
+  if (failures.length > 0) throw failures[0];
 }

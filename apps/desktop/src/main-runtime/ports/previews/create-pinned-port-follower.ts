@@ -9,17 +9,10 @@ export interface PinnedPortFollowerDeps {
   /** Null while nobody can tell which ports the selected machine has: its addresses stay then. */
   readReportedPorts(): number[] | null;
   changePorts(pin: LocalPreviewPin, ports: number[]): Promise<void>;
-  /** Called after ports have gone. */
-  onReleased(): Promise<void>;
 }
 
 /** Gives the selected machine's new ports an address at once, and takes it from vanished ones when they stay away. */
-export function createPinnedPortFollower({
-  changePorts,
-  findSelectedPin,
-  onReleased,
-  readReportedPorts,
-}: PinnedPortFollowerDeps) {
+export function createPinnedPortFollower({ changePorts, findSelectedPin, readReportedPorts }: PinnedPortFollowerDeps) {
   let pending: { pin: LocalPreviewPin; timer: NodeJS.Timeout } | null = null;
 
   return {
@@ -61,8 +54,6 @@ export function createPinnedPortFollower({
     const reported = readReportedPorts();
     if (!reported || findSelectedPin() !== pin) return;
     const ports = pin.ports.filter((port) => reported.includes(port));
-    if (ports.length === pin.ports.length) return;
-    await changePorts(pin, ports);
-    await onReleased();
+    if (ports.length < pin.ports.length) await changePorts(pin, ports);
   }
 }
