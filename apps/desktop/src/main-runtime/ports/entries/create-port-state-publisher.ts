@@ -1,0 +1,24 @@
+import type { DesktopPortState } from "./build-desktop-port-state.ts";
+
+export type PortStateListener = (state: DesktopPortState) => void;
+
+/** Tells listeners of each state that differs from the last: machines report their ports often, and mostly the same. */
+export function createPortStatePublisher(getState: () => DesktopPortState) {
+  const listeners = new Set<{ call: PortStateListener }>();
+  let lastText: string | null = null;
+  return {
+    publish(): void {
+      const state = getState();
+      const text = JSON.stringify(state);
+      if (text === lastText) return;
+      lastText = text;
+      for (const { call } of [...listeners]) call(state);
+    },
+    /** Gives the way to end it. */
+    subscribe(call: PortStateListener): () => void {
+      const listener = { call };
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}

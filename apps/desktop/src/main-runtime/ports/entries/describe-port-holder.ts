@@ -1,0 +1,51 @@
+import type { PortLeaseRecord } from "../claims/port-lease-record.ts";
+
+export type DesktopPortHolderKind =
+  | "external"
+  | "desktop_local_preview"
+  | "desktop_mcp_callback"
+  | "desktop"
+  | "fgb_connect"
+  | "fgb_ssh_proxy"
+  | "fgb_ide"
+  | "fgb_mount"
+  | "fgb_manual"
+  | "fgbd"
+  /** The operating system refuses the port. */
+  | "system";
+
+export interface PortHolderDescription {
+  holderKind: DesktopPortHolderKind | null;
+  holderLabel: string | null;
+}
+
+/** The features by which leases name their owners. A name that ends in a colon begins many. */
+export const LOCAL_PREVIEW_LEASE_OWNER_KEY = "desktop:local-preview";
+export const MCP_CALLBACK_LEASE_OWNER_KEY = "desktop:mcp-callback";
+export const SELECTED_PORTS_LEASE_OWNER_KEY = "desktop:selected";
+
+const DESKTOP_OWNERS: PortOwner[] = [
+  [LOCAL_PREVIEW_LEASE_OWNER_KEY, "desktop_local_preview", "a stable local URL"],
+  [MCP_CALLBACK_LEASE_OWNER_KEY, "desktop_mcp_callback", "an MCP sign-in"],
+];
+const FAMILY_OWNERS: PortOwner[] = [
+  ["connect:", "fgb_connect", "fgb connect"],
+  ["ssh-proxy:", "fgb_ssh_proxy", "fgb ssh proxy"],
+  ["ide:", "fgb_ide", "fgb ide"],
+  ["mount", "fgb_mount", "fgb mount"],
+  ["manual", "fgb_manual", "fgb ports fwd"],
+];
+type PortOwner = [ownerKey: string, kind: DesktopPortHolderKind, label: string];
+
+/** Says who has a local port, by its lease. */
+export function describePortHolder(record: Pick<PortLeaseRecord, "holder" | "ownerKey"> | null) {
+  if (!record) return describe("external", "another local process");
+  const { holder, ownerKey } = record;
+  const owners = holder === "desktop" ? DESKTOP_OWNERS : [...DESKTOP_OWNERS, ...FAMILY_OWNERS];
+  const owner = owners.find(([key]) => key === ownerKey || (key.endsWith(":") && ownerKey.startsWith(key)));
+  return owner ? describe(owner[1], owner[2]) : describe(holder, holder);
+}
+
+function describe(holderKind: DesktopPortHolderKind, holderLabel: string) {
+  return { holderKind, holderLabel };
+}
