@@ -1,3 +1,5 @@
+import { describeError } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../../../foundation/log-tag.ts";
 import type { DesktopPortState } from "./build-desktop-port-state.ts";
 
 export type PortStateListener = (state: DesktopPortState) => void;
@@ -12,7 +14,14 @@ export function createPortStatePublisher(getState: () => DesktopPortState) {
       const text = JSON.stringify(state);
       if (text === lastText) return;
       lastText = text;
-      for (const { call } of [...listeners]) call(state);
+      for (const { call } of [...listeners]) {
+        // States are published amid claims, which must go on.
+        try {
+          call(state);
+        } catch (error) {
+          console.error(LOG_TAG, "port state listener failed", { error: describeError(error) });
+        }
+      }
     },
     /** Gives the way to end it. */
     subscribe(call: PortStateListener): () => void {

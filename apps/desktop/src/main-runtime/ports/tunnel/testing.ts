@@ -33,6 +33,7 @@ export async function createForwards(
   const failures: string[] = [];
 
   return {
+    adapter,
     /** What the tunnels have reported. */
     failures,
     openProxySocket: adapter.openProxySocket,

@@ -1,0 +1,177 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { DesktopPortRuntimeStatus } from "../entries/build-desktop-port-state.ts";
+import type { DesktopPortForwardRuntimeAdapter } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
+import type { PortTimer, PortTimers } from "./port-timers.ts";
+
+export const RECONNECT_MS = 1_000;
+export const STALE_SUBSCRIPTION_GRACE_MS = 5_000;
+
+export type PortDiscovery = Pick<
+  DesktopPortForwardRuntimeAdapter,
+  "subscribeInstancePorts" | "subscribeToConnectionState"
+>;
+
+export interface PortWatchDeps {
+  hasEntries(): boolean;
+  /** The service has been out of reach for too long to trust its last list. Calls `expire` when no other step runs. */
+  onExpired(expire: () => boolean): void;
+  onPorts(list: readonly unknown[]): void;
+  onStatus(): void;
+  portDiscovery: PortDiscovery;
+  timers: PortTimers;
+}
+
+interface Session {
+  instanceId: string;
+  isConnected?: boolean;
+  subscriptions: { unsubscribe(): void }[];
+}
+
+/** Follows the list of a machine's ports, through failures and lost connections. */
+export function createPortWatch({ hasEntries, onExpired, onPorts, onStatus, portDiscovery, timers }: PortWatchDeps) {
+  let status: DesktopPortRuntimeStatus = "waiting";
+  let error: string | null = null;
+  /** The subscriptions in use. Whatever an earlier one still reports is out of date. */
+  let session: Session | null = null;
+  let starting: Promise<void> = Promise.resolve();
+  let reconnectTimer: PortTimer | null = null;
+  let staleTimer: PortTimer | null = null;
+  /** After a failed query or an expired list, a connection alone doesn't tell which ports there are. */
+  let isListNeeded = false;
+
+  return {
+    getStatus: () => ({ status, error }),
+    stop,
+    /** Resolves when subscribed, or when that has failed and will be tried again. */
+    async start(instanceId: string | null): Promise<void> {
+      stop();
+      if (instanceId === null) setStatus("waiting");
+      else await subscribe(instanceId);
+    },
+  };
+
+  function stop(): void {
+    endSession();
+    clearStaleTimer();
+    isListNeeded = false;
+  }
+
+  function endSession(): void {
+    clearReconnectTimer();
+    for (const subscription of session?.subscriptions ?? []) subscription.unsubscribe();
+    session = null;
+  }
+
+  function subscribe(instanceId: string): Promise<void> {
+    endSession();
+    const own: Session = { instanceId, subscriptions: [] };
+    session = own;
+    if (!hasEntries()) setStatus("waiting");
+    starting = followPorts(own).then((isFollowing) => (isFollowing ? followConnection(own) : undefined));
+    return starting;
+  }
+
+  async function followPorts(own: Session): Promise<boolean> {
+    try {
+      const subscription = await portDiscovery.subscribeInstancePorts({
+        instanceId: own.instanceId,
+        onUpdate: (list) => own === session && takeList(list),
+        onError: (failure) => own === session && takeFailure(failure),
+      });
+      if (!keep(own, subscription)) return false;
+      const list = subscription.getCurrentValue();
+      if (list) takeList(list);
+      return true;
+    } catch (failure) {
+      if (own === session) takeFailure(failure);
+      return false;
+    }
+  }
+
+  /** The list alone will do, so failures here don't matter. */
+  async function followConnection(own: Session): Promise<void> {
+    try {
+      const subscription = await portDiscovery.subscribeToConnectionState({
+        onUpdate: ({ isWebSocketConnected }) => own === session && takeConnection(own, isWebSocketConnected),
+      });
+      if (!keep(own, subscription)) return;
+      const state = subscription.getCurrentValue();
+      if (state) takeConnection(own, state.isWebSocketConnected);
+    } catch {}
+  }
+
+  function keep(own: Session, subscription: { unsubscribe(): void }): boolean {
+    if (own === session) own.subscriptions.push(subscription);
+    else subscription.unsubscribe();
+    return own === session;
+  }
+
+  function takeList(list: readonly unknown[]): void {
+    isListNeeded = false;
+    clearReconnectTimer();
+    clearStaleTimer();
+    setStatus("connected");
+    onPorts(list);
+  }
+
+  function takeFailure(failure: unknown): void {
+    isListNeeded = true;
+    const text = errorMessage(failure) || null;
+    if (hasEntries()) beginStaleWindow(text);
+    else setStatus("error", text);
+    reconnect();
+  }
+
+  function takeConnection(own: Session, isConnected: boolean): void {
+    const isBack = isConnected && own.isConnected === false;
+    own.isConnected = isConnected;
+    if (!isConnected) {
+      if (status !== "waiting" || hasEntries()) beginStaleWindow(error);
+    } else if (isListNeeded) {
+      if (isBack) reconnect();
+    } else {
+      clearStaleTimer();
+      if (status === "stale") setStatus("connected");
+    }
+  }
+
+  function reconnect(): void {
+    reconnectTimer ??= timers.after(RECONNECT_MS, async () => {
+      const own = session;
+      await starting;
+      if (own && own === session) void subscribe(own.instanceId);
+    });
+  }
+
+  /** Reconnecting doesn't prolong it, else a list that can't be read any more would hold for ever. */
+  function beginStaleWindow(text: string | null): void {
+    setStatus("stale", text);
+    if (staleTimer) return;
+    const own = timers.after(STALE_SUBSCRIPTION_GRACE_MS, () =>
+      onExpired(() => {
+        if (staleTimer !== own) return false;
+        staleTimer = null;
+        isListNeeded = true;
+        setStatus(error ? "error" : "waiting", error);
+        return true;
+      }),
+    );
+    staleTimer = own;
+  }
+
+  function clearReconnectTimer(): void {
+    reconnectTimer?.cancel();
+    reconnectTimer = null;
+  }
+
+  function clearStaleTimer(): void {
+    staleTimer?.cancel();
+    staleTimer = null;
+  }
+
+  function setStatus(nextStatus: DesktopPortRuntimeStatus, nextError: string | null = null): void {
+    status = nextStatus;
+    error = nextError;
+    onStatus();
+  }
+}

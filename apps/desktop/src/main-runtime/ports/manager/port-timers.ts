@@ -1,0 +1,21 @@
+export interface PortTimer {
+  cancel(): void;
+}
+
+/** The clock of the forwarded ports. */
+export interface PortTimers {
+  after(delayMs: number, run: () => void): PortTimer;
+  every(intervalMs: number, run: () => void): PortTimer;
+}
+
+/** None of them keeps the process alive. */
+export const systemPortTimers: PortTimers = {
+  after(delayMs, run) {
+    const timer = setTimeout(run, delayMs).unref();
+    return { cancel: () => clearTimeout(timer) };
+  },
+  every(intervalMs, run) {
+    const timer = setInterval(run, intervalMs).unref();
+    return { cancel: () => clearInterval(timer) };
+  },
+};
