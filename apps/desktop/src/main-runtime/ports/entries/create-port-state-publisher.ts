@@ -6,7 +6,7 @@ export type PortStateListener = (state: DesktopPortState) => void;
 
 /** Tells listeners of each state that differs from the last: machines report their ports often, and mostly the same. */
 export function createPortStatePublisher(getState: () => DesktopPortState) {
-  const listeners = new Set<{ call: PortStateListener }>();
+  const { subscribe, tell } = createPortStateListeners<DesktopPortState>();
   let lastText: string | null = null;
   return {
     publish(): void {
@@ -14,6 +14,16 @@ export function createPortStatePublisher(getState: () => DesktopPortState) {
       const text = JSON.stringify(state);
       if (text === lastText) return;
       lastText = text;
+      tell(state);
+    },
+    subscribe,
+  };
+}
+
+export function createPortStateListeners<State>() {
+  const listeners = new Set<{ call(state: State): void }>();
+  return {
+    tell(state: State): void {
       for (const { call } of [...listeners]) {
         // States are published amid claims, which must go on.
         try {
@@ -24,7 +34,7 @@ export function createPortStatePublisher(getState: () => DesktopPortState) {
       }
     },
     /** Gives the way to end it. */
-    subscribe(call: PortStateListener): () => void {
+    subscribe(call: (state: State) => void): () => void {
       const listener = { call };
       listeners.add(listener);
       return () => void listeners.delete(listener);

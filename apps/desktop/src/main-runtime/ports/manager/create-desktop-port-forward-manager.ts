@@ -253,7 +253,8 @@ export function createDesktopPortForwardManager({
     });
     if (own !== generation) return;
     if (context) logPolicyBoundary(logger, "runtime_selected", context, entries.list());
-    await watch.start(context?.executionInstanceId ?? null);
+    // Not awaited: without a network it takes long, and whoever signs out meanwhile must not wait.
+    void watch.start(context?.executionInstanceId ?? null);
   }
 
   function select(context: DesktopPortRuntimeContext | null): void {
