@@ -13,7 +13,7 @@ export type PortDiscovery = Pick<
 
 export interface PortWatchDeps {
   hasEntries(): boolean;
-  /** The service has been out of reach for too long to trust its last list. Calls `expire` when no other step runs. */
+  /** The last list may be too old to trust. When its turn comes, `expire` tells whether it is; then drop the entries. */
   onExpired(expire: () => boolean): void;
   onPorts(list: readonly unknown[]): void;
   onStatus(): void;
@@ -152,7 +152,8 @@ export function createPortWatch({ hasEntries, onExpired, onPorts, onStatus, port
         if (staleTimer !== own) return false;
         staleTimer = null;
         isListNeeded = true;
-        setStatus(error ? "error" : "waiting", error);
+        // Told together with the dropped ports.
+        status = error ? "error" : "waiting";
         return true;
       }),
     );
