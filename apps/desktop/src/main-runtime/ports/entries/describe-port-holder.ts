@@ -1,3 +1,4 @@
+import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import type { PortLeaseRecord } from "../claims/port-lease-record.ts";
 
 export type DesktopPortHolderKind =
@@ -19,11 +20,7 @@ export interface PortHolderDescription {
   holderLabel: string | null;
 }
 
-/** The features by which leases name their owners. A name that ends in a colon begins many. */
-export const LOCAL_PREVIEW_LEASE_OWNER_KEY = "desktop:local-preview";
-export const MCP_CALLBACK_LEASE_OWNER_KEY = "desktop:mcp-callback";
-export const SELECTED_PORTS_LEASE_OWNER_KEY = "desktop:selected";
-
+/** An owner's name that ends in a colon begins many. */
 const DESKTOP_OWNERS: PortOwner[] = [
   [LOCAL_PREVIEW_LEASE_OWNER_KEY, "desktop_local_preview", "a stable local URL"],
   [MCP_CALLBACK_LEASE_OWNER_KEY, "desktop_mcp_callback", "an MCP sign-in"],

@@ -10,13 +10,10 @@ import {
   type LocalhostPortClaim,
   MIN_UNPRIVILEGED_PORT,
 } from "../claims/create-desktop-localhost-port-listener.ts";
+import { LOCAL_PREVIEW_LEASE_OWNER_KEY, SELECTED_PORTS_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord } from "../claims/port-lease-record.ts";
 import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
-import {
-  describePortHolder,
-  LOCAL_PREVIEW_LEASE_OWNER_KEY,
-  SELECTED_PORTS_LEASE_OWNER_KEY,
-} from "../entries/describe-port-holder.ts";
+import { describePortHolder } from "../entries/describe-port-holder.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
 import { type BridgedExecSocket, bridgeExecSocketToLocalSocket } from "../tunnel/bridge-exec-socket-to-local-socket.ts";
 import type { DesktopProxySocketTarget } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";

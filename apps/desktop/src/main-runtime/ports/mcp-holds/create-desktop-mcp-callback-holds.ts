@@ -7,19 +7,19 @@ import {
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge/contract/forgebay.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
+import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
 
 const LOG_TAG = "[desktop-ports]";
-export const MCP_CALLBACK_LEASE_OWNER_KEY = "desktop:mcp-callback";
 /** The browser may still be reading the page that ends the sign-in. */
 const RELEASE_DRAIN_MS = 2_000;
 /** The port can't be had now; any other failure means that something is broken. */
 const UNAVAILABLE_PORT_ERROR_CODES = ["EADDRINUSE", "EACCES", "EADDRNOTAVAIL", "LOW_PORT_NEEDS_RULE"];
 /** Plain localhost doesn't surely reach the machine through these, or not for long. */
-const UNRELIABLE_OWNER_KEYS = ["desktop:local-preview", MCP_CALLBACK_LEASE_OWNER_KEY];
+const UNRELIABLE_OWNER_KEYS = [LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY];
 
 export interface DesktopMcpCallbackHoldsDeps extends MachineTunnels, LeasedListenerPlace {
   /**

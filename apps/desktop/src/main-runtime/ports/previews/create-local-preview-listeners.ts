@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 import type { LocalPreviewPin } from "../../../settings/desktop-settings.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
+import { LOCAL_PREVIEW_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isOwnForward } from "../claims/port-lease-record.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
@@ -91,7 +92,7 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
             holderInstanceId,
             instanceId: target.executionInstanceId,
             localPort: port,
-            ownerKey: "desktop:local-preview",
+            ownerKey: LOCAL_PREVIEW_LEASE_OWNER_KEY,
             remotePort: port,
           });
         },
