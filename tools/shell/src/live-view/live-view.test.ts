@@ -59,6 +59,20 @@ test("a person uses the client on one page, through its restart and to its end",
   expect(await desktop.leftProcesses()).toEqual([]);
 });
 
+test("a page is still shown after it was loaded again and again", async () => {
+  await using desktop = await startDesktop({ appDir });
+  await using visit = await openLiveView(desktop);
+  const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
+  const readCorner = (canvas: HTMLCanvasElement) => [...canvas.getContext("2d")!.getImageData(2, 2, 1, 1).data];
+
+  for (const red of [100, 200]) {
+    await desktop.controls.evaluate(id, "setTimeout(() => location.reload())");
+    await desktop.waitForPage(id, `document.readyState === "complete" && !document.body.style.background`);
+    await desktop.controls.evaluate(id, `document.body.style.background = "rgb(${red} 0 0)"; 0`);
+    await expect.poll(() => visit.page.locator("canvas").evaluate(readCorner)).toEqual([red, 0, 0, 255]);
+  }
+});
+
 test("only who has the address gets in, and no debugger", async () => {
   await using desktop = await startDesktop({ appDir, env: { ORVANE_SHELL_DEBUGGERS: "" } });
   await desktop.waitForLog("in any browser:");

@@ -57,6 +57,8 @@ export function createPageCast(channel: PageChannel): PageCast {
   channel.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId === undefined) restart();
   });
+  // Now and then it has no such process yet when it says so, and its pictures never come.
+  for (const event of ["Page.domContentEventFired", "Page.loadEventFired"] as const) channel.on(event, restart);
 
   return {
     join(spectator) {
