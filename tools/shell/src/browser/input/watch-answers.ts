@@ -2,24 +2,37 @@ import type { PageChannel } from "../chromium/page-channel.ts";
 
 const PATIENCE_MS = 5_000;
 
-/** Tells when a page takes too long over what a person does, and when it's back. */
+/**
+ * Tells when a page does nothing of what a person asks of it for too long, and when it's back. One that is behind but
+ * goes on is not stuck.
+ */
 export function watchAnswers(
   channel: PageChannel,
   emit: (event: "responsive" | "unresponsive") => void,
 ): Pick<PageChannel, "send"> {
+  let unanswered = 0;
+  let isStuck = false;
+  let patience: NodeJS.Timeout | undefined;
   return {
     send: async (method, parameters) => {
-      let isLate = false;
-      const patience = setTimeout(() => {
-        isLate = true;
-        emit("unresponsive");
-      }, PATIENCE_MS);
+      unanswered++;
+      if (unanswered === 1) wait();
       try {
         return await channel.send(method, parameters);
       } finally {
+        unanswered--;
         clearTimeout(patience);
-        if (isLate) emit("responsive");
+        if (isStuck) emit("responsive");
+        isStuck = false;
+        if (unanswered > 0) wait();
       }
     },
   };
+
+  function wait(): void {
+    patience = setTimeout(() => {
+      isStuck = true;
+      emit("unresponsive");
+    }, PATIENCE_MS);
+  }
 }
