@@ -9,7 +9,7 @@ type MenuChoice =
   | { action: "paste_image"; base64: string };
 
 const PROMPT = "\x1b[1;32m~\x1b[0m $ ";
-let opened: Promise<{ host: HTMLElement; fit(): void }> | null = null;
+let opened: Promise<{ host: HTMLElement; show(): void }> | null = null;
 
 /**
  * Shows the workbench's one terminal in `place`. No program runs behind it: it repeats what is typed and pasted, and
@@ -17,10 +17,10 @@ let opened: Promise<{ host: HTMLElement; fit(): void }> | null = null;
  */
 export async function openTerminal(place: HTMLElement): Promise<void> {
   opened ??= createTerminal(place);
-  const { host, fit } = await opened;
+  const { host, show } = await opened;
   if (host.parentElement === place) return;
   place.append(host);
-  fit();
+  show();
 }
 
 async function createTerminal(place: HTMLElement) {
@@ -58,7 +58,14 @@ async function createTerminal(place: HTMLElement) {
   host.addEventListener("paste", (event) => takePicture(terminal, event), true);
   terminal.write(`This terminal repeats what you type. Ctrl+G rings its bell.\n${PROMPT}`);
   terminal.focus();
-  return { host, fit: () => addon.fit() };
+  return {
+    host,
+    show: () => {
+      addon.fit();
+      // Else the button that opened it gets what is typed, and closes it at the first Enter.
+      terminal.focus();
+    },
+  };
 }
 
 function ring(host: HTMLElement, bell: TerminalBehavior["bell"]): void {
