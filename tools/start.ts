@@ -1,5 +1,7 @@
 import { type SpawnOptions, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
+import type { Socket } from "node:net";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -18,10 +20,12 @@ import { findElectron } from "./find-electron.ts";
 import { installPrograms } from "./install-programs.ts";
 import { type Service, startService } from "./service/src/service.ts";
 import { findMarkedProcesses, type MarkedProcess } from "./shell/src/driver/marked-processes.ts";
+import { createTellOnce } from "./tell-once.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
 const RUN = "ORVANE_RUN";
+const LAST_WORDS_MS = 200;
 
 if (!isStartUrlAllowed()) {
   console.error(
@@ -68,6 +72,13 @@ async function runClient(service: Service | null): Promise<number> {
   const child = electron
     ? spawn(electron.program, [...electron.switches, ...switches, appDir, ...clientArguments], options())
     : spawn(process.execPath, [SHELL, appDir, ...switches, ...clientArguments], options());
+  const output = child.stderr as Socket;
+  const tellOnce = createTellOnce();
+  output.setEncoding("utf8").on("data", (text: string) => process.stderr.write(tellOnce(text)));
+  // A browser that the client has opened may hold the line for days.
+  output.unref();
+  // The terminal may have been closed.
+  process.stderr.on("error", () => {});
   let hasEnded = false;
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, passOn);
   // A terminal gives Ctrl+C to the client as well, which then quits in its order, but not to one that restarted itself.
@@ -76,6 +87,7 @@ async function runClient(service: Service | null): Promise<number> {
     child.on("error", reject).on("exit", (code) => resolve(code ?? 1));
   });
   hasEnded = true;
+  await Promise.race([once(output, "close"), sleep(LAST_WORDS_MS)]);
   while (findRestartedClients().length > 0) await sleep(100);
   return exitCode;
 
@@ -96,7 +108,7 @@ async function runClient(service: Service | null): Promise<number> {
         ORVANE_SHELL_OWNER: String(process.pid),
       },
       // The log has all of it; warnings and errors come here too.
-      stdio: ["inherit", "ignore", "inherit"],
+      stdio: ["inherit", "ignore", "pipe"],
     };
   }
 }
