@@ -35,6 +35,9 @@ test("find counts, steps and gives the focus back, also after a reload", async (
   await find.type("harbor");
   const { length } = (await workbench.read(`document.body.innerText.match(/harbor/gi)`)) as string[];
   await find.reads(`1 of ${length}`);
+  // What was found stays marked when the workbench shows itself anew.
+  await workbench.read(`dispatchEvent(new PopStateEvent("popstate")); 0`);
+  expect(await workbench.read(`[...CSS.highlights.get("found")].join().toLowerCase()`)).toMatch(/^harbor,/);
   await find.press("Enter");
   await find.reads(`2 of ${length}`);
   await find.press("Shift+Enter");

@@ -51,7 +51,8 @@ function findByKey(target: Element, from: number, next: Node): ChildNode | undef
 function morph(old: Node, next: Node): boolean {
   if (old.nodeName !== next.nodeName) return false;
   if (!(old instanceof HTMLElement && next instanceof HTMLElement)) {
-    if (old instanceof Text) old.data = (next as Text).data;
+    // Writing the same text again would end a selection in it.
+    if (old instanceof Text && old.data !== (next as Text).data) old.data = (next as Text).data;
     return old instanceof Text || old.isEqualNode(next);
   }
   if (old.dataset.key !== next.dataset.key) return false;
