@@ -145,7 +145,7 @@ test("a conversation belongs to the project in all of its worktrees", async () =
     "../relative": "unknown_scope",
   };
   expect(await listScopes(true)).toEqual(scopes);
-  expect(await listScopes(false)).toEqual(scopes);
+  expect(await listScopes(false)).toEqual({ ...scopes, work: "current_project" });
   expect(new Set(Object.values(await listScopes(false, [])))).toEqual(new Set(["current_project"]));
 });
 

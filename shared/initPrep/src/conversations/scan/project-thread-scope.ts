@@ -11,9 +11,11 @@ export interface ThreadProjectLayout {
   repos: readonly { repoRoot: string }[];
 }
 
-/** The real paths of the folders in which a conversation counts as one about the project. */
+/** Real paths of the folders in which a conversation counts as one about the project. */
 export interface ProjectThreadScope {
   roots: string[];
+  /** Around the repositories, when there are several. What begins right there is about them. */
+  projectRoot: string;
 }
 
 export type ThreadScope = "current_project" | "other_project" | "unknown_scope";
@@ -24,7 +26,8 @@ export async function createProjectThreadScope(layout: ThreadProjectLayout | nul
   for (const repoRoot of selectedProjectRepoRootsFromLayout(layout)) {
     for (const worktree of await discoverGitWorktreeRoots(repoRoot)) roots.add(await realpathOrResolve(worktree));
   }
-  return roots.size > 0 ? { roots: [...roots] } : null;
+  if (!layout || roots.size === 0) return null;
+  return { roots: [...roots], projectRoot: await realpathOrResolve(layout.projectRoot) };
 }
 
 /** Where a conversation belongs that began in this folder. Without a project every one is welcome. */
@@ -35,7 +38,9 @@ export async function classifyThreadScope(
   if (!projectScope) return "current_project";
   if (!threadCwd || !isAbsolute(threadCwd)) return "unknown_scope";
   const folder = await realpathOrResolve(threadCwd);
-  return projectScope.roots.some((root) => isPathInsideRoot(folder, root)) ? "current_project" : "other_project";
+  const { projectRoot, roots } = projectScope;
+  const isOwn = folder === projectRoot || roots.some((root) => isPathInsideRoot(folder, root));
+  return isOwn ? "current_project" : "other_project";
 }
 
 function selectedProjectRepoRootsFromLayout(layout: ThreadProjectLayout | null): string[] {
