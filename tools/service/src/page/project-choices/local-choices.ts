@@ -36,6 +36,7 @@ export interface ChoicesSnapshot extends ProjectOptions {
   agentThreadHistory: { items: FoundConversation[]; scanWarnings: { message: string }[] } | null;
   agentThreadHistorySelection: Selection;
   gitSigningSetup: GitSigningDecision | null;
+  warnings: { code: string }[];
 }
 
 /** With which a project began. */

@@ -83,7 +83,9 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
   }
 
   function drawSnapshot(found: ChoicesSnapshot): Child {
-    const { agentConfig, agentThreadHistory, gitSigningSetup } = found;
+    const { agentConfig, agentThreadHistory, gitSigningSetup, warnings } = found;
+    // A look that failed has found nothing, which doesn't mean that there is nothing. The project's warnings tell of it.
+    const hasFailed = (look: string) => warnings.some(({ code }) => code === `desktop_agent_${look}_scan_failed`);
     const isComplete = agentConfig && agentThreadHistory && gitSigningSetup;
     return [
       !isComplete &&
@@ -106,10 +108,12 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
         ),
       ],
       agentConfig &&
+        !hasFailed("config") &&
         agentSettings(agentConfig, settings.read(found.agentConfigSelection), (selection) =>
           attempt(() => settings.choose(selection)),
         ),
       agentThreadHistory &&
+        !hasFailed("thread") &&
         conversations(agentThreadHistory, threads.read(found.agentThreadHistorySelection), conversationLimit, {
           onChoose: (selection) => attempt(() => threads.choose(selection)),
           onShowMore: () => {
