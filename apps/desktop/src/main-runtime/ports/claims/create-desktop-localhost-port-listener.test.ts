@@ -1,12 +1,13 @@
 import { once } from "node:events";
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { buildPortProbe } from "../../../../../../tools/build-port-probe.ts";
 import { createDesktopLocalhostPortListener } from "./create-desktop-localhost-port-listener.ts";
 import { resolveDesktopPortProbePath } from "./resolve-desktop-port-probe-path.ts";
+import { holdTestPort } from "./testing.ts";
 
 const { arch, platform } = process;
 const folder = mkdtempSync(join(tmpdir(), "port-probe-"));
@@ -20,9 +21,7 @@ const realProbe = resolveDesktopPortProbePath({ ...place, arch, platform });
 test.skipIf(!existsSync(realProbe)).each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
   "a port that a server holds on %s is refused by that name, and claimed when the server ends",
   async (host) => {
-    const other = createServer().listen(0, host);
-    await once(other, "listening");
-    const { port } = other.address() as AddressInfo;
+    const { port, server: other } = await holdTestPort(host);
     const listenOnLocalhostPort = createListener({ probePath: realProbe });
     await expect(listenOnLocalhostPort({ port })).rejects.toMatchObject({
       message: `localhost:${port} is in use on ${host}.`,
@@ -50,9 +49,7 @@ test("without the probe, Linux still keeps claims off taken ports, and macOS can
   vi.spyOn(console, "warn").mockReturnValue();
   vi.spyOn(console, "error").mockReturnValue();
   const probePath = join(folder, "missing");
-  const other = createServer().listen(0, "0.0.0.0");
-  await once(other, "listening");
-  const { port } = other.address() as AddressInfo;
+  const { port, server: other } = await holdTestPort("0.0.0.0");
   const claim = createListener({ probePath, platform: "linux" });
   if (platform === "linux") await expect(claim({ port })).rejects.toMatchObject({ code: "EADDRINUSE" });
   other.close();

@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { createServer as createHttpServer } from "node:http";
-import { type AddressInfo, createServer, Server } from "node:net";
+import { Server } from "node:net";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { listenOnLoopbackPort, MAX_PORT, probeIpv6Loopback } from "./listen-on-loopback-port.ts";
+import { holdTestPort } from "./testing.ts";
 
 const open: Server[] = [];
 afterEach(() => {
@@ -81,12 +82,10 @@ test("the search ends with the last port", async () => {
   expect(asked).toHaveLength(1);
 });
 
-/** Listens as another program would, on a port that the system chooses. */
 async function hold(host: string): Promise<number> {
-  const server = createServer().listen(0, host);
+  const { port, server } = await holdTestPort(host);
   open.push(server);
-  await once(server, "listening");
-  return (server.address() as AddressInfo).port;
+  return port;
 }
 
 function refuseIpv6(code: string): void {
