@@ -2,8 +2,6 @@ import { createApplicationMenu } from "../menus/application-menu.ts";
 import { createSelectedAlias } from "../menus/selected-alias.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
-import { builtInPart } from "./bridge/components/operation.ts";
-import { tray } from "./bridge/components/tray.ts";
 import { createDebugOptions } from "./debug-options.ts";
 import type { MainWindowServices } from "./main-window-services.ts";
 import { createNotificationRuntime } from "./notifications.ts";
@@ -15,6 +13,7 @@ import type { WindowAccess } from "./window-access.ts";
 export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
   desktopUpdater: DesktopUpdater;
   mainWindowServices: MainWindowServices;
+  onSelectedAliasChange(alias: string | null): void;
   platform: Platform;
   quit: QuitSequence;
   settings: Pick<SettingsRuntime, "buildDesktopSettingsState">;
@@ -22,7 +21,8 @@ export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntim
 
 /** Where the client meets the user outside its windows: menu, notifications and badge. */
 export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
-  const { desktopUpdater, getWindowRuntime, mainWindowServices, platform, quit, sendMainWindowEvent, settings } = deps;
+  const { desktopUpdater, getWindowRuntime, mainWindowServices, onSelectedAliasChange, platform, quit } = deps;
+  const { sendMainWindowEvent, settings } = deps;
   const { app, Menu, webContents } = platform;
   const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
 
@@ -37,7 +37,12 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
     requestMainWindowEvent: (...event) => getWindowRuntime().requestMainWindowEvent(...event),
   });
   const refreshApplicationMenu = () => applicationMenu.refreshApplicationMenu();
-  const selectedAlias = createSelectedAlias({ onChange: refreshApplicationMenu });
+  const selectedAlias = createSelectedAlias({
+    onChange(alias) {
+      onSelectedAliasChange(alias);
+      refreshApplicationMenu();
+    },
+  });
   const debugOptions = createDebugOptions({ refreshApplicationMenu, sendMainWindowEvent });
   const applicationMenu = createApplicationMenu({
     app,
@@ -60,19 +65,6 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
         applicationMenu,
         debugOptions,
         notifications,
-        tray: builtInPart(tray, selectedAlias, [
-          "approveAlternatePort",
-          "getSelectedPortState",
-          "refreshLocalhostOwner",
-          "removeLocalPreviewExecutionInstance",
-          "setAttentionCount",
-          "setLocalhostOwner",
-          "setLocalPreviewEnabled",
-          "setLocalPreviewWakeOnRequest",
-          "setSelectedLocalPreviewRuntimeContext",
-          "setSelectedPortRuntimeContext",
-          "unpinAlternatePort",
-        ]),
         unreadBadge,
       },
       whenReady: {

@@ -15,6 +15,7 @@ import { followAppLifecycle } from "./follow-app-lifecycle.ts";
 import { createStartPages } from "./launch-urls/create-start-pages.ts";
 import type { ProtocolUrlQueue } from "./launch-urls/protocol-url-queue.ts";
 import { createMainWindowServices } from "./main-window-services.ts";
+import { createPorts } from "./ports/create-ports.ts";
 import { createProjects } from "./projects/create-projects.ts";
 import { createRuntimeParts } from "./runtime-parts.ts";
 import { createWindowAccess } from "./window-access.ts";
@@ -68,8 +69,15 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     }),
   );
   const { applicationMenu, selectedAlias, unreadBadge } = add(
-    createDesktopSurfaces({ ...core, mainWindowServices, quit, settings }),
+    createDesktopSurfaces({
+      ...core,
+      mainWindowServices,
+      onSelectedAliasChange: (alias) => ports.followSelectedAlias(alias),
+      quit,
+      settings,
+    }),
   );
+  const ports = add(createPorts({ ...core, accounts, selectedAlias, settings }));
   add(createProjects({ ...core, accounts }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({

@@ -3,6 +3,14 @@ import { POWER_TEXTS } from "./format.ts";
 import { signalFlag } from "./signal-flags.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
 
+/** Why a port has no local address, where the client gives no reason of its own. */
+const ABSENCES: Record<string, string> = {
+  excluded_by_default: "The project doesn't forward this port.",
+  excluded_by_rule: "The project doesn't forward this port.",
+  forwarding_disabled: "The project forwards no ports.",
+  localhost_kept_elsewhere: "Localhost is kept on another machine.",
+};
+
 /** The selected machine: its state, its project and what listens on it. */
 export function detailsPane(state: PageState, actions: Actions): Child {
   const machine = selectedMachine(state);
@@ -35,30 +43,39 @@ function row(name: string, value: Child): Child {
   return [el("dt", {}, name), el("dd", {}, value)];
 }
 
-function ports({ power, ports: all }: MachineSummary, { portEntries, clientObjects }: PageState): Child {
+function ports({ instanceId, power, ports: all }: MachineSummary, state: PageState): Child {
   const shown = power === "running" ? all.filter(({ internal }) => !internal) : [];
   if (shown.length === 0) return el("p", { class: "quiet" }, "Nothing is listening.");
+  // The client still reports the last machine for a moment after another is selected.
+  const entries = state.portEntries.filter(({ boxKey }) => boxKey === `instance:${instanceId}`);
   return [
     el(
       "ul",
       { class: "ports" },
       shown.map(({ port, processName, appProtocol }) => {
-        const local =
-          portEntries.find(({ remotePort, localPort }) => remotePort === port && localPort)?.localPort ?? null;
-        const address = `localhost:${local}`;
+        const entry = entries.find(({ remotePort }) => remotePort === port);
+        const address = entry?.localPort ? `localhost:${entry.localPort}` : null;
+        const remark = entry && (entry.message ?? ABSENCES[entry.status]);
         return el(
           "li",
           { "data-key": port },
           el("code", {}, String(port)),
           el("span", {}, processName ?? "unknown"),
-          local !== null &&
+          address &&
             (appProtocol === "http"
               ? el("a", { href: `http://${address}`, target: "_blank" }, address)
               : el("small", {}, address)),
+          remark && el("small", { class: "quiet" }, remark),
         );
       }),
     ),
-    clientObjects.length === 0 &&
-      el("p", { class: "quiet" }, "The desktop client brings these ports to your computer."),
+    explainMissingPorts(state),
   ];
+}
+
+function explainMissingPorts({ clientObjects, overview }: PageState): Child {
+  if (clientObjects.length === 0) {
+    return el("p", { class: "quiet" }, "The desktop client brings these ports to your computer.");
+  }
+  return !overview?.viewer && el("p", { class: "quiet" }, "Sign in to have these ports on your computer.");
 }

@@ -12,11 +12,14 @@ export interface Overview {
   machines: MachineSummary[];
 }
 
-/** A local address of a machine's port, as the desktop client reports it. */
+/** What became of a machine's port on this computer, as the desktop client reports it. */
 export interface PortEntry {
+  /** Names the machine. */
+  boxKey?: string;
   remotePort: number;
-  localPort: number | null;
+  localPort?: number | null;
   status: string;
+  message?: string;
 }
 
 /** What the client answered, or why it refused. */

@@ -1,0 +1,64 @@
+import http from "node:http";
+import { type AddressInfo, createServer } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/sign-in.ts";
+import { type Client, startClient } from "./support/start-client.ts";
+import { type PageVisit, visitPage } from "./support/visit-page.ts";
+
+const servers: { close(): unknown }[] = [];
+let client: Client;
+let workbench: PageVisit;
+
+beforeAll(async () => {
+  client = await startClient();
+  workbench = visitPage(client, await client.presented());
+});
+afterAll(async () => {
+  for (const server of servers) server.close();
+  await client?.stop();
+});
+
+test("localhost follows the selected machine until the person signs out, and the workbench says where and why not", async () => {
+  const port = await serve("harbor-api", 0);
+  await serve("tidewatch", port);
+  const taken = createServer().listen(0, "127.0.0.1");
+  servers.push(taken);
+  await new Promise((resolve) => taken.once("listening", resolve));
+  const { port: takenPort } = taken.address() as AddressInfo;
+  list("harbor-api", [port, takenPort]);
+  list("tidewatch", [port]);
+
+  await signIn(client, workbench);
+  for (const alias of ["harbor-api", "tidewatch", "harbor-api"]) {
+    await workbench.click("nav a", alias);
+    await expect.poll(() => get(port), { timeout: 10_000 }).toBe(alias);
+    await workbench.see(`document.querySelector(".ports a")?.innerText === "localhost:${port}"`);
+  }
+  await workbench.see(`document.querySelector(".ports").innerText.includes("localhost:${takenPort} is in use by")`);
+
+  await workbench.click("button", "Sign out");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");
+});
+
+/** Runs a web server on a machine, which answers with the machine's name. */
+async function serve(alias: string, port: number): Promise<number> {
+  const server = http.createServer((_request, response) => response.setHeader("connection", "close").end(alias));
+  servers.push(server);
+  const address = client.service.control.machines.addressOf({ instanceId: `inst-${alias}` });
+  await new Promise<void>((resolve) => server.listen(port, address, resolve));
+  return (server.address() as AddressInfo).port;
+}
+
+function list(alias: string, ports: number[]): void {
+  const details = { internal: false, appProtocol: "http", pid: 1, processName: "node", processCmdline: null };
+  client.service.control.store.change(({ machines }) => {
+    machines.find((machine) => machine.alias === alias)!.ports = ports.map((port) => ({ port, ...details }));
+  });
+}
+
+async function get(port: number): Promise<string> {
+  return fetch(`http://localhost:${port}/`).then(
+    (response) => response.text(),
+    () => "nobody",
+  );
+}

@@ -1,0 +1,121 @@
+import { dirname } from "node:path";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { SelectedAlias } from "../../menus/selected-alias.ts";
+import type { Platform } from "../../platform/platform.ts";
+import type { Accounts } from "../accounts/create-accounts.ts";
+import { builtInPart } from "../bridge/components/operation.ts";
+import { tray } from "../bridge/components/tray.ts";
+import type { SettingsRuntime } from "../settings-runtime.ts";
+import type { WindowAccess } from "../window-access.ts";
+import { createDesktopLocalhostPortListener } from "./claims/create-desktop-localhost-port-listener.ts";
+import { resolveDesktopPortProbePath } from "./claims/resolve-desktop-port-probe-path.ts";
+import { createTrayAndDaemonRuntime } from "./create-tray-and-daemon-runtime.ts";
+import { createDesktopLocalhostOwnerCoordinator } from "./manager/create-desktop-localhost-owner-coordinator.ts";
+import { createDesktopPortForwardManager } from "./manager/create-desktop-port-forward-manager.ts";
+import { LOW_PORT_RELAY_FAILED_CODE } from "./manager/create-local-port-claimer.ts";
+import { createDesktopMcpCallbackHolds } from "./mcp-holds/create-desktop-mcp-callback-holds.ts";
+import { createDesktopLocalPreviewManager } from "./previews/create-desktop-local-preview-manager.ts";
+import { createDesktopPortForwardRuntimeAdapter } from "./tunnel/create-desktop-port-forward-runtime-adapter.ts";
+
+export interface PortsDeps extends Pick<WindowAccess, "sendMainWindowEvent"> {
+  accounts: Pick<Accounts, "serviceClient">;
+  platform: Pick<Platform, "app">;
+  selectedAlias: Pick<SelectedAlias, "setSelectedAlias">;
+  settings: Pick<
+    SettingsRuntime,
+    | "getDesktopLocalhostOwners"
+    | "getDesktopLocalPreviewPins"
+    | "resolveCurrentDaemonSocketPath"
+    | "saveDesktopLocalhostOwners"
+    | "saveDesktopLocalPreviewPins"
+  >;
+}
+
+/** The ports of remote machines on this computer's localhost. */
+export function createPorts({ accounts, platform: { app }, selectedAlias, sendMainWindowEvent, settings }: PortsDeps) {
+  const { readStoredViewerUserId: readViewerUserId } = accounts.serviceClient;
+  const portDiscovery = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient: accounts.serviceClient });
+  const { arch, platform, resourcesPath } = process;
+  const place = {
+    listenOnLocalhostPort: createDesktopLocalhostPortListener({
+      listenThroughLaunchd,
+      platform,
+      probePath: resolveDesktopPortProbePath({
+        appDir: app.getAppPath(),
+        arch,
+        isPackaged: app.isPackaged,
+        platform,
+        resourcesPath,
+      }),
+    }),
+    openProxySocket: portDiscovery.openProxySocket,
+    resolveRuntimeDir: () => dirname(settings.resolveCurrentDaemonSocketPath()),
+  };
+
+  const forwardingManager = createDesktopPortForwardManager({
+    ...place,
+    attachToLocalPreviewListener: (route) => previews.attachSelectedOrdinaryRoute(route),
+    portDiscovery,
+    waitForLocalPreviewReady: () => previews.start(),
+  });
+  const mcpCallbackHolds = createDesktopMcpCallbackHolds({
+    ...place,
+    handOverOrdinaryPort: ({ bindListener, localPort, ...target }) =>
+      forwardingManager.handOverLocalPort(localPort, bindListener, target),
+    readViewerUserId,
+  });
+  const coordinator = createDesktopLocalhostOwnerCoordinator({
+    discoveryManager: createDesktopPortForwardManager({ ...place, discoverOnly: true, portDiscovery }),
+    forwardingManager,
+    getStoredOwners: settings.getDesktopLocalhostOwners,
+    onAccountChange: mcpCallbackHolds.releaseAll,
+    readViewerUserId,
+    saveStoredOwners: settings.saveDesktopLocalhostOwners,
+  });
+  const previews = createDesktopLocalPreviewManager({
+    ...place,
+    getPersistedPins: settings.getDesktopLocalPreviewPins,
+    handOverOrdinaryPort: forwardingManager.handOverLocalPort,
+    savePersistedPins: settings.saveDesktopLocalPreviewPins,
+    setSuppressedRemotePorts: coordinator.setSuppressedRemotePorts,
+  });
+  const { followSelectedAlias, prepareForQuit, refreshPortSurfaces, ...operations } = createTrayAndDaemonRuntime({
+    desktopLocalhostOwnerCoordinator: coordinator,
+    desktopLocalPreviewManager: previews,
+    desktopPortForwardManager: forwardingManager,
+    onSelectedPortStateChange: (state) => sendMainWindowEvent("desktop-forgebay:port-state-changed", state),
+    selectedAlias,
+  });
+
+  return {
+    followSelectedAlias,
+    part: {
+      bridge: { mcpCallbackHolds, tray: builtInPart(tray, operations, ["setAttentionCount"]) },
+      whenReady: {
+        "tray.create": () => {
+          refreshPortSurfaces();
+          return previews.start();
+        },
+      },
+      atQuit: {
+        "trayAndDaemonRuntime.prepareForQuit": prepareForQuit,
+        "desktopMcpCallbackHolds.releaseAll": mcpCallbackHolds.releaseAll,
+      },
+      onAuthChange: followAccount,
+    },
+  };
+
+  async function followAccount(): Promise<void> {
+    try {
+      await coordinator.handleAuthChange();
+    } catch (error) {
+      console.error("[desktop-ports] localhost owner account sync failed", { error: errorMessage(error) });
+    }
+  }
+}
+
+/** macOS gives the ports below 1024 to launchd alone, and nothing here asks it for them yet. */
+async function listenThroughLaunchd({ port }: { port: number }): Promise<never> {
+  throw new CodedError(`localhost:${port} needs launchd, which isn't supported yet.`, LOW_PORT_RELAY_FAILED_CODE);
+}
