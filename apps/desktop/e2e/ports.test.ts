@@ -40,6 +40,39 @@ test("localhost follows the selected machine until the person signs out, and the
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");
 });
 
+test("a stable address and an agent's way back lead to their machine while another one is selected", async () => {
+  const port = await serve("harbor-api", 0);
+  const callbackPort = await serve("harbor-api", 0);
+  for (const each of [port, callbackPort]) await serve("tidewatch", each);
+  for (const alias of ["harbor-api", "tidewatch"]) list(alias, [port, callbackPort]);
+  await signIn(client, workbench);
+  await workbench.click("nav a", "harbor-api");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
+  await expect.poll(() => get(callbackPort), { timeout: 10_000 }).toBe("harbor-api");
+
+  const context = {
+    primaryAlias: "harbor-api",
+    primaryInstanceId: "inst-harbor-api",
+    executionInstanceId: "inst-harbor-api",
+    computeProvider: "e2b",
+    projectFingerprint: "fp-harbor-api",
+  };
+  const ask = (method: string, value: unknown) => workbench.read(`desktopForgebay.${method}(${JSON.stringify(value)})`);
+  expect(await ask("holdMcpCallbackPort", { holdId: "sign-in", callbackPort, context })).toEqual({ status: "ready" });
+  await ask("setLocalPreviewEnabled", true);
+  const host = (await workbench.see(
+    `desktopForgebay.getPortState().then(({ localPreview }) =>
+      localPreview?.entries.some(({ status }) => status === "ready") && localPreview.hostname)`,
+  )) as string;
+
+  await workbench.click("nav a", "tidewatch");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("tidewatch");
+  expect(await get(port, host)).toBe("harbor-api");
+  expect(await get(callbackPort)).toBe("harbor-api");
+  await workbench.click("button", "Sign out");
+  await expect.poll(() => get(callbackPort), { timeout: 10_000 }).toBe("nobody");
+});
+
 /** Runs a web server on a machine, which answers with the machine's name. */
 async function serve(alias: string, port: number): Promise<number> {
   const server = http.createServer((_request, response) => response.setHeader("connection", "close").end(alias));
@@ -56,9 +89,12 @@ function list(alias: string, ports: number[]): void {
   });
 }
 
-async function get(port: number): Promise<string> {
-  return fetch(`http://localhost:${port}/`).then(
-    (response) => response.text(),
-    () => "nobody",
-  );
+async function get(port: number, host = "localhost"): Promise<string> {
+  const { promise, resolve } = Promise.withResolvers<string>();
+  http
+    .get({ host: "127.0.0.1", port, agent: false, headers: { host: `${host}:${port}` } }, async (response) =>
+      resolve(Buffer.concat(await response.toArray()).toString()),
+    )
+    .on("error", () => resolve("nobody"));
+  return promise;
 }

@@ -53,6 +53,7 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       told = text;
       void ask("desktopForgebay.setSelectedForgebayState", message.menu);
       void ask("desktopForgebay.setPortRuntimeContext", message.ports);
+      void ask("desktopForgebay.setLocalPreviewRuntimeContext", message.localPreview);
       // A page that was reloaded comes back to the client's old machine, which sends no news.
       if (machine) void ask("desktopForgebay.getPortState").then(takePorts);
     },
@@ -78,24 +79,27 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
 }
 
 function describeSelection(machine: MachineSummary | undefined) {
-  if (!machine) return { menu: null, ports: null };
+  if (!machine) return { menu: null, ports: null, localPreview: null };
   const { alias, instanceId, provider, power, project } = machine;
+  const powerState = power === "running" ? "running" : "sleeping";
+  const ports = {
+    primaryAlias: alias,
+    primaryInstanceId: instanceId,
+    executionInstanceId: instanceId,
+    computeProvider: provider,
+    projectFingerprint: project.fingerprint,
+    portForwarding: null,
+  };
   return {
     menu: {
       alias,
       provider,
-      powerState: power === "running" ? "running" : "sleeping",
+      powerState,
       resetTargetInstanceId: instanceId,
       resetTargetLabel: alias,
     },
-    ports: {
-      primaryAlias: alias,
-      primaryInstanceId: instanceId,
-      executionInstanceId: instanceId,
-      computeProvider: provider,
-      projectFingerprint: project.fingerprint,
-      portForwarding: null,
-    },
+    ports,
+    localPreview: { ...ports, powerState, sleepPending: false },
   };
 }
 
