@@ -35,6 +35,13 @@ test("localhost follows the selected machine until the person signs out, and the
     await workbench.see(`document.querySelector(".ports a")?.innerText === "localhost:${port}"`);
   }
   await workbench.see(`document.querySelector(".ports").innerText.includes("localhost:${takenPort} is in use by")`);
+  await workbench.click(".ports button", "Use another port");
+  await workbench.see(
+    `document.querySelector(".ports").innerText.includes("because localhost:${takenPort} is in use")`,
+  );
+  taken.close();
+  await workbench.click(".ports button", "Return to");
+  await workbench.see(`document.querySelectorAll(".ports a")[1]?.innerText === "localhost:${takenPort}"`);
 
   await workbench.click("button", "Sign out");
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");

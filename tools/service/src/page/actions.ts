@@ -121,6 +121,7 @@ export function createActions(deps: ActionDeps): Actions {
       const result = await callClientMethod(path, args, clientEvents.listener(path));
       if (state.chosenMethod === path) change({ result });
     },
+    useAlternatePort: client.useAlternatePort,
     toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
     showDetails() {
       const machine = selectedMachine(state);

@@ -5,6 +5,7 @@ export interface ClientLink {
   readonly isThere: boolean;
   /** Tells the client which machine its menus, its tray and its port forwarding are about. */
   select(machine: MachineSummary | undefined): void;
+  useAlternatePort(port: number, isUsed: boolean): void;
   /** The path of the saved file, or null where no client saves files. */
   download(file: { url: string; fileName: string }): Promise<string | null>;
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
@@ -57,6 +58,8 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       // A page that was reloaded comes back to the client's old machine, which sends no news.
       if (machine) void ask("desktopForgebay.getPortState").then(takePorts);
     },
+    useAlternatePort: (port, isUsed) =>
+      void ask(`desktopForgebay.${isUsed ? "approveAlternatePort" : "unpinAlternatePort"}`, port),
     download: async (file) => ((await clientMethod("desktopShell.downloadUrl")?.(file)) ?? null) as string | null,
     watchSignInUrl(listener) {
       const timer = setInterval(async () => {

@@ -35,7 +35,7 @@ export function detailsPane(state: PageState, actions: Actions): Child {
       power === "running" ? "Put to sleep" : "Wake up",
     ),
     el("h3", {}, "Ports"),
-    ports(machine, state),
+    ports(machine, state, actions),
   );
 }
 
@@ -43,7 +43,7 @@ function row(name: string, value: Child): Child {
   return [el("dt", {}, name), el("dd", {}, value)];
 }
 
-function ports({ instanceId, power, ports: all }: MachineSummary, state: PageState): Child {
+function ports({ instanceId, power, ports: all }: MachineSummary, state: PageState, actions: Actions): Child {
   const shown = power === "running" ? all.filter(({ internal }) => !internal) : [];
   if (shown.length === 0) return el("p", { class: "quiet" }, "Nothing is listening.");
   // The client still reports the last machine for a moment after another is selected.
@@ -66,6 +66,10 @@ function ports({ instanceId, power, ports: all }: MachineSummary, state: PageSta
               ? el("a", { href: `http://${address}`, target: "_blank" }, address)
               : el("small", {}, address)),
           remark && el("small", { class: "quiet" }, remark),
+          entry?.canApproveAlternate &&
+            el("button", { onclick: () => actions.useAlternatePort(port, true) }, "Use another port"),
+          entry?.canUnpinAlternate &&
+            el("button", { onclick: () => actions.useAlternatePort(port, false) }, `Return to ${port}`),
         );
       }),
     ),

@@ -20,6 +20,8 @@ export interface PortEntry {
   localPort?: number | null;
   status: string;
   message?: string;
+  canApproveAlternate?: boolean;
+  canUnpinAlternate?: boolean;
 }
 
 /** What the client answered, or why it refused. */
@@ -79,6 +81,8 @@ export interface Actions {
   signOut(): Promise<unknown>;
   chooseMethod(path: string): void;
   callMethod(args: string | File[]): Promise<void>;
+  /** Has the port on another local one, or back on its own. */
+  useAlternatePort(port: number, isUsed: boolean): void;
   toggleDetails(): void;
   showDetails(): void;
   toggleTerminal(): void;
