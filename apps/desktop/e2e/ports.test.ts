@@ -43,6 +43,13 @@ test("localhost follows the selected machine until the person signs out, and the
   await workbench.click(".ports button", "Return to");
   await workbench.see(`document.querySelectorAll(".ports a")[1]?.innerText === "localhost:${takenPort}"`);
 
+  await workbench.click("button", "Keep localhost on harbor-api");
+  await workbench.click("nav a", "tidewatch");
+  await workbench.see(`document.querySelector(".ports").innerText.includes("Localhost is kept on another machine.")`);
+  expect(await get(port)).toBe("harbor-api");
+  await workbench.click("button", "Let it follow the selection");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("tidewatch");
+
   await workbench.click("button", "Sign out");
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");
 });

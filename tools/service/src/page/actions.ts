@@ -122,6 +122,7 @@ export function createActions(deps: ActionDeps): Actions {
       if (state.chosenMethod === path) change({ result });
     },
     useAlternatePort: client.useAlternatePort,
+    keepLocalhost: client.keepLocalhost,
     toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
     showDetails() {
       const machine = selectedMachine(state);

@@ -54,6 +54,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     chosenMethod: null,
     result: null,
     portEntries: [],
+    localhostOwner: null,
     detailsOpen: innerWidth >= 1100,
     terminalOpen: false,
     showsProvenance: false,
@@ -65,9 +66,9 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
     onNavigate: (path) => navigate(new URL(path, location.origin)),
-    onPortEntries(portEntries) {
-      log("daemon", { portEntries });
-      change({ portEntries });
+    onPorts(ports) {
+      log("daemon", ports);
+      change(ports);
     },
     onSignOut: () => void actions.signOut(),
   });

@@ -1,11 +1,12 @@
 import { clientMethod } from "./client-objects.ts";
-import type { MachineSummary, PortEntry } from "./state.ts";
+import type { MachineSummary, PageState } from "./state.ts";
 
 export interface ClientLink {
   readonly isThere: boolean;
   /** Tells the client which machine its menus, its tray and its port forwarding are about. */
   select(machine: MachineSummary | undefined): void;
   useAlternatePort(port: number, isUsed: boolean): void;
+  keepLocalhost(machine: MachineSummary | null): void;
   /** The path of the saved file, or null where no client saves files. */
   download(file: { url: string; fileName: string }): Promise<string | null>;
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
@@ -17,17 +18,25 @@ export interface ClientLink {
   openCheckout(checkout: { url: string; title: string }): Promise<boolean>;
 }
 
+interface PortState {
+  entries?: PageState["portEntries"];
+  localhostOwner?: PageState["localhostOwner"];
+}
+
 interface ClientListeners {
   flush(): boolean | Promise<unknown>;
   onNavigate(path: string): void;
-  onPortEntries(entries: PortEntry[]): void;
+  onPorts(ports: Pick<PageState, "localhostOwner" | "portEntries">): void;
   onSignOut(): void;
 }
 
 /** What the web application itself asks of the desktop client, and does for it. */
-export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }: ClientListeners): ClientLink {
+export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: ClientListeners): ClientLink {
   let told = "";
-  const takePorts = (value: unknown) => onPortEntries((value as { entries?: PortEntry[] } | null)?.entries ?? []);
+  const takePorts = (value: unknown) => {
+    const { entries = [], localhostOwner = null } = (value ?? {}) as PortState;
+    onPorts({ portEntries: entries, localhostOwner });
+  };
   clientMethod("desktopShell.subscribeBeforeCloseFlushRequest")?.(flush);
   clientMethod("desktopShell.subscribeNavigationRequested")?.((request: { path: string }) => onNavigate(request.path));
   clientMethod("desktopAuth.subscribeSignOutRequested")?.(onSignOut);
@@ -53,13 +62,18 @@ export function createClientLink({ flush, onNavigate, onPortEntries, onSignOut }
       if (text === told) return;
       told = text;
       void ask("desktopForgebay.setSelectedForgebayState", message.menu);
-      void ask("desktopForgebay.setPortRuntimeContext", message.ports);
+      void ask("desktopForgebay.setPortRuntimeContext", message.ports, { localhostOwnerAware: true });
       void ask("desktopForgebay.setLocalPreviewRuntimeContext", message.localPreview);
       // A page that was reloaded comes back to the client's old machine, which sends no news.
       if (machine) void ask("desktopForgebay.getPortState").then(takePorts);
     },
     useAlternatePort: (port, isUsed) =>
       void ask(`desktopForgebay.${isUsed ? "approveAlternatePort" : "unpinAlternatePort"}`, port),
+    keepLocalhost: (machine) =>
+      void ask(
+        "desktopForgebay.setLocalhostOwner",
+        machine && { context: describeSelection(machine).ports, label: machine.alias, clientThreadId: null },
+      ),
     download: async (file) => ((await clientMethod("desktopShell.downloadUrl")?.(file)) ?? null) as string | null,
     watchSignInUrl(listener) {
       const timer = setInterval(async () => {

@@ -36,6 +36,7 @@ export function detailsPane(state: PageState, actions: Actions): Child {
     ),
     el("h3", {}, "Ports"),
     ports(machine, state, actions),
+    localhostChoice(machine, state, actions),
   );
 }
 
@@ -74,6 +75,18 @@ function ports({ instanceId, power, ports: all }: MachineSummary, state: PageSta
       }),
     ),
     explainMissingPorts(state),
+  ];
+}
+
+function localhostChoice(machine: MachineSummary, state: PageState, actions: Actions): Child {
+  const { clientObjects, localhostOwner, overview } = state;
+  if (clientObjects.length === 0 || !overview?.viewer) return null;
+  if (!localhostOwner) {
+    return el("button", { onclick: () => actions.keepLocalhost(machine) }, `Keep localhost on ${machine.alias}`);
+  }
+  return [
+    el("p", { class: "quiet" }, `Localhost stays on ${localhostOwner.label}.`),
+    el("button", { onclick: () => actions.keepLocalhost(null) }, "Let it follow the selection"),
   ];
 }
 

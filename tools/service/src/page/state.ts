@@ -24,6 +24,11 @@ export interface PortEntry {
   canUnpinAlternate?: boolean;
 }
 
+export interface LocalhostOwner {
+  executionInstanceId: string;
+  label: string;
+}
+
 /** What the client answered, or why it refused. */
 export interface ClientAnswer {
   text: string;
@@ -55,6 +60,8 @@ export interface PageState {
   chosenMethod: string | null;
   result: ClientAnswer | null;
   portEntries: PortEntry[];
+  /** The machine on which the account keeps localhost; without one it follows the selection. */
+  localhostOwner: LocalhostOwner | null;
   detailsOpen: boolean;
   terminalOpen: boolean;
   /** Whether each entry of a thread says where it comes from. */
@@ -83,6 +90,8 @@ export interface Actions {
   callMethod(args: string | File[]): Promise<void>;
   /** Has the port on another local one, or back on its own. */
   useAlternatePort(port: number, isUsed: boolean): void;
+  /** None has it follow the selection again. */
+  keepLocalhost(machine: MachineSummary | null): void;
   toggleDetails(): void;
   showDetails(): void;
   toggleTerminal(): void;
