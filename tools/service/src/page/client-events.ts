@@ -9,11 +9,12 @@ export interface ClientEvents {
   latest: { id: number; at: number; payload: unknown[] }[];
 }
 
-/** Subscriptions that change what the client does, or that need arguments: a person starts them. */
+/** Subscriptions that change what the client does, need arguments or tell megabytes: a person starts them. */
 const ON_REQUEST = new Set([
   "desktopShell.subscribeBeforeCloseFlushRequest",
   "desktopShell.subscribeSettingsRequested",
   "desktopInit.subscribeProgress",
+  "desktopInit.subscribeLocalPrepSnapshot",
 ]);
 const KEPT = 20;
 

@@ -10,5 +10,6 @@ export function listChosen(items: readonly Item[], selection: Selection): string
 
 /** The selection with another choice among these items; the others stay as they are. */
 export function changeSelection(selection: Selection, items: readonly Item[], chosen: readonly string[]): Selection {
-  return { ...selection, ...Object.fromEntries(items.map(({ id }) => [id, chosen.includes(id)])) };
+  const isChosen = new Set(chosen);
+  return { ...selection, ...Object.fromEntries(items.map(({ id }) => [id, isChosen.has(id)])) };
 }

@@ -91,6 +91,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
   };
   const held: MainMessage[] = [];
+  let begunMessage = "";
   let isAsking = false;
   let lastId = 0;
 
@@ -177,6 +178,15 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
   };
 
+  /** The parts of a message follow each other. */
+  function receivePart(part: string, isLast: boolean): void {
+    begunMessage += part;
+    if (!isLast) return;
+    const text = begunMessage;
+    begunMessage = "";
+    receive(JSON.parse(text));
+  }
+
   function receive(message: MainMessage): void {
     if (isAsking) {
       held.push(message);
@@ -247,5 +257,5 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
     true,
   );
-  Object.defineProperty(world, config.receiver, { value: Object.assign(receive, { runPreload, store }) });
+  Object.defineProperty(world, config.receiver, { value: Object.assign(receivePart, { runPreload, store }) });
 }

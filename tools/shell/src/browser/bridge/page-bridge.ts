@@ -15,6 +15,8 @@ import type { MainMessage, PageMessage, Question, WorldStore } from "./isolated-
 import { decodeValue, encodeValue, nodeByteText } from "./wire-values.ts";
 
 const WORLD = "bridge";
+/** Chromium compiles what it is given as a script, and the page stands still meanwhile. No part ends within a character. */
+const MESSAGE_PARTS = /.{1,65536}/gsu;
 
 interface PageBridgeDeps {
   channel: PageChannel;
@@ -121,13 +123,16 @@ export function createPageBridge({
   };
 
   function tell(world: World, message: MainMessage): void {
-    // One function for all messages: Chromium would keep the text of every new one for a while.
-    channel.post("Runtime.callFunctionOn", {
-      functionDeclaration: `function (message) { ${names.receiver}(JSON.parse(message)); }`,
-      arguments: [{ value: JSON.stringify(message) }],
-      uniqueContextId: world.uniqueId,
-      silent: true,
-    });
+    const parts = JSON.stringify(message).match(MESSAGE_PARTS)!;
+    for (const [index, part] of parts.entries()) {
+      // One function for all messages: Chromium would keep the text of every new one for a while.
+      channel.post("Runtime.callFunctionOn", {
+        functionDeclaration: `function (part, isLast) { ${names.receiver}(part, isLast); }`,
+        arguments: [{ value: part }, { value: index === parts.length - 1 }],
+        uniqueContextId: world.uniqueId,
+        silent: true,
+      });
+    }
   }
 
   function receive(world: World, message: PageMessage): void {
