@@ -76,6 +76,11 @@ test("values, functions and failures cross between page, bridge and main process
   ).toEqual([[1, 2], 5, "[object File]x.txt"]);
   // Longer than any question that Chromium passes on.
   expect(await run(`return desktop.ask("who", "x".repeat(50000)).isMainFrame`)).toBe(true);
+  // Comes back in parts, of which one ends within a character.
+  expect(
+    await run(`const text = "😀".repeat(50000); const echoed = await desktop.invoke("echo", text, text);
+      return echoed.every((it) => it === text)`),
+  ).toBe(true);
 
   const log = vi.spyOn(console, "info").mockReturnValue();
   const caught = (call: string) => run(`try { await desktop.${call}; } catch (error) { return error.message; }`);

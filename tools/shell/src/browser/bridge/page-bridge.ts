@@ -15,8 +15,8 @@ import type { MainMessage, PageMessage, Question, WorldStore } from "./isolated-
 import { decodeValue, encodeValue, nodeByteText } from "./wire-values.ts";
 
 const WORLD = "bridge";
-/** Chromium compiles what it is given as a script, and the page stands still meanwhile. No part ends within a character. */
-const MESSAGE_PARTS = /.{1,65536}/gsu;
+/** Chromium compiles what it is given as a script, and the page stands still meanwhile. */
+const MESSAGE_PARTS = /.{1,65536}/gs;
 
 interface PageBridgeDeps {
   channel: PageChannel;
