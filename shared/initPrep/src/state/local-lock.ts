@@ -1,6 +1,7 @@
-import { link, mkdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
+import { link, mkdir, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { inFileTurn } from "@orvane/forgebay-core/in-file-turn";
 import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
 import {
   type DesktopInitProject,
@@ -91,15 +92,10 @@ async function linkIfFree(draft: string, path: string): Promise<boolean> {
 }
 
 /** Another program may have done so first, and have the lock by now. */
-async function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
-  const removed = nameTemporary(path);
-  try {
-    await rename(path, removed);
-    if (!(await readFile(removed)).equals(abandoned)) await linkIfFree(removed, path);
-    await rm(removed);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-  }
+function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
+  return inFileTurn(`${path}.turn`, async () => {
+    if ((await readFileIfPresent(path))?.equals(abandoned)) await rm(path);
+  });
 }
 
 function readHolder(lock: Buffer | null): number | null {

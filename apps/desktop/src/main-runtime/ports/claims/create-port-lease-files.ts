@@ -1,14 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { chmod, rename, rm, stat, writeFile } from "node:fs/promises";
-import { setTimeout as sleep } from "node:timers/promises";
+import { chmod, rename, rm, writeFile } from "node:fs/promises";
+import { inFileTurn } from "@orvane/forgebay-core/in-file-turn";
 import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
 import type { PortLeaseRecord } from "./port-lease-record.ts";
 import type { resolvePortLeasePaths } from "./read-port-lease-snapshot.ts";
 
 const PRIVATE_NEW = { flag: "wx", mode: 0o600 };
-/** A turn takes milliseconds. After this time, its process was killed. */
-const TURN_LIMIT_MS = 5_000;
-const TURN_POLL_MS = 5;
 
 /**
  * The two files of a port's lease, as one holder changes them. A lease changes hands when its holder sleeps for too long,
@@ -18,7 +15,7 @@ export function createPortLeaseFiles(
   { lockPath, metadataPath }: ReturnType<typeof resolvePortLeasePaths>,
   ownHolder: string,
 ) {
-  const turnPath = `${lockPath}.turn`;
+  const inTurn = <Result>(step: () => Promise<Result>) => inFileTurn(`${lockPath}.turn`, step);
   return { createLock, inTurn, readHolder, remove, writeRecord };
 
   async function readHolder(): Promise<string | null> {
@@ -50,20 +47,6 @@ export function createPortLeaseFiles(
     await rm(metadataPath, { force: true });
     // Programs that know of no turns may have taken the port just now.
     if ((await readHolder()) === holder) await rm(lockPath, { force: true });
-  }
-
-  /** Waits while others remove a lease of this port: two at a time would remove each other's next one. */
-  async function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    while (!(await unless("EEXIST", writeFile(turnPath, "", PRIVATE_NEW)))) {
-      const startedMs = await stat(turnPath).then(({ mtimeMs }) => mtimeMs, Date.now);
-      if (Math.abs(Date.now() - startedMs) > TURN_LIMIT_MS) await rm(turnPath, { force: true });
-      else await sleep(TURN_POLL_MS);
-    }
-    try {
-      return await step();
-    } finally {
-      await rm(turnPath, { force: true });
-    }
   }
 }
 

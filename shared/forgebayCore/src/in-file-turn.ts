@@ -1,0 +1,34 @@
+import { rm, stat, writeFile } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { PRIVATE_FILE } from "./private-file.ts";
+
+/** A turn takes milliseconds. After this time, its process was killed. */
+const TURN_LIMIT_MS = 5_000;
+const TURN_POLL_MS = 5;
+
+/**
+ * Runs a short step while every program that asks at the same path waits: two that remove an abandoned lock at a time
+ * would remove each other's next one.
+ */
+export async function inFileTurn<Result>(path: string, step: () => Promise<Result>): Promise<Result> {
+  while (!(await beginTurn(path))) {
+    const startedMs = await stat(path).then(({ mtimeMs }) => mtimeMs, Date.now);
+    if (Math.abs(Date.now() - startedMs) > TURN_LIMIT_MS) await rm(path, { force: true });
+    else await sleep(TURN_POLL_MS);
+  }
+  try {
+    return await step();
+  } finally {
+    await rm(path, { force: true });
+  }
+}
+
+async function beginTurn(path: string): Promise<boolean> {
+  try {
+    await writeFile(path, "", { flag: "wx", mode: PRIVATE_FILE.mode });
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  }
+}
