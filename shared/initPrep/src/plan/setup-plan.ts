@@ -1,0 +1,121 @@
+import type { DesktopInitScanCategory, DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
+
+/** What a machine needs beside the project's repositories: the scans' findings, then what the person made of them. */
+export interface SetupPlan {
+  schemaVersion: number;
+  envFiles: EnvFileEntry[];
+  secretFiles: SetupFileEntry[];
+  extraArtifacts: SetupFileEntry[];
+  externalDependencies: ExternalDependency[];
+  externalConfigs: ExternalConfigEntry[];
+  databaseCopies: DatabaseCandidate[];
+  services: SetupServices;
+  /** What the person tells the machine's agents. */
+  agentInstructions?: string;
+}
+
+/** Paths are relative to the project, absolute, or begin with "~/". Null counts as absent, here and below. */
+export interface EnvFileEntry {
+  path: string;
+  name?: string | null;
+  usage?: string | null;
+  /** Names the editable copy. */
+  id?: string;
+  source?: "agent" | "user";
+  scope?: "repo" | "external";
+}
+
+export interface SetupFileEntry {
+  path: string;
+  name?: string | null;
+  description: string;
+  /** Names the editable copy, where there is one. */
+  stagedFileId?: string;
+}
+
+export interface ExternalConfigEntry extends SetupFileEntry {
+  /** Of a shell's start-up file. */
+  shellRc?: { shell: "bash" | "zsh"; stagingId: string };
+}
+
+export interface ExternalDependency {
+  name: string;
+  version?: string | null;
+  evidence?: string | null;
+}
+
+export interface SetupServices {
+  appEntrypoints: AppEntrypoint[];
+  backgroundServices: BackgroundService[];
+}
+
+export interface AppEntrypoint {
+  command: string;
+  description: string;
+}
+
+export interface BackgroundService {
+  name: string;
+  command: string;
+  httpPort: number | null;
+}
+
+export interface DatabaseCandidate {
+  id: string;
+  engine: string;
+  displayLabel: string;
+  canAutomate: boolean;
+  confidence: string;
+  evidence: string[];
+  source: {
+    kind: string;
+    refs: DatabaseSourceRef[];
+    resolvedNonSecret: {
+      host: string | null;
+      port: number | null;
+      database: string | null;
+      username: string | null;
+      schema: string | null;
+      sslMode: string | null;
+    };
+    locality: string;
+  };
+  target: { mode: string; ref: string | null };
+  restoreHint: { commandFamily: string; expectedFormat: string };
+  skipReason: string | null;
+}
+
+/** Says where a part of the connection stands, such as the name of a variable; never the secret itself. */
+export interface DatabaseSourceRef {
+  kind: string;
+  role: string;
+  value: string;
+}
+
+interface ScanOutputHead {
+  schemaVersion: number;
+  /** The scan claims to have found everything. */
+  scanFullyCompleted: boolean;
+}
+
+export interface ScanOutputs {
+  env_and_secrets: ScanOutputHead & Pick<SetupPlan, "envFiles" | "secretFiles">;
+  external_config: ScanOutputHead & Pick<SetupPlan, "externalDependencies" | "externalConfigs">;
+  extra_artifacts: ScanOutputHead & Pick<SetupPlan, "extraArtifacts">;
+  databases: ScanOutputHead & { databaseCandidates: DatabaseCandidate[] };
+  services: ScanOutputHead & SetupServices;
+}
+
+export type ScanOutput<Category extends DesktopInitScanCategory = DesktopInitScanCategory> = ScanOutputs[Category];
+
+/** How a section of the review came out of its scan. */
+export interface SetupReviewSectionStatus {
+  status: "reviewable" | "failed";
+  scanFullyCompleted: boolean;
+  errorMessage?: string | null;
+  errorCode?: string | null;
+  errorReason?: string | null;
+  errorRetryable?: boolean;
+}
+
+export type SetupReviewSectionStatuses = Record<DesktopInitSetupReviewSection, SetupReviewSectionStatus>;
