@@ -92,7 +92,7 @@ export interface DatabaseSourceRef {
   value: string;
 }
 
-interface ScanOutputHead {
+export interface ScanOutputHead {
   schemaVersion: number;
   /** The scan claims to have found everything. */
   scanFullyCompleted: boolean;

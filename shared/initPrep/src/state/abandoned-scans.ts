@@ -9,10 +9,11 @@ import type { DesktopLocalPrepState } from "./local-prep-state.ts";
 const CLOSED_MESSAGE = "This scan stopped when the app closed. Retry it to finish reviewing this section.";
 
 /** Brings a state in order whose scans ended with the client. */
-export function recoverAbandonedLocalScanState(state: DesktopLocalPrepState): void {
+export function recoverAbandonedLocalScanState(state: DesktopLocalPrepState): DesktopLocalPrepState {
   stopUnfinishedLocalScans(state, CLOSED_MESSAGE);
   state.currentMessage = "Continue reviewing your setup scans.";
   state.latestError = null;
+  return state;
 }
 
 /** Marks what still runs as stopped, so that it can be repeated, and gives the categories. */

@@ -1,0 +1,64 @@
+import { isManagedServiceName } from "@orvane/forgebay-core/managed-service-name";
+import { isRecord } from "@orvane/forgebay-core/read-value";
+import type { AppEntrypoint, BackgroundService, DatabaseCandidate } from "./setup-plan.ts";
+
+export function isDatabaseCopyCandidate(value: unknown): value is DatabaseCandidate {
+  return databaseCandidate(value);
+}
+
+export function isAppEntrypoint(value: unknown): value is AppEntrypoint {
+  return appEntrypoint(value);
+}
+
+export function isBackgroundService(value: unknown): value is BackgroundService {
+  return backgroundService(value);
+}
+
+type Test = (value: unknown) => boolean;
+
+const text: Test = (value) => typeof value === "string";
+const filledText: Test = (value) => typeof value === "string" && value.trim() !== "";
+const number: Test = Number.isFinite;
+const boolean: Test = (value) => typeof value === "boolean";
+
+const orNull =
+  (test: Test): Test =>
+  (value) =>
+    value === null || test(value);
+const listOf =
+  (test: Test): Test =>
+  (value) =>
+    Array.isArray(value) && value.every(test);
+const record =
+  (fields: Readonly<Record<string, Test>>): Test =>
+  (value) =>
+    isRecord(value) && Object.entries(fields).every(([name, test]) => test(value[name]));
+
+const appEntrypoint = record({ command: filledText, description: text });
+
+const backgroundService = record({ name: isManagedServiceName, command: filledText, httpPort: orNull(number) });
+
+const databaseCandidate = record({
+  id: filledText,
+  engine: text,
+  displayLabel: text,
+  canAutomate: boolean,
+  confidence: text,
+  evidence: Array.isArray,
+  source: record({
+    kind: text,
+    refs: listOf(record({ kind: text, role: text, value: text })),
+    resolvedNonSecret: record({
+      host: orNull(text),
+      port: orNull(number),
+      database: orNull(text),
+      username: orNull(text),
+      schema: orNull(text),
+      sslMode: orNull(text),
+    }),
+    locality: text,
+  }),
+  target: record({ mode: text, ref: orNull(text) }),
+  restoreHint: record({ commandFamily: text, expectedFormat: text }),
+  skipReason: orNull(text),
+});
