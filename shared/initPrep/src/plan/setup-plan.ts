@@ -25,6 +25,11 @@ export interface EnvFileEntry {
   scope?: "repo" | "external";
 }
 
+/** As the review shows it: with a copy that the person may edit. */
+export interface ReviewEnvFileEntry extends Required<EnvFileEntry> {
+  name: string;
+}
+
 export interface SetupFileEntry {
   path: string;
   name?: string | null;
