@@ -1,18 +1,8 @@
 import { expect, test } from "vitest";
+import { createTestSetupPlan } from "../testing/create-test-setup-plan.ts";
 import { createDesktopSetupReviewState } from "./create-desktop-setup-review-state.ts";
-import type { DatabaseCandidate, DatabaseSourceRef, SetupPlan } from "./setup-plan.ts";
+import type { DatabaseCandidate, DatabaseSourceRef } from "./setup-plan.ts";
 import { isDesktopSetupReviewApproved, type SetupReviewState } from "./setup-review-state.ts";
-
-const emptyPlan: SetupPlan = {
-  schemaVersion: 5,
-  envFiles: [],
-  secretFiles: [],
-  extraArtifacts: [],
-  externalDependencies: [],
-  externalConfigs: [],
-  databaseCopies: [],
-  services: { appEntrypoints: [], backgroundServices: [] },
-};
 
 function createDatabase({
   database = null,
@@ -46,7 +36,7 @@ function createDatabase({
 
 function reviewDatabase(fields: Parameters<typeof createDatabase>[0]) {
   const { sections } = createDesktopSetupReviewState({
-    setupPlan: { ...emptyPlan, databaseCopies: [createDatabase(fields)] },
+    setupPlan: createTestSetupPlan({ databaseCopies: [createDatabase(fields)] }),
   });
   return sections[4]!.items[0]!;
 }
@@ -58,8 +48,7 @@ const listItems = ({ sections }: SetupReviewState) =>
 
 test("each section shows its part of the plan", () => {
   const review = createDesktopSetupReviewState({
-    setupPlan: {
-      ...emptyPlan,
+    setupPlan: createTestSetupPlan({
       agentInstructions: "Use pnpm.",
       envFiles: [
         { path: ".env", name: "", source: "agent", usage: null },
@@ -78,7 +67,7 @@ test("each section shows its part of the plan", () => {
           { name: "mail", command: "mailpit", httpPort: 8025 },
         ],
       },
-    },
+    }),
   });
   expect(listItems(review)).toEqual([
     ["env_files:env_file:0", ".env", ".env", [], true],
@@ -137,7 +126,7 @@ test("a database tells where it was found, and nothing secret", () => {
 });
 
 test("all sections want approval, but for databases that a complete scan didn't find", () => {
-  const review = createDesktopSetupReviewState({ setupPlan: emptyPlan });
+  const review = createDesktopSetupReviewState({ setupPlan: createTestSetupPlan() });
   expect(isDesktopSetupReviewApproved(review)).toBe(false);
   const approve = ({ sections }: SetupReviewState) => ({
     sections: sections.map((section) =>
@@ -147,7 +136,7 @@ test("all sections want approval, but for databases that a complete scan didn't 
   expect(isDesktopSetupReviewApproved(approve(review))).toBe(true);
 
   const incomplete = createDesktopSetupReviewState({
-    setupPlan: emptyPlan,
+    setupPlan: createTestSetupPlan(),
     sectionStatuses: { databases: { scanFullyCompleted: false } },
   });
   expect(incomplete.sections[4]!.warnings).toEqual(["Scan output is incomplete."]);

@@ -1,0 +1,128 @@
+import { createHash } from "node:crypto";
+import { lstat, readdir, readFile, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
+import { isDesktopInitEnvStagingId } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { ensurePrivateFolder, writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
+
+/** A private copy of a file of the person's, who edits it in place of their own. The bundle takes it from here. */
+export interface EditableSetupFile {
+  id: string;
+  kind: EditableSetupFileKind;
+  /** The project's. */
+  stagingDir: string;
+}
+
+const SUFFIXES = { env: ".env", shell_rc: ".shellrc", file: ".file" };
+export type EditableSetupFileKind = keyof typeof SUFFIXES;
+
+export const EDITABLE_SETUP_FILE_MAX_BYTES = 1024 * 1024;
+
+/** One file has one id for each namespace, and so one copy. */
+export function deriveEditableSetupFileStagingId({
+  namespace,
+  sourcePath,
+}: {
+  namespace: string;
+  sourcePath: string;
+}): string {
+  return createHash("sha256").update(`${namespace}\0${sourcePath}`).digest("hex").slice(0, 32);
+}
+
+export function resolveEditableSetupFileStagingPath({ id, kind, stagingDir }: EditableSetupFile): string {
+  if (!isDesktopInitEnvStagingId(id)) throw new Error(`Invalid editable setup file staging id: ${id}`);
+  if (!Object.hasOwn(SUFFIXES, kind)) throw new Error(`Unknown editable setup file kind: ${kind}`);
+  return join(stagingDir, id + SUFFIXES[kind]);
+}
+
+/** Makes sure that there is a copy. False when the source can't be edited as a text, or is gone. */
+export async function snapshotEditableSetupFile({
+  allowSymbolicLink = false,
+  force = false,
+  sourcePath,
+  ...file
+}: EditableSetupFile & {
+  sourcePath: string;
+  allowSymbolicLink?: boolean;
+  /** Replaces a copy, which the person may have edited. */
+  force?: boolean;
+}): Promise<boolean> {
+  const path = resolveEditableSetupFileStagingPath(file);
+  if (!force && (await exists(path))) return true;
+  if (!(await isEditable(sourcePath, allowSymbolicLink))) return false;
+  // Its bytes: an old encoding would not survive as text.
+  const content = await readFile(sourcePath);
+  if (isTooLarge(content.toString())) return false;
+  await writeCopy(file, content);
+  return true;
+}
+
+export function readEditableSetupFileContents(file: EditableSetupFile): Promise<string> {
+  return readFile(resolveEditableSetupFileStagingPath(file), "utf8");
+}
+
+export async function writeEditableSetupFileContents({
+  content,
+  ...file
+}: EditableSetupFile & { content: string }): Promise<void> {
+  if (typeof content !== "string") throw new Error("Editable setup file content must be a string.");
+  if (isTooLarge(content)) throw new Error("Editable setup file content exceeds the maximum size.");
+  await writeCopy(file, content);
+}
+
+export async function deleteEditableSetupFile(file: EditableSetupFile): Promise<void> {
+  await removeCopy(resolveEditableSetupFileStagingPath(file));
+}
+
+/** Deletes all copies of one kind, but for those with one of these ids and those written later. */
+export async function pruneEditableSetupFilesByKind({
+  keepIds = [],
+  kind,
+  stagingDir,
+  writtenBefore = Number.POSITIVE_INFINITY,
+}: Pick<EditableSetupFile, "kind" | "stagingDir"> & {
+  keepIds?: readonly string[];
+  /** In milliseconds, as of `Date.now()`. Spares what the person edits while a scan looks for new files. */
+  writtenBefore?: number;
+}): Promise<void> {
+  const names = await readdir(stagingDir).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return [];
+    throw error;
+  });
+  const kept = new Set(keepIds.map((id) => id + SUFFIXES[kind]));
+  const candidates = names.filter((name) => name.endsWith(SUFFIXES[kind]) && !kept.has(name));
+  await Promise.all(
+    candidates.map(async (name) => {
+      const path = join(stagingDir, name);
+      const info = await lstat(path).catch(() => null);
+      if (info && info.mtimeMs < writtenBefore) await removeCopy(path);
+    }),
+  );
+}
+
+async function isEditable(sourcePath: string, allowSymbolicLink: boolean): Promise<boolean> {
+  const entry = await lstat(sourcePath).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT" || error.code === "ENOTDIR") return null;
+    throw error;
+  });
+  const info = allowSymbolicLink && entry?.isSymbolicLink() ? await stat(sourcePath).catch(() => null) : entry;
+  return !!info?.isFile() && info.size <= EDITABLE_SETUP_FILE_MAX_BYTES;
+}
+
+function isTooLarge(content: string): boolean {
+  return Buffer.byteLength(content) > EDITABLE_SETUP_FILE_MAX_BYTES;
+}
+
+async function writeCopy(file: EditableSetupFile, content: string | Uint8Array): Promise<void> {
+  const path = resolveEditableSetupFileStagingPath(file);
+  await ensurePrivateFolder(file.stagingDir);
+  // As a whole: a bundle may be reading it right now.
+  await writePrivateFile(path, content);
+}
+
+/** With what a client left that ended while it wrote. */
+async function removeCopy(path: string): Promise<void> {
+  await rm(path, { force: true });
+  await removeTemporaries(path);
+}

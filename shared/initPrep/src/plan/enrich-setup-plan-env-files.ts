@@ -1,0 +1,103 @@
+import { homedir } from "node:os";
+import { basename } from "node:path";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitEnvStagingDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readText } from "@orvane/forgebay-core/read-value";
+import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import {
+  deriveEditableSetupFileStagingId,
+  pruneEditableSetupFilesByKind,
+  snapshotEditableSetupFile,
+} from "./editable-setup-files.ts";
+import { isEligibleAgentEnvFileSource } from "./env-file-eligibility.ts";
+import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "./setup-artifact-source.ts";
+import type { EnvFileEntry, ReviewEnvFileEntry, SetupPlan } from "./setup-plan.ts";
+
+/**
+ * Gives the plan with the env files that can travel: those that the scan found, then the person's own. Each has a copy
+ * that the person may edit; one that is there already stays as it is.
+ */
+export async function enrichSetupPlanEnvFiles({
+  projectLayout,
+  setupPlan,
+  userEnvFiles = [],
+  ...project
+}: DesktopInitProject & {
+  projectLayout: DesktopProjectLayout;
+  setupPlan: SetupPlan;
+  userEnvFiles?: readonly EnvFileEntry[];
+}): Promise<SetupPlan> {
+  const { homeDir = homedir() } = project;
+  const envStagingDir = resolveDesktopInitEnvStagingDir(project);
+  const listed = [
+    ...setupPlan.envFiles.filter(({ source }) => source !== "user").map((entry) => ({ entry, isUsers: false })),
+    ...userEnvFiles.map((entry) => ({ entry, isUsers: true })),
+  ];
+  const found = await mapInParallel(listed, async ({ entry, isUsers }) => {
+    const resolvedSource = resolveEnvFileArtifactSource({ entryPath: entry.path, homeDir, projectLayout });
+    if (!resolvedSource) return null;
+    if (!isUsers && !(await isEligibleAgentEnvFileSource({ projectLayout, resolvedSource }))) return null;
+    const file = buildReviewEnvFileEntry({ ...entry, resolvedSource, source: isUsers ? "user" : "agent" });
+    const hasCopy = await snapshotEnvStagingFile({ envStagingDir, id: file.id, ...resolvedSource });
+    return hasCopy ? file : null;
+  });
+  const files = new Map<string, ReviewEnvFileEntry>();
+  for (const file of found) if (file && !files.has(file.id)) files.set(file.id, file);
+  return { ...setupPlan, envFiles: [...files.values()] };
+}
+
+export function buildReviewEnvFileEntry({
+  name,
+  path,
+  resolvedSource,
+  source,
+  usage,
+}: Pick<EnvFileEntry, "name" | "path" | "usage"> & {
+  resolvedSource: SetupArtifactSource;
+  source: ReviewEnvFileEntry["source"];
+}): ReviewEnvFileEntry {
+  return {
+    id: deriveEnvStagingId(resolvedSource),
+    name: readText(name) || basename(resolvedSource.sourcePath) || "env",
+    path,
+    source,
+    scope: resolvedSource.scope,
+    usage: usage && readText(usage) ? usage : null,
+  };
+}
+
+export function deriveEnvStagingId({ scope, sourcePath }: Pick<SetupArtifactSource, "scope" | "sourcePath">): string {
+  return deriveEditableSetupFileStagingId({ namespace: scope, sourcePath });
+}
+
+/** As `snapshotEditableSetupFile`. What macOS keeps beside a file is none of the person's. */
+export async function snapshotEnvStagingFile({
+  envStagingDir,
+  force,
+  id,
+  sourcePath,
+}: {
+  envStagingDir: string;
+  force?: boolean;
+  id: string;
+  sourcePath: string;
+}): Promise<boolean> {
+  if (await isAppleDoubleSidecarFile(sourcePath)) return false;
+  return snapshotEditableSetupFile({ force, id, kind: "env", sourcePath, stagingDir: envStagingDir });
+}
+
+export function pruneEnvStagingFilesExcept({
+  envStagingDir,
+  ...kept
+}: {
+  envStagingDir: string;
+  keepIds: readonly string[];
+  /** As in `pruneEditableSetupFilesByKind`. */
+  writtenBefore?: number;
+}): Promise<void> {
+  return pruneEditableSetupFilesByKind({ ...kept, kind: "env", stagingDir: envStagingDir });
+}

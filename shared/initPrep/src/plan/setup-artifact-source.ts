@@ -1,0 +1,57 @@
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { readText } from "@orvane/forgebay-core/read-value";
+import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+
+/** Where a file of the setup plan lies on this computer. */
+export interface SetupArtifactSource {
+  /** In the project's folder, or anywhere else. */
+  scope: "repo" | "external";
+  sourcePath: string;
+  /** Where it goes in the project's folder; null outside. */
+  targetPath: string | null;
+}
+
+/** Reads a path of the setup plan. The project's folder stands for all of its repositories. */
+export function resolveSetupArtifactSource({
+  entryPath,
+  homeDir,
+  repoRoot,
+}: {
+  entryPath: string;
+  homeDir: string;
+  /** The project's folder. */
+  repoRoot: string;
+}): SetupArtifactSource {
+  const path = readText(entryPath);
+  if (path.startsWith("~/")) return { scope: "external", sourcePath: join(homeDir, path.slice(2)), targetPath: null };
+  if (isAbsolute(path) && !isInFolder(repoRoot, path)) {
+    return { scope: "external", sourcePath: resolve(path), targetPath: null };
+  }
+  const targetPath = normalizeRepoRelativePath(isAbsolute(path) ? relative(repoRoot, path) : path);
+  if (!isSafeRelativePath(targetPath)) throw new Error(`Unsafe setup artifact path: ${entryPath}`);
+  return { scope: "repo", sourcePath: join(repoRoot, targetPath), targetPath };
+}
+
+/** Null for a path that leads out of the project. */
+export function resolveEnvFileArtifactSource({
+  entryPath,
+  homeDir,
+  projectLayout,
+}: {
+  entryPath: string;
+  homeDir: string;
+  projectLayout: Pick<DesktopProjectLayout, "projectRoot">;
+}): SetupArtifactSource | null {
+  try {
+    return resolveSetupArtifactSource({ entryPath, homeDir, repoRoot: projectLayout.projectRoot });
+  } catch {
+    return null;
+  }
+}
+
+/** By its path alone; the folder is in itself. */
+export function isInFolder(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
