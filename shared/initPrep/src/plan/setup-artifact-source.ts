@@ -24,13 +24,15 @@ export function resolveSetupArtifactSource({
   repoRoot: string;
 }): SetupArtifactSource {
   const path = readText(entryPath);
-  if (path.startsWith("~/")) return { scope: "external", sourcePath: join(homeDir, path.slice(2)), targetPath: null };
-  if (isAbsolute(path) && !isInFolder(repoRoot, path)) {
-    return { scope: "external", sourcePath: resolve(path), targetPath: null };
+  const isInHome = path.startsWith("~/");
+  if (isInHome || (isAbsolute(path) && !isInFolder(repoRoot, path))) {
+    const sourcePath = resolve(isInHome ? join(homeDir, path.slice(2)) : path);
+    return { scope: "external", sourcePath, targetPath: null };
   }
   const targetPath = normalizeRepoRelativePath(isAbsolute(path) ? relative(repoRoot, path) : path);
   if (!isSafeRelativePath(targetPath)) throw new Error(`Unsafe setup artifact path: ${entryPath}`);
-  return { scope: "repo", sourcePath: join(repoRoot, targetPath), targetPath };
+  // Without a final "/", which would lead through a link.
+  return { scope: "repo", sourcePath: resolve(repoRoot, targetPath), targetPath };
 }
 
 /** Null for a path that leads out of the project. */

@@ -1,0 +1,148 @@
+import { mkdir } from "node:fs/promises";
+import { basename, join, posix, relative, sep } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isObject } from "@orvane/forgebay-core/read-value";
+import { resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
+import type { SetupPlan } from "../plan/setup-plan.ts";
+import { writeJsonFile } from "../state/json-files.ts";
+import {
+  type BundleInventoryCategoryAccumulator,
+  createBundleInventoryCategoryAccumulator,
+} from "./bundle-inventory-category.ts";
+import { copyPathWithInventory } from "./copy-path-with-inventory.ts";
+import { copyPathWithRepoPayloadExclusions } from "./copy-path-with-repo-payload-exclusions.ts";
+import { copyStagedEditableSetupFile } from "./copy-staged-editable-setup-file.ts";
+import type { InventoryLeaf } from "./inventory-leaf.ts";
+import { listSetupArtifacts, type SetupArtifact, type SetupArtifactKind } from "./list-setup-artifacts.ts";
+import type { ProjectPayloadOwnership } from "./payload-ownership.ts";
+import { safeName } from "./safe-name.ts";
+
+/** Tells the machine where each artifact goes. */
+export interface SetupArtifactsManifest {
+  version: 1;
+  artifacts: StagedSetupArtifact[];
+}
+
+export interface StagedSetupArtifact extends Pick<SetupArtifactSource, "scope" | "targetPath"> {
+  kind: SetupArtifactKind;
+  name: string | null | undefined;
+  /** As the plan has it. */
+  sourcePath: string;
+  /** Below the staging folder. */
+  bundledPath: string;
+  /** Below the machine's home folder, for what has no place in the project's. */
+  stagedExternalPath: string | null;
+  sizeBytes: number;
+}
+
+export interface SetupArtifactsPayload {
+  inventoryAccumulator: BundleInventoryCategoryAccumulator;
+  /** None: the accumulator has them. */
+  inventoryLeaves: InventoryLeaf[];
+  manifestPath: string;
+  sizeBytes: number;
+}
+
+interface SetupArtifactsStaging {
+  envStagingDir: string;
+  homeDir: string;
+  /** As the person approved it. */
+  plan: SetupPlan;
+  /** What the repositories' payloads hold. */
+  projectPayloadOwnership: Pick<ProjectPayloadOwnership, "has">;
+  projectRoot: string;
+  stagingRoot: string;
+}
+
+/** Stages the files of the setup plan, with a manifest of them. */
+export async function copySetupArtifacts(staging: SetupArtifactsStaging): Promise<SetupArtifactsPayload> {
+  const { homeDir, plan, projectRoot, stagingRoot } = staging;
+  const inventoryAccumulator = createBundleInventoryCategoryAccumulator({ category: "setup_artifacts" });
+  const artifacts: StagedSetupArtifact[] = [];
+  await mkdir(join(stagingRoot, ARTIFACTS_FOLDER), { recursive: true, mode: 0o700 });
+
+  for (const [index, artifact] of listSetupArtifacts(plan).entries()) {
+    const { entry, kind } = artifact;
+    const source = resolveSetupArtifactSource({ entryPath: entry.path, homeDir, repoRoot: projectRoot });
+    const place = choosePlace(artifact, source, index);
+    const destinationPath = join(stagingRoot, ARTIFACTS_FOLDER, place);
+    try {
+      const sizeBytes = await copyArtifact(staging, inventoryAccumulator, artifact, source, destinationPath);
+      if (sizeBytes === null) continue;
+      artifacts.push({
+        kind,
+        name: entry.name,
+        sourcePath: entry.path,
+        bundledPath: relative(stagingRoot, destinationPath).replaceAll(sep, "/"),
+        scope: source.scope,
+        targetPath: source.targetPath,
+        stagedExternalPath: source.scope === "external" ? posix.join(".forgebay/staged-external", place) : null,
+        sizeBytes,
+      });
+    } catch (error) {
+      throw wrapSetupArtifactCopyError({ entryPath: entry.path, error });
+    }
+  }
+
+  const manifestPath = join(stagingRoot, "setup/setup-artifacts.json");
+  const manifest: SetupArtifactsManifest = { version: 1, artifacts };
+  await writeJsonFile(manifestPath, manifest);
+  const sizeBytes = artifacts.reduce((sum, artifact) => sum + artifact.sizeBytes, 0);
+  return { inventoryAccumulator, inventoryLeaves: [], manifestPath, sizeBytes };
+}
+
+const ARTIFACTS_FOLDER = "setup/artifacts";
+
+/** Where an artifact lies below the folder of all. Those from outside the project may share a name; their index differs. */
+function choosePlace({ entry, kind }: SetupArtifact, { sourcePath, targetPath }: SetupArtifactSource, index: number) {
+  const name = safeName(entry.name || basename(entry.path.trim()));
+  return targetPath === null
+    ? posix.join(kind, `${index}-${name}`, safeName(basename(sourcePath)))
+    : posix.join(kind, name, targetPath);
+}
+
+/** Gives the bytes copied, or null when there was nothing to copy. */
+async function copyArtifact(
+  { envStagingDir, projectPayloadOwnership, projectRoot }: SetupArtifactsStaging,
+  inventoryAccumulator: BundleInventoryCategoryAccumulator,
+  { copy, entry, kind }: SetupArtifact,
+  { sourcePath, targetPath }: SetupArtifactSource,
+  destinationPath: string,
+): Promise<number | null> {
+  const inventory = {
+    inventoryAccumulator,
+    inventoryDisplayPath: targetPath ?? entry.path,
+    inventoryKind: "setup_artifact" as const,
+  };
+  if (copy) {
+    const staged = { id: copy.id, stagingKind: copy.kind, stagingDir: envStagingDir };
+    return (await copyStagedEditableSetupFile({ ...staged, ...inventory, destinationPath })).sizeBytes;
+  }
+  const payload = { ...inventory, sourcePath, sourceRoot: sourcePath, destinationPath };
+  if (kind === "extra_artifact" && targetPath !== null) {
+    const { copied, sizeBytes } = await copyPathWithRepoPayloadExclusions({
+      ...payload,
+      repoTargetPath: relative(projectRoot, sourcePath),
+      repoPayloadOwnership: projectPayloadOwnership,
+    });
+    return copied ? sizeBytes : null;
+  }
+  const sizeBytes = await copyPathWithInventory(payload);
+  return sizeBytes > 0 || (await exists(destinationPath)) ? sizeBytes : null;
+}
+
+/** Names the artifact. What the failure tells about itself stays. */
+export function wrapSetupArtifactCopyError({ entryPath, error }: { entryPath: string; error: unknown }): Error {
+  const { desktopInitErrorCode, desktopInitErrorReason, retryable, userMessage } = isObject(error) ? error : {};
+  return Object.assign(
+    new Error(
+      `Unable to copy selected setup artifact "${entryPath}" into the desktop init bundle: ${errorMessage(error)}`,
+      { cause: error },
+    ),
+    typeof desktopInitErrorCode === "string" && { desktopInitErrorCode },
+    typeof desktopInitErrorReason === "string" && { desktopInitErrorReason },
+    typeof retryable === "boolean" && { retryable },
+    typeof userMessage === "string" && { userMessage },
+  );
+}
