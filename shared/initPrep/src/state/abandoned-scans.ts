@@ -1,10 +1,10 @@
 import {
-  DESKTOP_INIT_SCAN_CATEGORIES,
   DESKTOP_LOCAL_CODEX_SCAN_STOPPED_ERROR_CODE,
   type DesktopInitScanCategory,
 } from "@orvane/forgebay-core/init-contract/scans";
-import { isRecord } from "@orvane/forgebay-core/read-value";
+import type { SetupReviewSection } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepState } from "./local-prep-state.ts";
+import { listScanCategories, markScanCategories } from "./scan-rows.ts";
 
 const CLOSED_MESSAGE = "This scan stopped when the app closed. Retry it to finish reviewing this section.";
 
@@ -20,37 +20,43 @@ export function recoverAbandonedLocalScanState(state: DesktopLocalPrepState): De
 export function stopUnfinishedLocalScans(
   state: DesktopLocalPrepState,
   message: string,
-): ReadonlySet<DesktopInitScanCategory> {
+): readonly DesktopInitScanCategory[] {
   const code = DESKTOP_LOCAL_CODEX_SCAN_STOPPED_ERROR_CODE;
-  const stopped = new Set(
-    DESKTOP_INIT_SCAN_CATEGORIES.filter((category) =>
-      ["running", "rescanning"].includes(state.scanState[category].status),
-    ),
-  );
-  for (const category of stopped) {
-    state.scanState[category] = {
-      ...state.scanState[category],
-      status: "failed",
-      latestMessage: message,
-      error: { code, message, retryable: true, requestId: null },
-      updatedAt: new Date().toISOString(),
-    };
-  }
-  const sections = state.setupReviewState?.sections;
-  for (const section of Array.isArray(sections) ? sections.filter(isRecord) : []) {
-    if (!stopped.has(section.scanCategory as DesktopInitScanCategory)) continue;
-    Object.assign(section, {
-      status: "failed",
-      scanFullyCompleted: false,
-      approvedAt: null,
-      feedbackOpen: false,
-      errorCode: code,
-      errorMessage: message,
-      errorReason: null,
-      errorRetryable: true,
-    });
-  }
-  const hasQueued = Object.values(state.scanState).some(({ status }) => status === "queued");
+  const stopped = listScanCategories(state.scanState, "running", "rescanning");
+  markScanCategories(state.scanState, stopped, {
+    status: "failed",
+    latestMessage: message,
+    error: { code, message, retryable: true, requestId: null },
+  });
+  markReviewSections(state, stopped, {
+    status: "failed",
+    scanFullyCompleted: false,
+    approvedAt: null,
+    feedbackOpen: false,
+    errorCode: code,
+    errorMessage: message,
+    errorReason: null,
+    errorRetryable: true,
+  });
+  const hasQueued = listScanCategories(state.scanState, "queued").length > 0;
   state.phase = hasQueued ? "local_scan_pending" : "awaiting_setup_review";
   return stopped;
+}
+
+/** Puts what still runs back to where it waits for its first scan, and gives the categories. */
+export function requeueUnfinishedLocalScans(state: DesktopLocalPrepState): readonly DesktopInitScanCategory[] {
+  const unfinished = listScanCategories(state.scanState, "running", "rescanning");
+  markScanCategories(state.scanState, unfinished, { status: "queued", latestMessage: null, error: null });
+  markReviewSections(state, unfinished, { status: "pending_scan" });
+  return unfinished;
+}
+
+function markReviewSections(
+  { setupReviewState }: DesktopLocalPrepState,
+  categories: readonly DesktopInitScanCategory[],
+  change: Partial<SetupReviewSection>,
+): void {
+  for (const section of setupReviewState?.sections ?? []) {
+    if (categories.includes(section.scanCategory)) Object.assign(section, change);
+  }
 }

@@ -1,6 +1,8 @@
 import {
   DEFAULT_DESKTOP_INIT_SCAN_FOCUS,
+  DESKTOP_INIT_SCAN_CATEGORIES,
   DESKTOP_INIT_SCAN_FOCI,
+  type DesktopInitScanCategory,
   type DesktopInitScanFocus,
 } from "@orvane/forgebay-core/init-contract/scans";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
@@ -27,4 +29,13 @@ export function normalizeDesktopInitScanFocus(value: unknown): DesktopInitScanFo
   const focus = DESKTOP_INIT_SCAN_FOCI.find((known) => known === value);
   if (!focus) throw createDesktopInitRequestValidationError("Invalid desktop setup scan focus.");
   return focus;
+}
+
+/** All scans when the request names none. */
+export function normalizeLocalPrepScanCategories(value: unknown): DesktopInitScanCategory[] {
+  const requested: readonly unknown[] = Array.isArray(value) ? value : DESKTOP_INIT_SCAN_CATEGORIES;
+  if (!requested.every((category) => DESKTOP_INIT_SCAN_CATEGORIES.some((known) => known === category))) {
+    throw createDesktopInitRequestValidationError("Invalid desktop setup scan category.");
+  }
+  return DESKTOP_INIT_SCAN_CATEGORIES.filter((category) => requested.includes(category));
 }
