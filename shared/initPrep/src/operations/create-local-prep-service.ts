@@ -2,6 +2,7 @@ import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createActiveLocalWork } from "./active-local-work.ts";
+import { addEnvFile } from "./add-env-file.ts";
 import { createDestroyLocalState } from "./destroy-local-state.ts";
 import type { InitJobService } from "./destroy-remote-init.ts";
 import { enumerateUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
@@ -10,10 +11,17 @@ import { getSnapshot } from "./get-snapshot.ts";
 import { createInitializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
+import { readEnvStagingContent } from "./read-env-staging-content.ts";
 import { recordGitSigningHostVerification } from "./record-git-signing-host-verification.ts";
+import { removeEnvFile } from "./remove-env-file.ts";
+import { resetEnvStagingContent } from "./reset-env-staging-content.ts";
 import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
 import { setAgentThreadImportSelection } from "./set-agent-thread-import-selection.ts";
+import { setCopyLocalChanges } from "./set-copy-local-changes.ts";
+import { setExplicitSetupFiles } from "./set-explicit-setup-files.ts";
 import { setGitSigningSetup } from "./set-git-signing-setup.ts";
+import { setProjectInstanceType } from "./set-project-instance-type.ts";
+import { writeEnvStagingContent } from "./write-env-staging-content.ts";
 
 export interface LocalPrepServiceDeps {
   /** Rejects when nobody is signed in. */
@@ -53,14 +61,22 @@ export function createDesktopLocalPrepService({
     describeActiveLocalWork: ({ projectId }: { projectId: string }) => activeWork.describe(projectId),
     hasActiveLocalWork: activeWork.isActive,
 
+    addEnvFile: operation(addEnvFile),
     destroyLocalState: operation(createDestroyLocalState({ controlPlaneClient })),
     enumerateUntrackedFileTree: operation(enumerateUntrackedFileTree),
     enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(createInitializeLocalPrep({ individualAgentSkills })),
+    readEnvStagingContent: operation(readEnvStagingContent),
     recordGitSigningHostVerification: operation(recordGitSigningHostVerification),
+    removeEnvFile: operation(removeEnvFile),
+    resetEnvStagingContent: operation(resetEnvStagingContent),
     setAgentConfigSelection: operation(setAgentConfigSelection),
     setAgentThreadImportSelection: operation(setAgentThreadImportSelection),
+    setCopyLocalChanges: operation(setCopyLocalChanges),
+    setExplicitSetupFiles: operation(setExplicitSetupFiles),
     setGitSigningSetup: operation(setGitSigningSetup),
+    setProjectInstanceType: operation(setProjectInstanceType),
+    writeEnvStagingContent: operation(writeEnvStagingContent),
   };
 }

@@ -95,7 +95,7 @@ const SECTION_STATUSES = {
   failed: "failed",
 } as const satisfies Record<LocalPrepScanRow["status"], SetupReviewSectionResult["status"]>;
 
-function buildReviewSectionStatusesFromScanState(scanState: LocalPrepScanState) {
+export function buildReviewSectionStatusesFromScanState(scanState: LocalPrepScanState) {
   const statuses = DESKTOP_INIT_SETUP_REVIEW_SECTIONS.map((section): [string, SetupReviewSectionResult] => {
     const { error, status } = scanState[DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section]];
     return [

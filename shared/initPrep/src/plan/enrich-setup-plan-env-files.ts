@@ -1,4 +1,3 @@
-import { homedir } from "node:os";
 import { basename } from "node:path";
 import {
   type DesktopInitProject,
@@ -31,7 +30,7 @@ export async function enrichSetupPlanEnvFiles({
   setupPlan: SetupPlan;
   userEnvFiles?: readonly EnvFileEntry[];
 }): Promise<SetupPlan> {
-  const { homeDir = homedir() } = project;
+  const { homeDir } = project;
   const envStagingDir = resolveDesktopInitEnvStagingDir(project);
   const listed = [
     ...setupPlan.envFiles.filter(({ source }) => source !== "user").map((entry) => ({ entry, isUsers: false })),

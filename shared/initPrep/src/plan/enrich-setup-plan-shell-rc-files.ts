@@ -64,15 +64,24 @@ export function deriveShellRcStagingId({ shell, sourcePath }: { shell: Shell; so
   return deriveEditableSetupFileStagingId({ namespace: `shell_rc:${shell}`, sourcePath });
 }
 
-/** Null for a shell that isn't among the imports. */
-export function resolveShellRcSourcePath({ homeDir, shell }: { homeDir: string; shell: string }): string | null {
+/** Null for a shell that isn't among the imports: a page may name any. */
+export function resolveShellRcSourcePath({
+  homeDir = homedir(),
+  shell,
+}: {
+  homeDir?: string;
+  shell: string;
+}): string | null {
   const known = DESKTOP_SHELL_RC_IMPORTS.find((candidate) => candidate.shell === shell);
   return known ? join(homeDir, known.fileName) : null;
 }
 
 /** The shell whose start-up file a path is. */
-export function findShellOfRcSource({ homeDir, sourcePath }: { homeDir: string; sourcePath: string }): Shell | null {
-  return DESKTOP_SHELL_RC_IMPORTS.find(({ fileName }) => sourcePath === join(homeDir, fileName))?.shell ?? null;
+export function findShellOfRcSource({ homeDir, sourcePath }: { homeDir?: string; sourcePath: string }): Shell | null {
+  const found = DESKTOP_SHELL_RC_IMPORTS.find(
+    ({ shell }) => sourcePath === resolveShellRcSourcePath({ homeDir, shell }),
+  );
+  return found?.shell ?? null;
 }
 
 export function resolvesToShellRcSource({
@@ -81,7 +90,7 @@ export function resolvesToShellRcSource({
   projectRoot,
 }: {
   entryPath: string;
-  homeDir: string;
+  homeDir?: string;
   projectRoot: string;
 }): boolean {
   const source = resolveEnvFileArtifactSource({ entryPath, homeDir, projectLayout: { projectRoot } });

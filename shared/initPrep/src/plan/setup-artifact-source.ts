@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
@@ -15,11 +16,11 @@ export interface SetupArtifactSource {
 /** Reads a path of the setup plan. The project's folder stands for all of its repositories. */
 export function resolveSetupArtifactSource({
   entryPath,
-  homeDir,
+  homeDir = homedir(),
   repoRoot,
 }: {
   entryPath: string;
-  homeDir: string;
+  homeDir?: string;
   /** The project's folder. */
   repoRoot: string;
 }): SetupArtifactSource {
@@ -42,7 +43,7 @@ export function resolveEnvFileArtifactSource({
   projectLayout,
 }: {
   entryPath: string;
-  homeDir: string;
+  homeDir?: string;
   projectLayout: Pick<DesktopProjectLayout, "projectRoot">;
 }): SetupArtifactSource | null {
   try {

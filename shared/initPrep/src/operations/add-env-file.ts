@@ -1,0 +1,76 @@
+import { lstat, realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
+import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
+import { buildReviewEnvFileEntry, snapshotEnvStagingFile } from "../plan/enrich-setup-plan-env-files.ts";
+import { findOwningProjectLayoutRepo, isIgnoredUntrackedRepoFile } from "../plan/env-file-eligibility.ts";
+import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import {
+  assertUploadNotCommitted,
+  clearPreparedBundleAfterBundleAffectingChange,
+} from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
+import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
+
+/** Adds an env file that the person has chosen to those that a scan found. */
+export async function addEnvFile(
+  context: LocalPrepContext,
+  request: Readonly<JsonRecord>,
+): Promise<DesktopLocalPrepSnapshot> {
+  const { changeState, project } = context;
+  const chosenPath = readText(request.sourcePath);
+  if (!chosenPath) throw new Error("A file path is required to add an env file.");
+  const projectLayout = await context.claimLayout();
+  return changeState(async (state) => {
+    assertUploadNotCommitted(state, "setup files");
+    const entryPath = await withRealFolder(chosenPath);
+    const resolvedSource = resolveEnvFileArtifactSource({ entryPath, homeDir: project.homeDir, projectLayout });
+    if (!resolvedSource) throw createUserFacingEnvFileError("That file path can't be added.");
+    await assertCanBeAdded(resolvedSource, projectLayout);
+
+    const { sourcePath, targetPath } = resolvedSource;
+    const entry = buildReviewEnvFileEntry({ path: targetPath ?? sourcePath, resolvedSource, source: "user" });
+    const userEnvFiles = state.userEnvFiles ?? [];
+    const listed = [...userEnvFiles, ...(state.setupReviewState?.setupPlan.envFiles ?? [])];
+    if (listed.some(({ id }) => id === entry.id)) {
+      throw createUserFacingEnvFileError("That file is already in the env files list.");
+    }
+    // Nobody edits a copy that isn't listed: one that is there is left from an earlier time.
+    const file = { envStagingDir: resolveDesktopInitEnvStagingDir(project), id: entry.id, sourcePath, force: true };
+    if (!(await snapshotEnvStagingFile(file).catch(() => false))) {
+      throw createUserFacingEnvFileError("That file couldn't be read.");
+    }
+    state.userEnvFiles = [...userEnvFiles, entry];
+    await refreshSetupReviewStateFromScans({ project, projectLayout, state });
+    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+  });
+}
+
+/** The dialog may have led through a link, into the project's folder or out of it. */
+async function withRealFolder(path: string): Promise<string> {
+  const folder = await realpath(dirname(path)).catch(() => dirname(path));
+  return join(folder, basename(path));
+}
+
+async function assertCanBeAdded(
+  { scope, sourcePath }: SetupArtifactSource,
+  projectLayout: DesktopProjectLayout,
+): Promise<void> {
+  const repo = scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null;
+  if (repo && !(await isIgnoredUntrackedRepoFile({ repoRoot: repo.repoRoot, sourcePath }))) {
+    throw createUserFacingEnvFileError(
+      "That file is tracked by Git, so it is already included in your project bundle.",
+    );
+  }
+  const info = await lstat(sourcePath).catch(() => null);
+  if (!info?.isFile()) throw createUserFacingEnvFileError("Only regular files can be added as env files.");
+  if (await isAppleDoubleSidecarFile(sourcePath)) throw createUserFacingEnvFileError("That file can't be added.");
+  if (info.size > EDITABLE_SETUP_FILE_MAX_BYTES) {
+    throw createUserFacingEnvFileError("That file is too large to add as an env file.");
+  }
+}

@@ -1,0 +1,34 @@
+import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { deleteEditableSetupFile } from "../plan/editable-setup-files.ts";
+import {
+  assertUploadNotCommitted,
+  clearPreparedBundleAfterBundleAffectingChange,
+} from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
+import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
+
+/** Takes back an env file that the person has added, with the copy that they may have edited. */
+export async function removeEnvFile(
+  context: LocalPrepContext,
+  request: Readonly<JsonRecord>,
+): Promise<DesktopLocalPrepSnapshot> {
+  const { changeState, project } = context;
+  const id = readText(request.envFileId);
+  const projectLayout = await context.claimLayout();
+  return changeState(async (state) => {
+    assertUploadNotCommitted(state, "setup files");
+    const userEnvFiles = state.userEnvFiles ?? [];
+    const others = userEnvFiles.filter((entry) => entry.id !== id);
+    if (others.length === userEnvFiles.length) {
+      throw createUserFacingEnvFileError("Only files you added can be removed. Uncheck agent-detected files instead.");
+    }
+    state.userEnvFiles = others;
+    // Before the review: where a scan found the file, too, that takes a new copy.
+    await deleteEditableSetupFile({ id, kind: "env", stagingDir: resolveDesktopInitEnvStagingDir(project) });
+    await refreshSetupReviewStateFromScans({ project, projectLayout, state });
+    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+  });
+}

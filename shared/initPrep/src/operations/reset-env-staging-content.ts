@@ -1,0 +1,71 @@
+import { realpath } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { readEditableSetupFileContents, snapshotEditableSetupFile } from "../plan/editable-setup-files.ts";
+import { snapshotEnvStagingFile } from "../plan/enrich-setup-plan-env-files.ts";
+import { resolveShellRcSourcePath } from "../plan/enrich-setup-plan-shell-rc-files.ts";
+import { isInFolder, resolveEnvFileArtifactSource } from "../plan/setup-artifact-source.ts";
+import type { EnvFileEntry } from "../plan/setup-plan.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import {
+  assertUploadNotCommitted,
+  clearPreparedBundleAfterBundleAffectingChange,
+} from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { findReviewEditableFile, type ReviewEditableFile } from "./find-review-editable-file.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
+
+/** Takes a setup file again as it is on this computer, in place of what the person made of it. */
+export async function resetEnvStagingContent(
+  context: LocalPrepContext,
+  { envFileId }: Readonly<JsonRecord>,
+): Promise<{ content: string }> {
+  const projectLayout = await context.claimLayout();
+  let content = "";
+  await context.changeState(async (state) => {
+    assertUploadNotCommitted(state, "setup files");
+    const file = findReviewEditableFile(context, state, envFileId);
+    if (!(await retake(file, state))) {
+      throw createUserFacingEnvFileError("The original setup file is no longer available to reset from.");
+    }
+    content = await readEditableSetupFileContents(file.copy);
+    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+  });
+  return { content };
+
+  async function retake({ copy, envFile, shellRc }: ReviewEditableFile, state: DesktopLocalPrepState) {
+    const { homeDir } = context.project;
+    if (envFile) {
+      const sourcePath = await findEnvFileSource(envFile, state, projectLayout, homeDir);
+      return (
+        !!sourcePath && snapshotEnvStagingFile({ ...copy, envStagingDir: copy.stagingDir, sourcePath, force: true })
+      );
+    }
+    const sourcePath = shellRc && resolveShellRcSourcePath({ homeDir, shell: shellRc.shell });
+    return !!sourcePath && snapshotEditableSetupFile({ ...copy, sourcePath, allowSymbolicLink: true, force: true });
+  }
+}
+
+/** A page may have sent the plan, so only paths that the person chose here lead out of the project. */
+async function findEnvFileSource(
+  envFile: EnvFileEntry,
+  { userEnvFiles = [] }: DesktopLocalPrepState,
+  projectLayout: DesktopProjectLayout,
+  homeDir: string | undefined,
+): Promise<string | null> {
+  const chosen = userEnvFiles.find(({ id }) => id === envFile.id);
+  const { path } = chosen ?? envFile;
+  const sourcePath = resolveEnvFileArtifactSource({ entryPath: path, homeDir, projectLayout })?.sourcePath;
+  if (!sourcePath) return null;
+  return chosen || (await liesInFolder(projectLayout.projectRoot, sourcePath)) ? sourcePath : null;
+}
+
+/** Also when there are links on the way. */
+async function liesInFolder(folder: string, path: string): Promise<boolean> {
+  try {
+    return isInFolder(await realpath(folder), await realpath(dirname(path)));
+  } catch {
+    return false;
+  }
+}

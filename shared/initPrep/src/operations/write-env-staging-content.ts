@@ -1,0 +1,22 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { writeEditableSetupFileContents } from "../plan/editable-setup-files.ts";
+import {
+  assertUploadNotCommitted,
+  clearPreparedBundleAfterBundleAffectingChange,
+} from "../state/clear-prepared-bundle.ts";
+import { findReviewEditableFile } from "./find-review-editable-file.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+/** Changes a setup file for the machine. The person's own stays as it is. */
+export async function writeEnvStagingContent(
+  context: LocalPrepContext,
+  { content, envFileId }: Readonly<JsonRecord>,
+): Promise<{ ok: true }> {
+  await context.changeState(async (state) => {
+    assertUploadNotCommitted(state, "setup files");
+    const { copy } = findReviewEditableFile(context, state, envFileId);
+    await writeEditableSetupFileContents({ ...copy, content: typeof content === "string" ? content : "" });
+    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+  });
+  return { ok: true };
+}

@@ -1,0 +1,81 @@
+import { chmod, copyFile, stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import {
+  deriveEditableSetupFileStagingId,
+  type EditableSetupFileKind,
+  resolveEditableSetupFileStagingPath,
+} from "./editable-setup-files.ts";
+import { findShellOfRcSource } from "./enrich-setup-plan-shell-rc-files.ts";
+import type { resolveSetupArtifactSource } from "./setup-artifact-source.ts";
+import type { SetupPlan } from "./setup-plan.ts";
+
+/** A file that a caller wants on the machine, whatever the scans have found. */
+export interface ExplicitSetupFile {
+  path: string;
+  category: "env" | "external" | "secret" | "artifact";
+  name?: string;
+  note?: string;
+  /** Has the content, in place of the file itself. */
+  from?: string;
+}
+
+/** Gives the plan with these files in place of all others, and takes the copies that the bundle needs. */
+export async function buildExplicitSetupFilePlan({
+  files,
+  homeDir,
+  projectRoot,
+  resolveSource,
+  setupPlan,
+  stagingDir,
+}: {
+  files: readonly ExplicitSetupFile[];
+  homeDir?: string;
+  projectRoot: string;
+  resolveSource: typeof resolveSetupArtifactSource;
+  setupPlan: SetupPlan;
+  stagingDir: string;
+}): Promise<SetupPlan> {
+  const plan: SetupPlan = { ...setupPlan, envFiles: [], secretFiles: [], externalConfigs: [], extraArtifacts: [] };
+  await ensurePrivateFolder(stagingDir);
+  for (const file of files) {
+    const { category, from, note, path } = file;
+    const { scope, sourcePath } = resolveSource({ entryPath: path, homeDir, repoRoot: projectRoot });
+    const shell = category === "external" ? findShellOfRcSource({ homeDir, sourcePath }) : null;
+    const kind: EditableSetupFileKind = category === "env" ? "env" : shell ? "shell_rc" : "file";
+    const info = await stat(from || sourcePath);
+    // Folders travel from their place.
+    const isUsable = info.isFile() || (kind === "file" && !from && info.isDirectory());
+    if (!isUsable) throw new Error(`Select a regular file for ${path}.`);
+
+    const name = file.name || basename(sourcePath);
+    const namespace = category === "env" ? scope : `${kind}:${category}`;
+    const id = deriveEditableSetupFileStagingId({ namespace, sourcePath });
+    const hasCopy = kind !== "file" || !!from;
+    if (hasCopy) {
+      const copy = resolveEditableSetupFileStagingPath({ id, kind, stagingDir });
+      await copyFile(from || sourcePath, copy);
+      await chmod(copy, PRIVATE_FILE.mode);
+    }
+
+    const entry = { name, path, description: note ?? "" };
+    const staged = hasCopy && { stagedFileId: id };
+    switch (category) {
+      case "env":
+        plan.envFiles.push({ id, name, path, source: "user", scope, ...(note && { usage: note }) });
+        break;
+      case "external":
+        plan.externalConfigs.push({ ...entry, ...(shell ? { shellRc: { shell, stagingId: id } } : staged) });
+        break;
+      case "secret":
+        plan.secretFiles.push({ ...entry, ...staged });
+        break;
+      case "artifact":
+        plan.extraArtifacts.push({ ...entry, ...staged });
+        break;
+      default:
+        throw new Error(`Unknown setup file category: ${category}`);
+    }
+  }
+  return plan;
+}
