@@ -8,7 +8,7 @@ import {
 } from "./editable-setup-files.ts";
 import { findShellOfRcSource } from "./enrich-setup-plan-shell-rc-files.ts";
 import type { resolveSetupArtifactSource } from "./setup-artifact-source.ts";
-import type { SetupPlan } from "./setup-plan.ts";
+import type { ReviewEnvFileEntry, SetupPlan } from "./setup-plan.ts";
 
 /** A file that a caller wants on the machine, whatever the scans have found. */
 export interface ExplicitSetupFile {
@@ -18,6 +18,10 @@ export interface ExplicitSetupFile {
   note?: string;
   /** Has the content, in place of the file itself. */
   from?: string;
+}
+
+export interface ExplicitSetupFilePlan extends SetupPlan {
+  envFiles: ReviewEnvFileEntry[];
 }
 
 /** Gives the plan with these files in place of all others, and takes the copies that the bundle needs. */
@@ -35,8 +39,14 @@ export async function buildExplicitSetupFilePlan({
   resolveSource: typeof resolveSetupArtifactSource;
   setupPlan: SetupPlan;
   stagingDir: string;
-}): Promise<SetupPlan> {
-  const plan: SetupPlan = { ...setupPlan, envFiles: [], secretFiles: [], externalConfigs: [], extraArtifacts: [] };
+}): Promise<ExplicitSetupFilePlan> {
+  const plan: ExplicitSetupFilePlan = {
+    ...setupPlan,
+    envFiles: [],
+    secretFiles: [],
+    externalConfigs: [],
+    extraArtifacts: [],
+  };
   await ensurePrivateFolder(stagingDir);
   for (const file of files) {
     const { category, from, note, path } = file;

@@ -26,8 +26,11 @@ export interface EnvFileEntry {
 }
 
 /** As the review shows it: with a copy that the person may edit. */
-export interface ReviewEnvFileEntry extends Required<EnvFileEntry> {
+export interface ReviewEnvFileEntry extends EnvFileEntry {
   name: string;
+  id: string;
+  source: "agent" | "user";
+  scope: "repo" | "external";
 }
 
 export interface SetupFileEntry {

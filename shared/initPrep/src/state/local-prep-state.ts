@@ -12,7 +12,7 @@ import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { LocalPrepWarning } from "../git/shallow-history.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
-import type { EnvFileEntry } from "../plan/setup-plan.ts";
+import type { ReviewEnvFileEntry } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
@@ -49,7 +49,7 @@ export interface DesktopLocalPrepState {
   setupPlanPath?: string;
   setupReviewState: SetupReviewState | null;
   /** What the person added to those that the scan found. */
-  userEnvFiles?: EnvFileEntry[];
+  userEnvFiles?: ReviewEnvFileEntry[];
   githubAccessMode: string | null;
   managedGithubAccess: JsonRecord | null;
   repoSshSetup: JsonRecord | null;
