@@ -5,10 +5,12 @@ import type { BuildSettings } from "@orvane/forgebay-core/build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
 import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
+import { buildNodeRuntime } from "./build-node-runtime.ts";
 import { buildPortProbe } from "./build-port-probe.ts";
 import { type ReleaseSettings, readBuildSettings } from "./read-build-settings.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
+const assetsDir = fileURLToPath(new URL("../shared/forgebayCore/assets/", import.meta.url));
 
 export interface DesktopBuild {
   /** The folder that a shell starts: it holds package.json, src, assets and build. */
@@ -26,11 +28,14 @@ export async function buildDesktop(): Promise<DesktopBuild> {
 
 /** Lays out the client as an installed one: no state profile, and only what the program reads. */
 export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Promise<DesktopBuild> {
-  const appDir = join(desktopDir, "build", "packaged", "app");
+  const resourcesPath = join(desktopDir, "build", "packaged");
+  const appDir = join(resourcesPath, "app");
   await rm(appDir, { recursive: true, force: true });
+  await cp(assetsDir, resourcesPath, { recursive: true });
   await Promise.all([
     compile(join(appDir, "build"), { ...settings, stateProfile: "" }),
-    buildPortProbe({ appDir, isPackaged: true, resourcesPath: join(appDir, "..") }),
+    buildPortProbe({ appDir, isPackaged: true, resourcesPath }),
+    buildNodeRuntime(resourcesPath),
   ]);
   await cp(join(desktopDir, "assets"), join(appDir, "assets"), { recursive: true });
   for await (const page of glob("src/**/*.{html,css}", { cwd: desktopDir })) {
@@ -72,6 +77,7 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     // A CommonJS bundle: one of the libraries requires modules by computed names.
     build({
       ...shared,
+      define: { ...shared.define, "import.meta.filename": "__filename" },
       entryPoints: [{ in: join(desktopDir, "src/main.ts"), out: "main" }, ...named(scripts.worker)],
       format: "cjs",
       outExtension: { ".js": ".cjs" },

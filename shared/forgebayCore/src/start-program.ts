@@ -8,7 +8,15 @@ export interface StartProgramOptions {
   env?: NodeJS.ProcessEnv;
   /** Goes to standard input, which is closed in any case. */
   input?: string | Uint8Array | null;
+  /** Signals then reach everything that the program starts itself, and it ends with this process. */
+  ownGroup?: boolean;
 }
+
+/** Programs with a group of their own whose outputs are still open. */
+const groups = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of groups) signalProgram(child, "SIGTERM");
+});
 
 let lastStart = Promise.resolve();
 
@@ -22,15 +30,34 @@ export function takeStartTurn(): Promise<void> {
 export function startProgram(
   command: string,
   args: readonly string[],
-  { cwd, env, input = null }: StartProgramOptions = {},
+  { cwd, env, input = null, ownGroup = false }: StartProgramOptions = {},
 ): ChildProcessWithoutNullStreams {
-  const child = spawn(command, args, { cwd, env: env ?? process.env, windowsHide: true });
+  // Windows has no such groups.
+  const detached = ownGroup && process.platform !== "win32";
+  const child = spawn(command, args, { cwd, detached, env: env ?? process.env, windowsHide: true });
   // With too many files open there are no pipes, and the reason comes before the caller can listen.
   child.on("error", () => {});
   if (!child.stdin) throw new Error(`${command} can't be started: too many files are open.`);
   // A program may end without reading everything; its exit code tells whether that was right.
   child.stdin.on("error", () => {}).end(input ?? undefined);
+  if (detached) {
+    groups.add(child);
+    child.once("close", () => groups.delete(child));
+  }
   return child;
+}
+
+/** Does nothing when the program has ended. */
+export function signalProgram(child: ChildProcess, signal: NodeJS.Signals): void {
+  if (!groups.has(child) || !child.pid) {
+    child.kill(signal);
+    return;
+  }
+  try {
+    process.kill(-child.pid, signal);
+  } catch {
+    // None of the group is left.
+  }
 }
 
 /** Asks the program to end, then makes it. Nobody reads its output any more. */
@@ -38,7 +65,7 @@ export function stopProgram(child: ChildProcess): void {
   child.stdout?.destroy();
   child.stderr?.destroy();
   if (child.exitCode !== null || child.signalCode !== null) return;
-  child.kill();
-  const timer = setTimeout(() => child.kill("SIGKILL"), KILL_DELAY_MS).unref();
+  signalProgram(child, "SIGTERM");
+  const timer = setTimeout(() => signalProgram(child, "SIGKILL"), KILL_DELAY_MS).unref();
   child.once("exit", () => clearTimeout(timer));
 }

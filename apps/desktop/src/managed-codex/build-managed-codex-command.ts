@@ -1,0 +1,53 @@
+import { join } from "node:path";
+
+export const PACKAGED_NODE_RUNTIME_RESOURCE_NAME = "node-runtime";
+
+/** What runs the CLI's entry script. */
+export interface ManagedCodexNodeCommandOptions {
+  nodeExecutable: string;
+  /** It is the client's own program, which has to be told to run a script instead of the client. */
+  plainScriptMode: boolean;
+}
+
+export interface ManagedCodexCommand {
+  command: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+}
+
+export function buildManagedCodexCommand({
+  entryPath,
+  args,
+  env,
+  nodeExecutable = process.execPath,
+  plainScriptMode = true,
+}: {
+  entryPath: string;
+  args: readonly string[];
+  env: NodeJS.ProcessEnv;
+} & Partial<ManagedCodexNodeCommandOptions>): ManagedCodexCommand {
+  return {
+    command: nodeExecutable,
+    args: [entryPath, ...args],
+    env: plainScriptMode ? { ...env, ELECTRON_RUN_AS_NODE: "1" } : env,
+  };
+}
+
+export function resolveManagedCodexNodeCommandOptions({
+  isPackaged,
+  nodeExecutable = process.execPath,
+  resourcesPath = process.resourcesPath,
+}: {
+  isPackaged: boolean;
+  nodeExecutable?: string;
+  resourcesPath?: string;
+}): ManagedCodexNodeCommandOptions {
+  if (!isPackaged) return { nodeExecutable, plainScriptMode: true };
+  return { nodeExecutable: resolvePackagedDesktopNodeRuntimePath(resourcesPath), plainScriptMode: false };
+}
+
+/** Where the build puts a Node with its npm, and the installed client looks for it. */
+export function resolvePackagedDesktopNodeRuntimePath(resourcesPath: string | undefined): string {
+  if (!resourcesPath?.trim()) throw new Error("The packaged client needs its resources path to find Node.");
+  return join(resourcesPath, PACKAGED_NODE_RUNTIME_RESOURCE_NAME, "node");
+}

@@ -1,0 +1,156 @@
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ensureManagedCodexLauncher } from "./ensure-managed-codex-launcher.ts";
+
+const FAILED = "Orvane couldn’t install Codex on this computer. Try again.";
+const PACKAGE = "node_modules/@openai/codex";
+
+/** Notes how it was called, then does what its file "behaviour" says. */
+const FAKE_NPM = `
+  const { appendFileSync, chmodSync, mkdirSync, readFileSync, writeFileSync } = require("node:fs");
+  const args = process.argv.slice(2), prefix = args[args.indexOf("--prefix") + 1];
+  appendFileSync(__dirname + "/calls", JSON.stringify(args.map((arg) => (arg === prefix ? "STAGE" : arg))) + "\\n");
+  const behaviour = readFileSync(__dirname + "/behaviour", "utf8");
+  if (behaviour === "hang") setInterval(() => {}, 1000);
+  else if (behaviour === "fail") { console.log("no such package "); process.exitCode = 1; }
+  else {
+    const { dependencies } = JSON.parse(readFileSync(prefix + "/package.json"));
+    const { packages } = JSON.parse(readFileSync(prefix + "/package-lock.json"));
+    const { version } = packages["${PACKAGE}"];
+    if (dependencies["@openai/codex"] !== version) throw new Error("The lock file is for another version.");
+    mkdirSync(prefix + "/${PACKAGE}/bin", { recursive: true });
+    mkdirSync(prefix + "/node_modules/.bin");
+    writeFileSync(prefix + "/${PACKAGE}/package.json", JSON.stringify({ version }));
+    writeFileSync(prefix + "/${PACKAGE}/bin/codex.js", "");
+    if (behaviour !== "no launcher") writeFileSync(prefix + "/node_modules/.bin/codex", "", { mode: 0o755 });
+  }
+`;
+
+let home: string;
+let versions: string;
+let installing: boolean[];
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "codex-"));
+  versions = join(home, ".forgebay-dev/codex/versions");
+  installing = [];
+  write("npm/cli.js", FAKE_NPM);
+  write("npm/behaviour", "install");
+  vi.stubEnv("npm_execpath", join(home, "npm/cli.js"));
+  vi.stubEnv("npm_node_execpath", process.execPath);
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function write(path: string, text: string): void {
+  mkdirSync(dirname(join(home, path)), { recursive: true });
+  writeFileSync(join(home, path), text);
+}
+
+function ensure(options: Partial<Parameters<typeof ensureManagedCodexLauncher>[0]> = {}) {
+  return ensureManagedCodexLauncher({
+    homeDir: home,
+    isPackaged: false,
+    onInstallingChange: (isInstalling) => installing.push(isInstalling),
+    ...options,
+  });
+}
+
+function readCalls(): string[][] {
+  const lines = readFileSync(join(home, "npm/calls"), "utf8").trim().split("\n");
+  return lines.map((line) => JSON.parse(line));
+}
+
+test.each([
+  ["there is none", {}, 1],
+  ["it is sound", { "package.json": '{"version":" 0.166.0 "}', "bin/codex.js": "" }, 0],
+  ["another version lies in its place", { "package.json": '{"version":"0.165.0"}', "bin/codex.js": "" }, 1],
+  ["its manifest is damaged", { "package.json": '{"version":', "bin/codex.js": "" }, 1],
+  ["its script is missing", { "package.json": '{"version":"0.166.0"}' }, 1],
+])("the CLI is installed unless it is there: %s", async (_name, files, installs) => {
+  for (const [file, text] of Object.entries(files)) {
+    write(`.forgebay-dev/codex/versions/0.166.0/${PACKAGE}/${file}`, text);
+  }
+  expect(await ensure()).toBe(join(versions, "0.166.0", PACKAGE, "bin/codex.js"));
+  expect(installing).toEqual(installs ? [true, false] : []);
+  if (installs) {
+    const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
+    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...quiet];
+    expect(readCalls()).toEqual([args]);
+  }
+});
+
+test("an installation removes older versions and nothing else", async () => {
+  const others = ["0.150.0", "0.170.0", "notes", ".tmp-0.166.0-0a1b2c3d"];
+  for (const name of others) mkdirSync(join(versions, name), { recursive: true });
+  const info = vi.spyOn(console, "info").mockImplementation(() => {});
+  await ensure();
+  expect(readdirSync(versions).sort()).toEqual([...others.slice(1), "0.166.0"].sort());
+  expect(info).toHaveBeenCalledWith("[desktop-managed-codex]", {
+    status: "removed_old_versions",
+    removedVersions: ["0.150.0"],
+  });
+});
+
+test.each([
+  ["npm fails", "fail", /\/cli\.js ci --prefix \S+ .* --no-fund failed: no such package$/],
+  ["npm leaves it half done", "no launcher", /ENOENT/],
+])("people hear one message when %s, the log has the reason", async (_name, behaviour, reason) => {
+  write("npm/behaviour", behaviour);
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const cause = expect.objectContaining({ message: expect.stringMatching(reason) });
+  await expect(ensure()).rejects.toMatchObject({ message: FAILED, cause });
+  const record = { status: "install_failed", error: expect.stringMatching(reason) };
+  expect(warn).toHaveBeenCalledWith("[desktop-managed-codex]", record);
+  expect(installing).toEqual([true, false]);
+  expect(readdirSync(versions).filter((name) => name.startsWith("."))).toEqual([]);
+});
+
+test("whoever cancels ends only their own installation", async () => {
+  write("npm/behaviour", "hang");
+  const warn = vi.spyOn(console, "warn");
+  const [first, second] = [new AbortController(), new AbortController()];
+  const canceled = { name: "AbortError", message: "Desktop agent authentication canceled." };
+  const running = ensure({ signal: first.signal });
+  await vi.waitFor(() => expect(readCalls()).toHaveLength(1));
+  const waiting = ensure({ signal: second.signal });
+  const patient = ensure();
+  await vi.waitFor(() => expect(installing).toEqual([true, true, true]));
+  second.abort();
+  await expect(waiting).rejects.toMatchObject(canceled);
+
+  write("npm/behaviour", "install");
+  first.abort();
+  await expect(running).rejects.toMatchObject(canceled);
+  await patient;
+  expect(readCalls()).toHaveLength(2);
+  expect(readdirSync(versions)).toEqual(["0.166.0"]);
+  expect(warn).not.toHaveBeenCalled();
+});
+
+test("an installed client uses only what it brings along", async () => {
+  const accountScope = { accountKey: "ab".repeat(32) };
+  const resourcesPath = join(home, "resources");
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await expect(ensure({ isPackaged: true, resourcesPath, accountScope })).rejects.toThrow(FAILED);
+  expect(warn.mock.lastCall?.[1].error).toMatch(/^Unable to locate npm for managed Codex install\./);
+
+  const assets = join(import.meta.dirname, "../../../../shared/forgebayCore/assets/managed-codex-install");
+  for (const file of ["package.json", "package-lock.json"]) {
+    write(`resources/managed-codex-install/${file}`, readFileSync(join(assets, file), "utf8"));
+  }
+  const script = "resources/node-runtime/lib/node_modules/npm/bin/npm-cli.js";
+  write(script, FAKE_NPM);
+  write(join(dirname(script), "behaviour"), "install");
+  write("resources/node-runtime/node", `#!/bin/sh\n[ "$1" = --use-system-ca ] && exec "${process.execPath}" "$@"\n`);
+  chmodSync(join(home, "resources/node-runtime/node"), 0o755);
+  const entryPath = await ensure({ isPackaged: true, resourcesPath, accountScope });
+  const codexDir = join(home, ".forgebay-dev/accounts", accountScope.accountKey, "codex");
+  expect(entryPath).toBe(join(codexDir, "versions/0.166.0", PACKAGE, "bin/codex.js"));
+});

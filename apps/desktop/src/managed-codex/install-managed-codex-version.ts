@@ -1,0 +1,97 @@
+import { randomUUID } from "node:crypto";
+import { access, constants, copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { removeOlderManagedCodexVersions } from "@orvane/forgebay-core/managed-versions";
+import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { throwIfDesktopAgentAuthCanceled } from "../sign-in/desktop-agent-auth-cancellation.ts";
+import {
+  type ManagedCodexInstallSource,
+  resolveManagedCodexInstallInvocation,
+  resolveManagedCodexInstallManifestDir,
+} from "./managed-codex-install-source.ts";
+import {
+  MANAGED_CODEX_VERSION,
+  resolveManagedCodexEntrypointPath,
+  resolveManagedCodexLauncherPath,
+} from "./managed-codex-paths.ts";
+import { formatCommandFailure, runCommandCaptured } from "./run-command-captured.ts";
+
+export const LOG_TAG = "[desktop-managed-codex]";
+export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 5 * 60_000;
+export const MANAGED_CODEX_INSTALL_MANIFEST_FILES = ["package.json", "package-lock.json"];
+
+interface InstallOptions extends ManagedCodexInstallSource {
+  signal?: AbortSignal | null;
+}
+
+/** Puts a new installation in place of whatever lies in the version's folder, and removes older versions. */
+export async function installManagedCodexVersion({
+  versionDir,
+  ...options
+}: InstallOptions & { versionDir: string }): Promise<void> {
+  const { signal } = options;
+  const versionsDir = await ensurePrivateFolder(dirname(versionDir));
+  const stageDir = join(versionsDir, `.tmp-${MANAGED_CODEX_VERSION}-${randomUUID().slice(0, 8)}`);
+  await mkdir(stageDir, { mode: PRIVATE_FILE.folderMode });
+  try {
+    await installManagedCodex(stageDir, options);
+    throwIfDesktopAgentAuthCanceled(signal);
+    await remove(versionDir);
+    throwIfDesktopAgentAuthCanceled(signal);
+    await promoteManagedCodexStage(stageDir, versionDir);
+  } finally {
+    await remove(stageDir);
+  }
+  await access(resolveManagedCodexLauncherPath(versionDir), constants.X_OK);
+  await access(resolveManagedCodexEntrypointPath(versionDir), constants.R_OK);
+  await pruneOlderVersions(versionsDir);
+  throwIfDesktopAgentAuthCanceled(signal);
+}
+
+async function installManagedCodex(stageDir: string, { signal, ...source }: InstallOptions): Promise<void> {
+  const { argsPrefix, command, displayCommand, env, nodeArgs } = resolveManagedCodexInstallInvocation(source);
+  const manifestDir = resolveManagedCodexInstallManifestDir(source);
+  await Promise.all(
+    MANAGED_CODEX_INSTALL_MANIFEST_FILES.map((file) => copyFile(join(manifestDir, file), join(stageDir, file))),
+  );
+  const args = buildManagedCodexInstallArgs(stageDir);
+  const result = await runCommandCaptured(command, [...nodeArgs, ...argsPrefix, ...args], {
+    env,
+    signal,
+    timeoutMs: MANAGED_CODEX_INSTALL_TIMEOUT_MS,
+  });
+  if (result.code !== 0) throw new Error(formatCommandFailure({ ...result, command: displayCommand, args }));
+}
+
+function buildManagedCodexInstallArgs(stageDir: string): string[] {
+  const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
+  // The program itself comes as an optional package, one for each kind of computer.
+  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...quiet];
+}
+
+async function promoteManagedCodexStage(stageDir: string, versionDir: string): Promise<void> {
+  try {
+    await rename(stageDir, versionDir);
+  } catch (error) {
+    // Another client was faster, and what it has put there is the same.
+    if (!["EEXIST", "ENOTEMPTY"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+  }
+}
+
+/** They only take disk space, so nobody has to wait until they can be removed. */
+async function pruneOlderVersions(versionsDir: string): Promise<void> {
+  try {
+    const removedVersions = await removeOlderManagedCodexVersions({
+      currentVersion: MANAGED_CODEX_VERSION,
+      versionsDir,
+    });
+    if (removedVersions.length > 0) console.info(LOG_TAG, { status: "removed_old_versions", removedVersions });
+  } catch (error) {
+    console.warn(LOG_TAG, { status: "remove_old_versions_failed", error: errorMessage(error) });
+  }
+}
+
+function remove(path: string): Promise<void> {
+  return rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+}

@@ -1,0 +1,111 @@
+import type { Readable } from "node:stream";
+import { StringDecoder } from "node:string_decoder";
+import { signalProgram, startProgram } from "@orvane/forgebay-core/start-program";
+import {
+  createDesktopAgentAuthCanceledError,
+  throwIfDesktopAgentAuthCanceled,
+} from "../sign-in/desktop-agent-auth-cancellation.ts";
+
+export const FGB_TIMEOUT_MS = 30_000;
+export const COMMAND_TERMINATION_GRACE_MS = 2_000;
+/** In characters, for each output. The chunk that reaches it is kept whole. */
+export const COMMAND_MAX_BUFFER_BYTES = 1024 * 1024;
+
+export interface CapturedCommandResult {
+  /** Null when a signal ended the program, or its time ran out. */
+  code: number | null;
+  stdout: string;
+  stderr: string;
+}
+
+/** Sees each chunk and gives what is kept of it. */
+type ChunkFilter = (chunk: Buffer) => Buffer | string | null | undefined;
+
+export interface RunCommandCapturedOptions {
+  env?: NodeJS.ProcessEnv;
+  onStderrChunk?: ChunkFilter;
+  onStdoutChunk?: ChunkFilter;
+  signal?: AbortSignal | null;
+  stdinText?: string;
+  timeoutMs?: number;
+}
+
+/**
+ * Runs a program and everything that it starts, and keeps what it writes. Fails when it can't be started, a filter fails
+ * or the signal fires; in each case nothing of it is left running.
+ */
+export async function runCommandCaptured(
+  command: string,
+  args: readonly string[],
+  { env, onStderrChunk, onStdoutChunk, signal, stdinText, timeoutMs = FGB_TIMEOUT_MS }: RunCommandCapturedOptions = {},
+): Promise<CapturedCommandResult> {
+  throwIfDesktopAgentAuthCanceled(signal);
+  const child = startProgram(command, args, { env, input: stdinText, ownGroup: true });
+  const { promise: closed, resolve, reject } = Promise.withResolvers<number | null>();
+  child.once("error", reject).once("close", resolve);
+
+  /** Why it was told to end; null for the time limit. */
+  let reason: { error: unknown } | null | undefined;
+  let killTimer: NodeJS.Timeout | undefined;
+  const readStdout = capture(child.stdout, onStdoutChunk, fail);
+  const readStderr = capture(child.stderr, onStderrChunk, fail);
+  const timer = setTimeout(() => terminate(null), timeoutMs);
+  const cancel = () => fail(createDesktopAgentAuthCanceledError());
+  signal?.addEventListener("abort", cancel, { once: true });
+
+  try {
+    const code = await closed;
+    if (reason) throw reason.error;
+    return { code: reason === undefined ? code : null, stdout: readStdout(), stderr: readStderr() };
+  } finally {
+    clearTimeout(timer);
+    clearTimeout(killTimer);
+    signal?.removeEventListener("abort", cancel);
+  }
+
+  function fail(error: unknown): void {
+    terminate({ error });
+  }
+
+  function terminate(why: { error: unknown } | null): void {
+    if (reason !== undefined) return;
+    reason = why;
+    clearTimeout(timer);
+    signalProgram(child, "SIGTERM");
+    killTimer = setTimeout(() => {
+      signalProgram(child, "SIGKILL");
+      // Who has left the group may still hold them open.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, COMMAND_TERMINATION_GRACE_MS);
+  }
+}
+
+/** What a command's failure is called in logs: its own words, else its exit code. */
+export function formatCommandFailure({
+  command,
+  args,
+  code,
+  stderr,
+  stdout,
+}: CapturedCommandResult & { command: string; args: readonly string[] }): string {
+  const line = [command, ...args].join(" ");
+  const detail = stderr.trim() || stdout.trim();
+  return detail ? `${line} failed: ${detail}` : `${line} exited with code ${code ?? "unknown"}.`;
+}
+
+/** Gives what reads the kept text. */
+function capture(output: Readable, filter: ChunkFilter | undefined, fail: (error: unknown) => void): () => string {
+  const decoder = new StringDecoder("utf8");
+  let text = "";
+  output.on("data", (chunk: Buffer) => {
+    try {
+      const kept = filter ? filter(chunk) : chunk;
+      if (!kept || text.length >= COMMAND_MAX_BUFFER_BYTES) return;
+      text += typeof kept === "string" ? kept : decoder.write(kept);
+    } catch (error) {
+      fail(error);
+    }
+  });
+  return () => text;
+}
