@@ -1,0 +1,77 @@
+import { once } from "node:events";
+import type { FileHandle } from "node:fs/promises";
+import type { Readable } from "node:stream";
+import { signalProgram, startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
+import type { ManagedCodexCommand } from "../../managed-codex/build-managed-codex-command.ts";
+import type { OutputReader } from "./create-output-reader.ts";
+
+/** Time to end after a request to do so, and for what outlives the CLI itself. */
+export const CODEX_EXEC_FORCE_KILL_GRACE_MS = 5_000;
+
+interface OutputTarget {
+  log: Pick<FileHandle, "appendFile">;
+  reader: OutputReader;
+}
+
+/** Runs the CLI to its end, or until the signal fires. Gives its exit code; nothing that it started is left. */
+export async function runCodexProcess(
+  { command, args, env }: ManagedCodexCommand,
+  {
+    cwd,
+    onStop,
+    outputs,
+    signal,
+  }: { cwd: string; onStop(): void; outputs: Record<"stderr" | "stdout", OutputTarget>; signal?: AbortSignal | null },
+): Promise<number | null> {
+  await takeStartTurn();
+  const child = startProgram(command, args, { cwd, env, ownGroup: true });
+  let killTimer: NodeJS.Timeout | undefined;
+  child.once("exit", () => {
+    signalProgram(child, "SIGKILL");
+    killSoon();
+  });
+  signal?.addEventListener("abort", stop, { once: true });
+  try {
+    const closed = once(child, "close");
+    if (signal?.aborted) stop();
+    const [[exitCode]] = await Promise.all([
+      closed,
+      record(child.stdout, outputs.stdout),
+      record(child.stderr, outputs.stderr),
+    ]);
+    return exitCode;
+  } finally {
+    signal?.removeEventListener("abort", stop);
+    clearTimeout(killTimer);
+    stopProgram(child);
+  }
+
+  function stop(): void {
+    onStop();
+    signalProgram(child, "SIGTERM");
+    killSoon();
+  }
+
+  function killSoon(): void {
+    killTimer ??= setTimeout(() => {
+      signalProgram(child, "SIGKILL");
+      // Who has left the group may still hold them open.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, CODEX_EXEC_FORCE_KILL_GRACE_MS);
+  }
+}
+
+/** Reads no faster than the log is written, so that nothing piles up here. */
+async function record(output: Readable, { log, reader }: OutputTarget): Promise<void> {
+  try {
+    for await (const chunk of output) {
+      // A full disk costs the log, not the scan.
+      await log.appendFile(chunk).catch(() => {});
+      reader.read(chunk);
+    }
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ERR_STREAM_PREMATURE_CLOSE") throw error;
+  }
+  reader.finish();
+}
