@@ -1,0 +1,41 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { resolveRemoteRelayBaseUrl } from "@orvane/forgebay-core/relay-endpoints";
+import type { ScanExecution } from "@orvane/init-prep/operations/scan-runner";
+import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
+
+export interface ScanExecutionPreparerDeps {
+  /** Gives the `CODEX_HOME` of the account's own sign-in. */
+  codexAuthHomeProvider(accountScope: ForgebayAccountScope | null): string;
+  controlPlaneClient: Pick<DesktopControlPlaneClient, "fetchCodexAuthCache" | "fetchInitRelayTokenForLocalCodexProxy">;
+}
+
+/**
+ * Finds out, for each batch of scans, how they reach a model: with the person's own sign-in to Codex where the service
+ * keeps one, else through the service's relay.
+ */
+export function createDesktopLocalScanExecutionPreparer({
+  codexAuthHomeProvider,
+  controlPlaneClient,
+}: ScanExecutionPreparerDeps) {
+  return async function prepareScanExecution({
+    accountScope = null,
+  }: {
+    accountScope?: ForgebayAccountScope | null;
+  } = {}): Promise<ScanExecution> {
+    const codexAuthHome = codexAuthHomeProvider(accountScope);
+    const authPath = join(codexAuthHome, "auth.json");
+    const authJson = (await controlPlaneClient.fetchCodexAuthCache()).authJson?.trim();
+    if (authJson) {
+      await writePrivateFile(authPath, `${authJson}\n`);
+      return { codexAuthHome, executionPath: "direct", proxyOptions: null };
+    }
+    // The person has signed out, perhaps on another computer.
+    await rm(authPath, { force: true });
+    const relayToken = await controlPlaneClient.fetchInitRelayTokenForLocalCodexProxy();
+    const relayBaseUrl = resolveRemoteRelayBaseUrl(null);
+    return { codexAuthHome, executionPath: "proxy", proxyOptions: { relayBaseUrl, relayToken } };
+  };
+}
