@@ -1,0 +1,51 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { CategoryScanLog, StaleResumeReason } from "./category-scan-log.ts";
+import type { CategoryScan } from "./run-category-scan.ts";
+
+/** The thread of an earlier scan, in which the agent still knows what it has seen; null when it can't be had here. */
+export async function chooseThreadToResume(scan: CategoryScan, log: CategoryScanLog): Promise<string | null> {
+  const threadId = scan.resumeThread?.codexThreadId;
+  if (!threadId) return null;
+  const reason = await findStaleResumeReason(scan, threadId);
+  if (!reason) return threadId;
+  await log.noteStaleResume(scan, { reason, staleThreadId: threadId });
+  return null;
+}
+
+async function findStaleResumeReason(
+  { codexAuthHome, proxyOptions, resumeThread }: CategoryScan,
+  threadId: string,
+): Promise<StaleResumeReason | null> {
+  const { codexHome, executionPath } = resumeThread ?? {};
+  if (codexHome && codexHome !== codexAuthHome) return "codex_home_mismatch";
+  if (executionPath && executionPath !== (proxyOptions ? "proxy" : "direct")) return "execution_path_mismatch";
+  const rolloutPath = await findCodexRolloutPathForThreadId({ codexHome: codexAuthHome, threadId });
+  return rolloutPath ? null : "missing_rollout_preflight";
+}
+
+/** The file in which the CLI keeps a thread, or null when that home doesn't have it. */
+export async function findCodexRolloutPathForThreadId({
+  codexHome,
+  threadId,
+}: {
+  codexHome: string;
+  threadId: string;
+}): Promise<string | null> {
+  // Folders are named after days, but in the time zone that the computer was in.
+  const options = { recursive: true, withFileTypes: true } as const;
+  const entries = await readdir(join(codexHome, "sessions"), options).catch(() => []);
+  const isRollout = (name: string) => name.includes(threadId) && name.endsWith(".jsonl");
+  const rollout = entries.find((entry) => entry.isFile() && isRollout(entry.name));
+  return rollout ? join(rollout.parentPath, rollout.name) : null;
+}
+
+const MISSING_ROLLOUT =
+  /^(?:Codex scan failed: |Error: )?thread\/resume: thread\/resume failed: no rollout found for thread id ([\da-f-]{36}) \(code -32600\)$/im;
+
+/** The CLI couldn't find the thread after all. */
+export function isMissingRolloutError(error: unknown, threadId: string): boolean {
+  const [, missingId] = MISSING_ROLLOUT.exec(errorMessage(error)) ?? [];
+  return missingId?.toLowerCase() === threadId.toLowerCase();
+}

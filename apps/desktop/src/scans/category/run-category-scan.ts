@@ -1,0 +1,102 @@
+import { readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { DesktopInitCodexScanAssetPaths } from "@orvane/forgebay-core/init-contract/scan-assets";
+import type { DesktopInitScanCategory, DesktopInitScanFocus } from "@orvane/forgebay-core/init-contract/scans";
+import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import type { LocalScanRequest, ResumeThreadState, ScanProxyOptions } from "@orvane/init-prep/operations/scan-runner";
+import type { ScanOutput } from "@orvane/init-prep/plan/setup-plan";
+import type { ScanProjectLayout } from "../build-focused-scan-prompt.ts";
+import { CATEGORY_COPY } from "../codex-run/scan-log-files.ts";
+import { serializeErrorLike } from "../diagnostic-text.ts";
+import { createDesktopLocalCodexScanIncompleteError, isAbortError, throwIfAborted } from "../scan-errors.ts";
+import { type CategoryScanLog, createCategoryScanLog } from "./category-scan-log.ts";
+import { chooseThreadToResume, isMissingRolloutError } from "./choose-thread-to-resume.ts";
+import { explainScanFailure } from "./explain-scan-failure.ts";
+import { runScanAttempt, type ScanAttempt } from "./run-scan-attempt.ts";
+
+export interface CategoryScan<Category extends DesktopInitScanCategory = DesktopInitScanCategory>
+  extends ScanProjectLayout {
+  assetPaths: Readonly<Record<DesktopInitScanCategory, DesktopInitCodexScanAssetPaths>>;
+  category: Category;
+  /** Of this batch. */
+  codexAuthHome: string;
+  /** What the person missed in an earlier result. */
+  feedback?: string | null;
+  logDir: string;
+  managedCodexEntryPath: string | null;
+  onScanUpdate?: LocalScanRequest["onScanUpdate"];
+  outputPath: string;
+  projectId: string;
+  proxyOptions: ScanProxyOptions | null;
+  repoRoot: string;
+  /** In which the agent scanned before. */
+  resumeThread?: ResumeThreadState | null;
+  scanEnv: NodeJS.ProcessEnv;
+  scanFocus: DesktopInitScanFocus;
+  signal?: AbortSignal | null;
+}
+
+/** Has the agent look for what one category is about, and asks again when it hasn't seen everything. */
+export async function runCategoryScan<Category extends DesktopInitScanCategory>(
+  scan: CategoryScan<Category>,
+): Promise<ScanOutput<Category>> {
+  const { assetPaths, category, codexAuthHome, onScanUpdate, outputPath, signal } = scan;
+  const executionPath = scan.proxyOptions ? "proxy" : "direct";
+  throwIfAborted(signal);
+  await ensurePrivateFolder(dirname(outputPath));
+  const promptBase = await readFile(assetPaths[category].promptPath, "utf8");
+  const log = createCategoryScanLog();
+  try {
+    const { output, threadId } = await runAttempts(scan, promptBase, log);
+    throwIfAborted(signal);
+    await onScanUpdate?.(category, {
+      status: "reviewable",
+      codexThreadId: threadId,
+      codexHome: codexAuthHome,
+      executionPath,
+      outputPath,
+      latestMessage: null,
+      error: null,
+    });
+    return output;
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    await log.note({ finalError: serializeErrorLike(error), failedAt: new Date().toISOString() });
+    throw explainScanFailure(error, executionPath);
+  }
+}
+
+async function runAttempts<Category extends DesktopInitScanCategory>(
+  scan: CategoryScan<Category>,
+  promptBase: string,
+  log: CategoryScanLog,
+): Promise<ScanAttempt<Category>> {
+  const feedback = scan.feedback?.trim() || null;
+  const request = { feedback, log, promptBase };
+  const savedThreadId = await chooseThreadToResume(scan, log);
+  const attempt = await runScanAttempt(scan, { ...request, attemptNumber: 1, resumeThreadId: savedThreadId }).catch(
+    async (error) => {
+      if (!savedThreadId || !isMissingRolloutError(error, savedThreadId)) throw error;
+      await log.noteStaleResume(scan, { error, reason: "missing_rollout_runtime", staleThreadId: savedThreadId });
+      return runScanAttempt(scan, { ...request, attemptNumber: 2, resumeThreadId: null });
+    },
+  );
+  if (attempt.output.scanFullyCompleted) return attempt;
+
+  await log.note({ incompleteScanRetriedAt: new Date().toISOString() });
+  const { kind } = CATEGORY_COPY[scan.category];
+  const last = await runScanAttempt(scan, {
+    ...request,
+    attemptNumber: attempt.attemptNumber + 1,
+    feedback: [feedback, buildIncompleteScanRetryFeedback(kind)].filter(Boolean).join("\n\n"),
+    resumeThreadId: attempt.threadId,
+  });
+  if (last.output.scanFullyCompleted) return last;
+  throw createDesktopLocalCodexScanIncompleteError({ kind });
+}
+
+function buildIncompleteScanRetryFeedback(kind: string): string {
+  return `${kind} did not finish the previous scan.
+The structured output set scanFullyCompleted to false, which means the desktop setup flow cannot use it yet.
+Re-run the scan, fill in any missing fields, and return JSON with scanFullyCompleted set to true only if the scan is actually complete.`;
+}
