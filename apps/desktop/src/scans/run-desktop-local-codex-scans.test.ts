@@ -1,0 +1,155 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DESKTOP_INIT_CODEX_SCAN_ASSET_FILES } from "@orvane/forgebay-core/init-contract/scan-assets";
+import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
+import type { LocalScanControls, LocalScanRequest } from "@orvane/init-prep/operations/scan-runner";
+import { createSkippedDesktopLocalCodexScanOutput } from "@orvane/init-prep/plan/scan-output";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { runDesktopLocalCodexScans } from "./run-desktop-local-codex-scans.ts";
+
+const INTERRUPTED = "stream disconnected before completion: stream closed before response.completed";
+
+/** In the CLI's place: answers what the test wants, fails with a text, or goes on until it is ended. */
+const FAKE_CODEX = `
+const after = (name) => process.argv[process.argv.indexOf(name) + 1];
+const say = (event) => console.log(JSON.stringify(event));
+const answer = JSON.parse(process.env.ANSWERS)[require("path").basename(after("--output-schema"))];
+say({ type: "thread.started", thread_id: "thread-1" });
+if (answer === "never") setInterval(() => {}, 1000);
+else if (typeof answer === "string") say({ type: "turn.failed", error: { message: answer } });
+else {
+  require("fs").writeFileSync(after("-o"), JSON.stringify(answer));
+  say({ type: "turn.completed" });
+}`;
+
+let homeDir: string;
+let work: AbortController;
+const batches: Promise<unknown>[] = [];
+beforeEach(() => {
+  work = new AbortController();
+  homeDir = mkdtempSync(join(tmpdir(), "codex-scans-"));
+  writeFileSync(join(homeDir, "codex.cjs"), FAKE_CODEX);
+});
+afterEach(async () => {
+  work.abort();
+  await Promise.allSettled(batches.splice(0));
+  rmSync(homeDir, { recursive: true, force: true });
+});
+
+const found = {
+  env_and_secrets: { ...createSkippedDesktopLocalCodexScanOutput("env_and_secrets"), envFiles: [{ path: ".env" }] },
+  services: {
+    ...createSkippedDesktopLocalCodexScanOutput("services"),
+    appEntrypoints: [{ command: "npm start", description: "" }],
+  },
+};
+
+/** Scans without an answer of their own find nothing. */
+function runScans(answers: Partial<Record<DesktopInitScanCategory, unknown>>, request: Partial<LocalScanRequest> = {}) {
+  const byFile = DESKTOP_INIT_SCAN_CATEGORIES.map((category) => [
+    DESKTOP_INIT_CODEX_SCAN_ASSET_FILES[category].schema,
+    answers[category] ?? createSkippedDesktopLocalCodexScanOutput(category),
+  ]);
+  const ensureManagedCodexLauncherImpl = vi.fn(async () => join(homeDir, "codex.cjs"));
+  const updates: string[] = [];
+  const result = runDesktopLocalCodexScans({
+    codexAuthHome: join(homeDir, "auth"),
+    ensureManagedCodexLauncherImpl,
+    homeDir,
+    onScanUpdate: (category, { status }) => updates.push(`${category} ${status}`),
+    projectId: "p1",
+    repoRoot: homeDir,
+    scanEnv: { ...process.env, ANSWERS: JSON.stringify(Object.fromEntries(byFile)) },
+    signal: work.signal,
+    ...request,
+  });
+  batches.push(result);
+  return { ensureManagedCodexLauncherImpl, result, updates };
+}
+
+test("makes a plan of what the scans found, and leaves out what others once did", async () => {
+  await runScans(found).result;
+  const scanCategories = ["services", "databases", "services", "unknown"] as DesktopInitScanCategory[];
+  const { result, updates } = runScans(found, { scanCategories });
+  const { failedScanCategories, scanOutputs, sectionStatuses, setupPlan, setupPlanPath } = await result;
+  expect(failedScanCategories).toEqual([]);
+  expect(setupPlan).toMatchObject({ envFiles: [], services: { appEntrypoints: found.services.appEntrypoints } });
+  expect(JSON.parse(readFileSync(setupPlanPath, "utf8"))).toEqual(setupPlan);
+  expect(scanOutputs.env_and_secrets.scanFullyCompleted).toBe(false);
+  expect(sectionStatuses.services).toEqual({ status: "reviewable", scanFullyCompleted: true });
+  expect(updates.toSorted()).toEqual([
+    "databases reviewable",
+    "databases running",
+    "services reviewable",
+    "services running",
+  ]);
+});
+
+test("goes on without a scan that the person stopped or that stays incomplete", async () => {
+  const controls = Promise.withResolvers<LocalScanControls>();
+  const registerActiveRetryHandler = (given: LocalScanControls) => {
+    controls.resolve(given);
+    return () => {};
+  };
+  const incomplete = { ...createSkippedDesktopLocalCodexScanOutput("databases"), scanFullyCompleted: false };
+  const { result, updates } = runScans(
+    { ...found, databases: incomplete, env_and_secrets: "never" },
+    { registerActiveRetryHandler },
+  );
+  await vi.waitUntil(() => updates.includes("env_and_secrets running"));
+  await (await controls.promise).stop("env_and_secrets");
+  const { failedScanCategories, sectionStatuses, setupPlan } = await result;
+  expect(failedScanCategories.map(({ category }) => category)).toEqual(["env_and_secrets", "databases"]);
+  expect(setupPlan.services.appEntrypoints).toEqual(found.services.appEntrypoints);
+  const stopped = {
+    status: "failed",
+    scanFullyCompleted: false,
+    errorMessage: "You stopped this scan. Retry it to finish reviewing this section.",
+    errorCode: "desktop_local_codex_scan_stopped",
+    errorReason: null,
+    errorRetryable: true,
+  };
+  expect(sectionStatuses).toMatchObject({ env_files: stopped, secret_files: stopped });
+  expect(sectionStatuses.databases.errorReason).toBe("codex_scan_output_incomplete");
+});
+
+test("a batch whose connections all broke off fails, unless its caller shows that by scan", async () => {
+  const scanCategories: DesktopInitScanCategory[] = ["databases", "services"];
+  const broken = { databases: INTERRUPTED, services: INTERRUPTED };
+  const first = runScans(broken, { autoRetryTransportInterruptions: true, scanCategories });
+  await expect(first.result).rejects.toThrow("The scan connection was interrupted. Retry this scan.");
+  expect(first.updates.filter((update) => update.startsWith("services"))).toEqual([
+    "services running",
+    "services rescanning",
+    "services running",
+    "services failed",
+  ]);
+  const { result } = runScans(broken, { preserveInterruptedFailuresWithoutCompleted: true, scanCategories });
+  expect((await result).failedScanCategories).toHaveLength(2);
+  expect((await runScans({ databases: INTERRUPTED }, { scanCategories }).result).failedScanCategories).toHaveLength(1);
+});
+
+test("an answer that can't be used fails the batch, once every scan has ended", async () => {
+  const { result, updates } = runScans({ ...found, env_and_secrets: { schemaVersion: 2, scanFullyCompleted: true } });
+  await expect(result).rejects.toThrow("Invalid env files: expected an array.");
+  expect(updates.filter((update) => /reviewable|failed/.test(update))).toHaveLength(5);
+});
+
+test("without scans it installs nothing and says that nothing is complete", async () => {
+  const { ensureManagedCodexLauncherImpl, result } = runScans({}, { scanCategories: [] });
+  const { sectionStatuses } = await result;
+  expect(Object.values(sectionStatuses)).toEqual(Array(7).fill({ status: "reviewable", scanFullyCompleted: false }));
+  expect(ensureManagedCodexLauncherImpl).not.toHaveBeenCalled();
+  await expect(runScans({}, { codexAuthHome: " " }).result).rejects.toThrow(
+    "Desktop setup scans require a managed Codex auth home.",
+  );
+});
+
+test("ends with its project, in the words of whoever gave that up", async () => {
+  const { result, updates } = runScans({ databases: "never" }, { scanCategories: ["databases"] });
+  await vi.waitUntil(() => updates.length);
+  work.abort(new Error("Desktop setup state was destroyed."));
+  await expect(result).rejects.toThrow("Desktop setup state was destroyed.");
+  expect(updates).not.toContain("databases failed");
+});
