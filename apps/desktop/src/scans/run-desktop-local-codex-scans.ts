@@ -6,30 +6,18 @@ import {
 import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import type { LocalScanRequest, LocalScanResult } from "@orvane/init-prep/operations/scan-runner";
-import { mergeDesktopLocalCodexScanOutputs } from "@orvane/init-prep/plan/merge-setup-scans";
-import {
-  readAvailableDesktopLocalCodexScanOutputs,
-  writeDesktopLocalCodexSetupPlan,
-} from "@orvane/init-prep/plan/setup-plan-files";
 import { normalizeDesktopInitScanFocus } from "@orvane/init-prep/state/request-values";
 import { ensureManagedCodexLauncher } from "../managed-codex/ensure-managed-codex-launcher.ts";
 import { runCategoryScanWithImmediateTransportRetry } from "./category/run-category-scan-with-immediate-transport-retry.ts";
+import { collectScanResult } from "./collect-scan-result.ts";
 import { isDesktopLocalScanStoppedError } from "./desktop-local-scan-stopped-error.ts";
 import { prepareDesktopLocalScanProxyCodexHome } from "./execution/prepare-desktop-local-scan-proxy-codex-home.ts";
-import { publishFailedScanUpdate, toDesktopLocalCodexScanRedactedError } from "./publish-failed-scan-update.ts";
+import { publishFailedScanUpdate } from "./publish-failed-scan-update.ts";
 import { resolvePackagedCodexAssetPaths } from "./resolve-packaged-codex-asset-paths.ts";
 import { runDesktopLocalScanTasks } from "./run-desktop-local-scan-tasks.ts";
-import {
-  isDesktopLocalCodexScanIncompleteError,
-  isDesktopLocalCodexScanTransportInterruptedError,
-  throwIfAborted,
-} from "./scan-errors.ts";
-import { buildDesktopSetupReviewSectionStatusesFromScanSummary } from "./section-statuses-from-scan-summary.ts";
+import { isDesktopLocalCodexScanTransportInterruptedError, throwIfAborted } from "./scan-errors.ts";
 
-/**
- * Runs the wanted scans of a project side by side, and makes a setup plan of what the completed ones found. Rejects when a
- * scan failed in a way that another try doesn't mend.
- */
+/** Runs the wanted scans of a project side by side, and makes a setup plan of what the completed ones found. */
 export async function runDesktopLocalCodexScans({
   accountScope = null,
   autoRetryTransportInterruptions = false,
@@ -78,7 +66,7 @@ export async function runDesktopLocalCodexScans({
     : null;
   throwIfAborted(signal);
 
-  const { completed, failed } = await runDesktopLocalScanTasks({
+  const tasks = await runDesktopLocalScanTasks({
     categories,
     registerActiveRetryHandler,
     signal,
@@ -124,35 +112,5 @@ export async function runDesktopLocalCodexScans({
   });
   throwIfAborted(signal);
 
-  const keepsInterrupted = completed.length > 0 || preserveInterruptedFailuresWithoutCompleted;
-  const final = failed.find(({ error }) => !isResult(error, keepsInterrupted));
-  if (final) throw final.error;
-  const failedScanCategories = failed.map(({ category, error }) => ({
-    category,
-    error: toDesktopLocalCodexScanRedactedError(error),
-  }));
-
-  // What other scans once found is the caller's to add.
-  const completedCategories = completed.map(({ category }) => category);
-  const scanOutputs = await readAvailableDesktopLocalCodexScanOutputs({
-    ...project,
-    scanCategories: completedCategories,
-  });
-  const setupPlan = mergeDesktopLocalCodexScanOutputs({ scanOutputs });
-  return {
-    failedScanCategories,
-    scanOutputs,
-    setupPlan,
-    setupPlanPath: await writeDesktopLocalCodexSetupPlan({ ...project, setupPlan }),
-    sectionStatuses: buildDesktopSetupReviewSectionStatusesFromScanSummary({ failedScanCategories, scanOutputs }),
-  };
-}
-
-/** Whether people can go on with the other scans and repeat this one. */
-function isResult(error: unknown, keepsInterrupted: boolean): boolean {
-  return (
-    isDesktopLocalScanStoppedError(error) ||
-    isDesktopLocalCodexScanIncompleteError(error) ||
-    (keepsInterrupted && isDesktopLocalCodexScanTransportInterruptedError(error))
-  );
+  return collectScanResult({ ...tasks, preserveInterruptedFailuresWithoutCompleted, project });
 }
