@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -16,7 +17,7 @@ interface Schema {
   additionalProperties?: boolean;
 }
 
-const folder = mkdtempSync(join(tmpdir(), "scan-schemas-"));
+const folder = mkdtempSync(join(tmpdir(), "scan-assets-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const assets = resolveDesktopInitCodexAssetPaths({
@@ -35,6 +36,34 @@ test.for(DESKTOP_INIT_SCAN_CATEGORIES)(
     }
   },
 );
+
+test("the commands that agents are told for files with secrets print none", () => {
+  const env = `
+DATABASE_URL="postgres://app:SECRET@localhost:5432/shop?password=SECRET"
+export ODD_URL='mysql+pymysql://root:SEC/RET@SECRET@127.0.0.1/app'
+DATABASE=postgres://:SECRET@db/app
+DB_HOST=db
+DB_PASSWORD=SECRET
+API_PORT=4000 # SECRET
+KEY="-----BEGIN PRIVATE KEY-----
+SECRETabc=="
+//registry.example/:_authToken=SECRET
+npmAuthToken: SECRET==
+password=SECRET
+`;
+  writeFileSync(join(folder, ".env"), env);
+  writeFileSync(join(folder, ".my.cnf"), "[client]\nuser=app\npassword=SECRET\n");
+  writeFileSync(join(folder, ".pgpass"), "localhost:5432:shop:app:SECRET\n# SECRET\n");
+  const prompts = Object.values(assets).map(({ promptPath }) => readFileSync(promptPath, "utf8"));
+  const commands = [...prompts.join("\n").matchAll(/`((?:cut|grep|sed) [^`]+)`/g)].map(([, command]) => command!);
+  const outputs = commands.map((command) => {
+    const options = { cwd: folder, encoding: "utf8", env: { ...process.env, HOME: folder } } as const;
+    return spawnSync("sh", ["-c", command.replace("FILE", ".env")], options).stdout;
+  });
+  expect(outputs).not.toContain("");
+  expect(outputs.join()).toContain('DATABASE_URL="postgres://app***localhost:5432/shop\n');
+  expect(outputs.join()).not.toMatch(/SEC|RET/);
+});
 
 /** Fails where the schema isn't strict, which the model's service refuses. */
 function buildAnswer(schema: Schema, withNulls: boolean): unknown {
