@@ -8,11 +8,12 @@ export interface StartProgramOptions {
   env?: NodeJS.ProcessEnv;
   /** Goes to standard input, which is closed in any case. */
   input?: string | Uint8Array | null;
-  /** Signals then reach everything that the program starts itself, and it ends with this process. */
+  /** Signals then reach everything that the program starts itself, and it ends with this process. It has no terminal. */
   ownGroup?: boolean;
 }
 
-/** Programs with a group of their own whose outputs are still open. */
+const groupLeaders = new WeakSet<ChildProcess>();
+/** Those whose outputs are still open. */
 const groups = new Set<ChildProcess>();
 process.on("exit", () => {
   for (const child of groups) signalProgram(child, "SIGTERM");
@@ -41,22 +42,20 @@ export function startProgram(
   // A program may end without reading everything; its exit code tells whether that was right.
   child.stdin.on("error", () => {}).end(input ?? undefined);
   if (detached) {
+    groupLeaders.add(child);
     groups.add(child);
     child.once("close", () => groups.delete(child));
   }
   return child;
 }
 
-/** Does nothing when the program has ended. */
-export function signalProgram(child: ChildProcess, signal: NodeJS.Signals): void {
-  if (!groups.has(child) || !child.pid) {
-    child.kill(signal);
-    return;
-  }
+/** Does nothing when the program has ended. Answers whether anything was left to hear it. */
+export function signalProgram(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
+  if (!groupLeaders.has(child) || !child.pid) return child.kill(signal);
   try {
-    process.kill(-child.pid, signal);
+    return process.kill(-child.pid, signal);
   } catch {
-    // None of the group is left.
+    return false;
   }
 }
 
@@ -67,5 +66,8 @@ export function stopProgram(child: ChildProcess): void {
   if (child.exitCode !== null || child.signalCode !== null) return;
   signalProgram(child, "SIGTERM");
   const timer = setTimeout(() => signalProgram(child, "SIGKILL"), KILL_DELAY_MS).unref();
-  child.once("exit", () => clearTimeout(timer));
+  child.once("exit", () => {
+    const hasLeftHelpers = groupLeaders.has(child) && signalProgram(child, 0);
+    if (!hasLeftHelpers) clearTimeout(timer);
+  });
 }
