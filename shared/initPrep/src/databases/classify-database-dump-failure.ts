@@ -1,0 +1,51 @@
+import type { DatabaseFailureKind } from "./database-failure-kind.ts";
+import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
+
+/** What a tool says where its database can't be copied; "…" stands for any text. The first rule that fits holds. */
+const RULES: Record<DatabaseDumpToolName, [kind: DatabaseFailureKind, ...patterns: string[]][]> = {
+  pg_dump: [
+    ["host_unresolved", "could not translate host name"],
+    ["connection_refused", "connection to server…failed:…connection refused"],
+    ["authentication_failed", "password authentication failed for user"],
+    ["password_missing", "no password supplied"],
+    ["database_missing", "database … does not exist"],
+    ["permission_denied", "permission denied"],
+  ],
+  mysqldump: [
+    ["host_unresolved", "unknown mysql server host", "name or service not known", "nodename nor servname provided"],
+    [
+      "connection_refused",
+      "can't connect to mysql server",
+      "can't connect to local mysql server",
+      "cannot connect to mysql server",
+      "cannot connect to local mysql server",
+      "connection refused",
+    ],
+    ["password_missing", "access denied for user…using password: no"],
+    ["authentication_failed", "access denied for user"],
+    ["database_missing", "unknown database"],
+    ["permission_denied", "command denied to user", "permission denied"],
+  ],
+};
+
+export function classifyDatabaseDumpFailure({
+  stderr,
+  toolName,
+}: {
+  stderr: string;
+  toolName: DatabaseDumpToolName;
+}): DatabaseFailureKind {
+  const text = stderr.toLowerCase();
+  const rule = RULES[toolName].find(([, ...patterns]) => patterns.some((pattern) => holds(text, pattern)));
+  return rule?.[0] ?? "unknown";
+}
+
+/** As an expression, this would take hours on a long text that nearly fits. */
+function holds(text: string, pattern: string): boolean {
+  let end = 0;
+  return pattern.split("…").every((part) => {
+    const start = text.indexOf(part, end);
+    end = start + part.length;
+    return start >= 0;
+  });
+}

@@ -1,0 +1,28 @@
+import { readFile, stat } from "node:fs/promises";
+
+/** Those that can travel are no larger. */
+const MAX_ENV_FILE_BYTES = 1024 * 1024;
+
+/** The variables of an env file, without escapes or expansion. A name comes from anywhere, so it's no key of an object. */
+export async function readRawEnvFileValues(path: string): Promise<Map<string, string>> {
+  const info = await stat(path);
+  // A named pipe would never end.
+  if (!info.isFile()) throw new Error(`The env file is no regular file: ${path}`);
+  if (info.size > MAX_ENV_FILE_BYTES) throw new Error(`The env file is too large: ${path}`);
+  const lines = (await readFile(path, "utf8")).split(/\r?\n/);
+  return new Map(lines.flatMap(readLine));
+}
+
+function readLine(line: string): [name: string, value: string][] {
+  const text = line.trim();
+  const assignment = text.startsWith("export ") ? text.slice("export ".length) : text;
+  const end = assignment.indexOf("=");
+  const name = assignment.slice(0, Math.max(0, end)).trim();
+  return /^[a-z_]\w*$/i.test(name) ? [[name, stripEnvValueQuotes(assignment.slice(end + 1))]] : [];
+}
+
+export function stripEnvValueQuotes(text: string): string {
+  const value = text.trim();
+  const quote = ["'", '"'].find((each) => value.startsWith(each) && value.endsWith(each));
+  return quote ? value.slice(1, -1) : value;
+}

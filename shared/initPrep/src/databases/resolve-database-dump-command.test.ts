@@ -1,0 +1,121 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
+import { buildDatabasePreflightArgs } from "./preflight-database-dump-candidates.ts";
+import { resolveDatabaseDumpCommand } from "./resolve-database-dump-command.ts";
+
+const ENV_FILE = `
+# DB_NAME=comment
+export DB_NAME='app db'
+DB_HOST="db.local'
+DB_HOST= db.local \r
+DB_PORT= " 5433 "
+DB_PASSWORD=a#b "c"
+__proto__=odd
+1DB=digit
+URL=postgres://env-file/app
+`;
+
+type Description = Parameters<typeof describeDatabase>[0];
+
+/** The tool's arguments and what its environment tells of the connection. */
+async function resolve(description: Description, databaseEnv: NodeJS.ProcessEnv = {}) {
+  const { place, write } = createDatabaseProject();
+  write({ "shop/.env": ENV_FILE, "home/x/.env": "URL=postgres://home/app", ".env": ENV_FILE });
+  execFileSync("mkfifo", [join(place.repoRoot, "pipe")]);
+  const { args, command, env } = await resolveDatabaseDumpCommand({
+    ...place,
+    databaseEnv: { ...databaseEnv, LC_ALL: "de_DE.UTF-8" },
+    candidate: describeDatabase(description),
+    outputPath: "/out",
+  });
+  const connection = Object.entries(env).filter(([name]) => /^(PG|MYSQL|LC)/.test(name));
+  return { command: [command, ...args], env: Object.fromEntries(connection) };
+}
+
+test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
+  [
+    "the parts that an env file has, and for others what the scan found",
+    {
+      refs: [
+        ...["database env_var DB_NAME", "host env_file .env:DB_HOST", "port env_var DB_PORT"],
+        ...["password env_var DB_PASSWORD", "username env_var constructor", "env_file env_file .env"],
+      ],
+      found: { host: "found", username: "found", port: 1, sslMode: "prefer" },
+    },
+    { DB_NAME: "", PGHOSTADDR: "10.0.0.1", PGSERVICE: "production", PGAPPNAME: "shop" },
+    {
+      ...{ PGHOST: "db.local", PGPORT: "5433", PGDATABASE: "app db", PGUSER: "found", PGPASSWORD: 'a#b "c"' },
+      ...{ PGSSLMODE: "prefer", PGAPPNAME: "shop" },
+    },
+  ],
+  [
+    "a variable with a name that every object has, and the user's own server",
+    { refs: ["database env_file .env:__proto__"], found: { port: 5432.9 } },
+    { PGSERVICE: "own" },
+    { PGDATABASE: "odd", PGPORT: "5432", PGSERVICE: "own" },
+  ],
+  [
+    "an address alone, decoded once",
+    { refs: ["url env_var URL"], found: { username: "found", sslMode: "prefer" } },
+    { URL: "PostgreSQL+asyncpg://:p%2540@db.local:5433/app%20db?host=other" },
+    { PGHOST: "db.local", PGPORT: "5433", PGDATABASE: "app db", PGPASSWORD: "p%40" },
+  ],
+  ["an IPv6 host", { refs: ["url env_var URL"] }, { URL: "postgres://[::1]/a" }, { PGHOST: "::1", PGDATABASE: "a" }],
+  [
+    "a socket's folder",
+    { refs: ["url env_var URL"] },
+    { URL: "postgres://%2Fvar%2Frun/a?sslmode=disable" },
+    { PGHOST: "/var/run", PGDATABASE: "a", PGSSLMODE: "disable" },
+  ],
+  ["a file at home", { refs: ["url env_file ~/x/.env:URL"] }, {}, { PGHOST: "home", PGDATABASE: "app" }],
+  [
+    "the first reference that leads to a value within reach",
+    { refs: ["url env_file ../.env:URL", "url other OTHER", "url env_var URL", "env_file env_file .env"] },
+    { OTHER: "postgres://other/app", URL: "" },
+    { PGHOST: "env-file", PGDATABASE: "app" },
+  ],
+])("pg_dump gets %s", async (_name, description, databaseEnv, env) => {
+  expect(await resolve(description, databaseEnv)).toEqual({
+    command: ["pg_dump", "--format=custom", "--file", "/out"],
+    env: { ...env, LC_ALL: "C" },
+  });
+});
+
+test("mysqldump gets the connection as arguments that can't be other options, and never the password", async () => {
+  const { command, env } = await resolve({
+    engine: "mysql",
+    refs: ["password env_file .env:DB_PASSWORD"],
+    found: { host: "127.0.0.1", username: "--execute", database: "--all-databases", port: 3306 },
+  });
+  expect(env).toEqual({ LC_ALL: "C", MYSQL_PWD: 'a#b "c"' });
+  const dump = "--single-transaction --routines --events --triggers --skip-comments --result-file /out";
+  const connection = "--host=127.0.0.1 --port=3306 --user=--execute -- --all-databases";
+  expect(command.join(" ")).toBe(`mysqldump ${dump} ${connection}`);
+
+  const dumpCommand = { command: "mysqldump", args: command.slice(1) } as const;
+  const ask = buildDatabasePreflightArgs({ command: dumpCommand, validationMode: "connection" });
+  expect(ask.join(" ")).toBe(`--no-data --no-create-info --skip-lock-tables ${connection}`);
+});
+
+test.each<[string, Description, string?]>([
+  ["Missing remote restore target information.", { target: { mode: "unknown", ref: null } }],
+  ["Unsupported Postgres dump format.", { restoreHint: { commandFamily: "psql", expectedFormat: "sql" } }],
+  ["Missing Postgres database name.", {}],
+  ["Missing MySQL database name.", { engine: "mysql" }],
+  ["Missing database URL value.", { refs: ["url env_var NONE"] }],
+  ["Invalid postgres database URL.", { refs: ["url env_var URL"] }, "postgres://u:secret@host:port/a"],
+  ["URI malformed", { refs: ["url env_var URL"] }, "postgres://u:secret%@host/a"],
+  [
+    "Expected a MySQL URL with an optional single driver suffix, got mysql+a+b:.",
+    { engine: "mysql", refs: ["url env_var URL"] },
+    "mysql+a+b://u:secret@host/a",
+  ],
+  ["no such file or directory", { refs: ["url env_var NONE", "env_file env_file gone", "env_file env_file .env"] }],
+  ["The env file is no regular file", { refs: ["url env_file pipe:URL"] }],
+])("what can't be dumped says why: %s", async (message, description, URL) => {
+  const error: unknown = await resolve(description, { URL }).catch((reason: unknown) => reason);
+  expect(error).toMatchObject({ message: expect.stringContaining(message) });
+  expect(JSON.stringify([error, String(error)])).not.toContain("secret");
+});
