@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { isAbsolute } from "node:path";
+import { findPostgresProgram } from "./find-postgres-program.ts";
 import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 
 /** What runs need of the system, by the name of its Debian package, and whether it is there. */
@@ -10,6 +11,7 @@ const programs = {
   openssl: () => !spawnSync("openssl", ["version"]).error,
   // It prints how it is used.
   "openssh-client": () => !spawnSync("ssh-keygen", ["-?"]).error,
+  postgresql: () => !spawnSync(findPostgresProgram("initdb"), ["--version"]).error,
 };
 
 /** Installs what is missing where that takes no password, else says what to do and ends the process. */

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { chmodSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -12,8 +12,10 @@ const filters = process.argv.slice(2);
 /** Tests have limits of their own. This one ends what can't even notice them, such as an endless loop. */
 const STEP_LIMIT_MS = 60 * 60_000;
 
-installPrograms(["chromium", "gnupg", "openssh-client", "openssl"]);
+installPrograms(["chromium", "gnupg", "openssh-client", "openssl", "postgresql"]);
 const folder = mkdtempSync(join(tmpdir(), "test-"));
+// PostgreSQL refuses to run as root: its files lie in here, and it gets to them as somebody else.
+chmodSync(folder, 0o711);
 let running: ChildProcess | undefined;
 // A terminal gives Ctrl+C to the step as well.
 process.on("SIGINT", () => {});

@@ -1,0 +1,78 @@
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { chown, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { findPostgresProgram } from "../../../find-postgres-program.ts";
+
+const run = promisify(execFile);
+
+/** Below the ports that the system hands out to connections. */
+const [FIRST_PORT, PORT_COUNT] = [20_000, 12_000];
+const PASSWORD = "harbor";
+/** PostgreSQL refuses to run as root. */
+const NOBODY = 65_534;
+
+export interface PostgresServer extends AsyncDisposable {
+  /** Lets PostgreSQL's programs reach it as its owner. */
+  env: Record<"PGHOST" | "PGPORT" | "PGUSER" | "PGPASSWORD", string>;
+  /** Runs SQL and gives the rows, a line for each. */
+  query(database: string, sql: string): Promise<string>;
+}
+
+/** An empty PostgreSQL server of its own, on a free port. Its files go when it ends. */
+export async function startPostgres(): Promise<PostgresServer> {
+  const folder = await mkdtemp(join(tmpdir(), "postgres-"));
+  const owner = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
+  const options = { cwd: folder, ...owner };
+  const passwordFile = join(folder, "password");
+  const data = join(folder, "data");
+  await writeFile(passwordFile, PASSWORD);
+  if (owner.uid) await chown(folder, owner.uid, owner.gid);
+  const settings = [
+    "--username=postgres",
+    "--auth=scram-sha-256",
+    `--pwfile=${passwordFile}`,
+    "--encoding=UTF8",
+    "--locale=C",
+  ];
+  await run(findPostgresProgram("initdb"), ["--no-sync", `--pgdata=${data}`, ...settings], options);
+
+  const { port, server } = await listen();
+  const env = { PGHOST: "127.0.0.1", PGPORT: String(port), PGUSER: "postgres", PGPASSWORD: PASSWORD };
+  return {
+    env,
+    async query(database, sql) {
+      const args = ["--no-psqlrc", "--tuples-only", "--no-align", "--set=ON_ERROR_STOP=1", "--command", sql];
+      const { stdout } = await run(findPostgresProgram("psql"), args, {
+        // As an argument, the name could pass for a whole address.
+        env: { ...process.env, ...env, PGDATABASE: database },
+      });
+      return stdout.trim();
+    },
+    async [Symbol.asyncDispose]() {
+      const ended = server.exitCode === null && server.signalCode === null && once(server, "exit");
+      // At once, whoever is connected.
+      server.kill("SIGQUIT");
+      await ended;
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+
+  async function listen() {
+    for (;;) {
+      const port = FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
+      const place = ["-D", data, "-p", String(port), "-k", "", "-c", "listen_addresses=127.0.0.1", "-c", "fsync=off"];
+      const server = spawn(findPostgresProgram("postgres"), place, { ...options, stdio: ["ignore", "ignore", "pipe"] });
+      let log = "";
+      for await (const text of server.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
+        log += text;
+        if (!log.includes("ready to accept connections")) continue;
+        server.stderr.resume();
+        return { port, server };
+      }
+      if (!log.includes("Address already in use")) throw new Error(`PostgreSQL can't start: ${log}`);
+    }
+  }
+}
