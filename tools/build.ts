@@ -7,6 +7,7 @@ import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identi
 import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
 import { buildNodeRuntime } from "./build-node-runtime.ts";
 import { buildPortProbe } from "./build-port-probe.ts";
+import { buildPostgresTools } from "./build-postgres-tools.ts";
 import { type ReleaseSettings, readBuildSettings } from "./read-build-settings.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
@@ -19,9 +20,11 @@ export interface DesktopBuild {
 
 /** Compiles the client for a run from the repository. */
 export async function buildDesktop(): Promise<DesktopBuild> {
+  const place = { appDir: desktopDir, isPackaged: false, resourcesPath: "" };
   await Promise.all([
     compile(join(desktopDir, "build"), { stateProfile: "dev" }),
-    buildPortProbe({ appDir: desktopDir, isPackaged: false, resourcesPath: "" }),
+    buildPortProbe(place),
+    buildPostgresTools(place),
   ]);
   return { appDir: desktopDir };
 }
@@ -32,10 +35,12 @@ export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Prom
   const appDir = join(resourcesPath, "app");
   await rm(appDir, { recursive: true, force: true });
   await cp(assetsDir, resourcesPath, { recursive: true });
+  const place = { appDir, isPackaged: true, resourcesPath };
   await Promise.all([
     compile(join(appDir, "build"), { ...settings, stateProfile: "" }),
-    buildPortProbe({ appDir, isPackaged: true, resourcesPath }),
+    buildPortProbe(place),
     buildNodeRuntime(resourcesPath),
+    buildPostgresTools(place),
   ]);
   await cp(join(desktopDir, "assets"), join(appDir, "assets"), { recursive: true });
   for await (const page of glob("src/**/*.{html,css}", { cwd: desktopDir })) {

@@ -56,7 +56,7 @@ async function runTool(
   signal?.throwIfAborted();
   let child: ReturnType<typeof startProgram>;
   try {
-    child = startProgram(command, args, { cwd, env, hasOwnSession: true });
+    child = startProgram(command, args, { cwd, env, ownGroup: true });
   } catch {
     // The reason may quote a password that no environment can hold.
     return { outcome: "failed", stderr: "" };

@@ -1,5 +1,6 @@
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createActiveLocalWork } from "./active-local-work.ts";
 import { addEnvFile } from "./add-env-file.ts";
@@ -11,6 +12,7 @@ import { getSnapshot } from "./get-snapshot.ts";
 import { createInitializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
+import { createPreflightDatabaseDumps } from "./preflight-database-dumps.ts";
 import { readEnvStagingContent } from "./read-env-staging-content.ts";
 import { recordGitSigningHostVerification } from "./record-git-signing-host-verification.ts";
 import { removeEnvFile } from "./remove-env-file.ts";
@@ -27,6 +29,8 @@ export interface LocalPrepServiceDeps {
   /** Rejects when nobody is signed in. */
   accountScopeProvider?(): Promise<ForgebayAccountScope | null>;
   controlPlaneClient: InitJobService;
+  /** Gives the client's own tool where the user has none that fits. */
+  databaseDumpToolResolver?: ManagedPostgresDumpToolResolver | null;
   /** Names the places of other programs' files. */
   env?: NodeJS.ProcessEnv;
   homeDir?: string;
@@ -44,6 +48,7 @@ export interface LocalPrepServiceDeps {
 export function createDesktopLocalPrepService({
   accountScopeProvider = async () => null,
   controlPlaneClient,
+  databaseDumpToolResolver = null,
   env,
   homeDir,
   individualAgentSkills = false,
@@ -67,6 +72,7 @@ export function createDesktopLocalPrepService({
     enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(createInitializeLocalPrep({ individualAgentSkills })),
+    preflightDatabaseDumps: operation(createPreflightDatabaseDumps({ databaseDumpToolResolver })),
     readEnvStagingContent: operation(readEnvStagingContent),
     recordGitSigningHostVerification: operation(recordGitSigningHostVerification),
     removeEnvFile: operation(removeEnvFile),

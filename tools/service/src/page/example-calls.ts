@@ -20,6 +20,16 @@ const JOB = { jobId: "job_1", ...PROJECT_IDS };
 /** As `desktopOnboarding.validateProjectDirectory` names it. */
 const REPO = { repoRoot: "/home/me/harbor-api", projectId: "project_1", alias: "harbor-api" };
 const PROJECT = { repo: REPO };
+/** As a scan finds it. */
+const DATABASE = {
+  id: "main",
+  engine: "postgres",
+  displayLabel: "Main database",
+  canAutomate: true,
+  source: { kind: "database_url", refs: [{ kind: "env_file", role: "url", value: ".env:DATABASE_URL" }] },
+  target: { mode: "tcp_url", ref: null },
+  restoreHint: { commandFamily: "pg_restore", expectedFormat: "custom" },
+};
 const SIGN_IN = { tokenStorageKey: "example_token", refreshTokenStorageKey: "example_refresh_token" };
 const SESSION = { sessionId: "session_1" };
 const FLOW = { flowId: "flow_1" };
@@ -173,6 +183,7 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       writeEnvStaging: [{ ...PROJECT, envFileId: "env_1", content: "PORT=3000\n" }],
       resetEnvStaging: [{ ...PROJECT, envFileId: "env_1" }],
       removeEnvFile: [{ ...PROJECT, envFileId: "env_1" }],
+      preflightDatabaseDumps: [{ ...PROJECT, databaseCandidates: [DATABASE] }],
       setGitSigningSetup: [{ ...PROJECT, mode: "skip" }],
       recordGitSigningHostVerification: [
         { ...PROJECT, host: "git.example", format: "ssh", publicKeyFingerprint: "SHA256:example" },

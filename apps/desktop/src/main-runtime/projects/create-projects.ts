@@ -7,7 +7,7 @@ import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/f
 import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 
 export interface ProjectsDeps extends LocalPrepDeps {
-  platform: Pick<Platform, "dialog">;
+  platform: Pick<Platform, "app" | "dialog">;
 }
 
 /** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
