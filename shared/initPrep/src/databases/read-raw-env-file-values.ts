@@ -1,14 +1,12 @@
 import { readFile, stat } from "node:fs/promises";
-
-/** Those that can travel are no larger. */
-const MAX_ENV_FILE_BYTES = 1024 * 1024;
+import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 
 /** The variables of an env file, without escapes or expansion. A name comes from anywhere, so it's no key of an object. */
 export async function readRawEnvFileValues(path: string): Promise<Map<string, string>> {
   const info = await stat(path);
   // A named pipe would never end.
   if (!info.isFile()) throw new Error(`The env file is no regular file: ${path}`);
-  if (info.size > MAX_ENV_FILE_BYTES) throw new Error(`The env file is too large: ${path}`);
+  if (info.size > EDITABLE_SETUP_FILE_MAX_BYTES) throw new Error(`The env file is too large: ${path}`);
   const lines = (await readFile(path, "utf8")).split(/\r?\n/);
   return new Map(lines.flatMap(readLine));
 }
