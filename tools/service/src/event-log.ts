@@ -4,6 +4,8 @@ import type { FunctionKind } from "./backend/backend-function.ts";
 export type ServiceEvent =
   | { kind: "page-request"; url: string }
   | { kind: "control-plane-request"; path: string; clientVersion: string | null }
+  /** Each step of the model is one. */
+  | { kind: "codex-request"; answerFields: string[] }
   | { kind: "backend-call"; functionKind: FunctionKind; name: string; args: Record<string, unknown> }
   | { kind: "machine-connection"; alias: string; audience: "exec" | "session" }
   | { kind: "crash-report"; type: string; payload: unknown };

@@ -1,7 +1,9 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
+import { readRecord } from "@orvane/forgebay-core/read-value";
 import { createAccessTokens } from "./access-tokens.ts";
 import { type Backend, createBackend } from "./backend/backend.ts";
 import { createCertificates } from "./certificates.ts";
+import { type CodexRelay, createCodexRelay } from "./codex/codex-relay.ts";
 import { createControlPlane } from "./control-plane/control-plane.ts";
 import { createIdentityProvider } from "./control-plane/identity-provider.ts";
 import { createSessions, type Sessions } from "./control-plane/sessions.ts";
@@ -40,6 +42,8 @@ export interface Service {
     identityProvider: string;
     secureIdentityProvider: string;
     crashReportDsn: string;
+    /** What the Codex CLI takes for its model's server. */
+    relay: string;
   };
   /** Points a client's main process at this service. */
   environment: Record<string, string>;
@@ -54,6 +58,7 @@ export interface ServiceControl {
   web: Pick<WebApplication, "fail" | "recover">;
   backend: Pick<Backend, "fail" | "recover" | "failFunction" | "dropConnections">;
   controlPlane: Pick<PeerServer, "fail" | "recover">;
+  relay: Pick<CodexRelay, "fail" | "issueToken" | "recover">;
   identityProvider: Pick<PeerServer, "fail" | "recover">;
   machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections">;
   storage: Pick<ObjectStorage, "expireAddresses" | "fail" | "partSizeBytes" | "read" | "recover">;
@@ -111,12 +116,18 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   });
   const identityProvider = await createIdentityProvider({ store, signIns });
   const secureIdentityProvider = await createIdentityProvider({ store, signIns, tls: certificates.server });
+  const relay = await createCodexRelay({
+    store,
+    onRequest: ({ schema }) =>
+      events.add({ kind: "codex-request", answerFields: Object.keys(readRecord(schema?.properties)) }),
+  });
   const controlPlane = await createControlPlane({
     port: ports.controlPlane,
     tls,
     tokens,
     sessions,
     signIns,
+    issueRelayToken: relay.issueToken,
     signInPage: (id) => `${addresses.identityProvider}/?request=${id}`,
     onRequest: (request) => events.add({ kind: "control-plane-request", ...request }),
   });
@@ -146,6 +157,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     identityProvider: `http://127.0.0.1:${identityProvider.port}`,
     secureIdentityProvider: `https://${PROVIDER_HOST}`,
     crashReportDsn: crashReports.dsn,
+    relay: `http://127.0.0.1:${relay.port}`,
   };
   const routes: [host: string, port: number][] = [
     ...(packaged
@@ -161,7 +173,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   ];
   const peers = [
     ...[web, backend, controlPlane, identityProvider, secureIdentityProvider],
-    ...[machines, storage, crashReports, updates],
+    ...[machines, relay, storage, crashReports, updates],
   ];
 
   return {
@@ -175,6 +187,8 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
             CONVEX_SITE_URL: addresses.controlPlane,
           }),
       DESKTOP_SENTRY_DSN: crashReports.dsn,
+      // The only way to name one on this computer.
+      FORGEBAY_REMOTE_RELAY_BASE_URL: addresses.relay,
       // The client's built-in roots don't know this authority, the computer's store does.
       SSL_CERT_FILE: certificates.storeFile,
       ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
@@ -184,7 +198,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
       `--ignore-certificate-errors-spki-list=${certificates.publicKeyHash}`,
     ],
     control: {
-      ...{ web, backend, controlPlane, identityProvider, machines, storage, crashReports, updates },
+      ...{ web, backend, controlPlane, identityProvider, relay, machines, storage, crashReports, updates },
       ...{ sessions, store, events },
     },
     async close() {

@@ -24,6 +24,7 @@ const FAKE_NPM = `
     mkdirSync(prefix + "/node_modules/.bin");
     writeFileSync(prefix + "/${PACKAGE}/package.json", JSON.stringify({ version }));
     writeFileSync(prefix + "/${PACKAGE}/bin/codex.js", "");
+    if (behaviour !== "no program") mkdirSync(prefix + "/${PACKAGE}-" + process.platform + "-" + process.arch);
     if (behaviour !== "no launcher") writeFileSync(prefix + "/node_modules/.bin/codex", "", { mode: 0o755 });
   }
 `;
@@ -100,7 +101,8 @@ test("an installation removes older versions and nothing else", async () => {
 
 test.each([
   ["npm fails", "fail", /\/cli\.js ci --prefix \S+ .* --no-fund failed: no such package$/],
-  ["npm leaves it half done", "no launcher", /ENOENT/],
+  ["npm makes no launcher", "no launcher", /ENOENT.*\.bin.codex'/],
+  ["npm can't load the program and says nothing", "no program", /ENOENT.*codex-\w+-\w+'/],
 ])("people hear one message when %s, the log has the reason", async (_name, behaviour, reason) => {
   write("npm/behaviour", behaviour);
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});

@@ -62,11 +62,12 @@ async function installManagedCodex(stageDir: string, { signal, ...source }: Inst
     timeoutMs: MANAGED_CODEX_INSTALL_TIMEOUT_MS,
   });
   if (result.code !== 0) throw new Error(formatCommandFailure({ ...result, command: displayCommand, args }));
+  // The program itself is an optional package, one for each kind of computer: npm succeeds when it can't load it.
+  await access(join(stageDir, `node_modules/@openai/codex-${process.platform}-${process.arch}`));
 }
 
 function buildManagedCodexInstallArgs(stageDir: string): string[] {
   const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
-  // The program itself comes as an optional package, one for each kind of computer.
   return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...quiet];
 }
 

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
@@ -13,6 +12,7 @@ export interface ControlPlaneOptions {
   tokens: AccessTokens;
   sessions: Sessions;
   signIns: SignIns;
+  issueRelayToken(): string;
   /** Address of the page on which a person decides a sign-in. */
   signInPage(id: string): string;
   onRequest?(request: { path: string; clientVersion: string | null }): void;
@@ -22,7 +22,7 @@ type Answer = [status: number, body: object];
 
 /** The service's HTTP API: sign-in, token refresh and relay tokens. */
 export function createControlPlane(options: ControlPlaneOptions): Promise<PeerServer> {
-  const { tokens, sessions, signIns, signInPage, onRequest } = options;
+  const { issueRelayToken, tokens, sessions, signIns, signInPage, onRequest } = options;
   const routes: Record<string, (body: Record<string, unknown>, request: IncomingMessage) => Answer> = {
     "/auth/signin/start": ({ provider, redirect_to }) => {
       const signIn = signIns.start(String(provider ?? "google"), String(redirect_to ?? ""));
@@ -40,7 +40,7 @@ export function createControlPlane(options: ControlPlaneOptions): Promise<PeerSe
     },
     "/codex/init-relay-token": (_body, request) => {
       const claims = tokens.verify(request.headers.authorization?.replace(/^Bearer /, "") ?? "");
-      return claims ? [200, { token: `relay_${randomBytes(16).toString("hex")}` }] : [401, { error: "unauthorized" }];
+      return claims ? [200, { token: issueRelayToken() }] : [401, { error: "unauthorized" }];
     },
   };
 

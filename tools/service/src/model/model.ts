@@ -10,6 +10,8 @@ export interface Model {
   initJobs: InitJob[];
   /** How long a job stays in each phase that the service drives; null holds all jobs where they are. */
   initStepMs: number | null;
+  /** How long the practice model of the Codex relay takes for each step. */
+  codexStepMs: number;
   uploads: Upload[];
   computers: Computer[];
   mcpServers: McpServer[];

@@ -83,6 +83,7 @@ export function createSampleModel(now = Date.now()): Model {
     sessions: {},
     initJobs: [],
     initStepMs: 900,
+    codexStepMs: 1_500,
     uploads: [],
     computers: [],
     mcpServers: [],
