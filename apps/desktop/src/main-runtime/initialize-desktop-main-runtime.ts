@@ -77,7 +77,9 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
       settings,
     }),
   );
-  const ports = add(createPorts({ ...core, accounts, selectedAlias, settings }));
+  const ports = add(
+    createPorts({ ...core, accounts, externalOpener, mainWindowServices, quit, selectedAlias, settings }),
+  );
   add(createProjects({ ...core, accounts }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({

@@ -1,11 +1,15 @@
 import { dirname } from "node:path";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { resolveDesktopTrayIconPath } from "../../foundation/app-assets.ts";
+import { resolveDesktopAppName } from "../../foundation/app-identity.ts";
 import type { SelectedAlias } from "../../menus/selected-alias.ts";
+import { createDesktopTray } from "../../menus/tray.ts";
 import type { Platform } from "../../platform/platform.ts";
 import type { Accounts } from "../accounts/create-accounts.ts";
-import { builtInPart } from "../bridge/components/operation.ts";
-import { tray } from "../bridge/components/tray.ts";
+import type { ExternalOpener } from "../external-opener.ts";
+import type { MainWindowServices } from "../main-window-services.ts";
+import type { QuitSequence } from "../quit/quit-sequence.ts";
 import type { SettingsRuntime } from "../settings-runtime.ts";
 import type { WindowAccess } from "../window-access.ts";
 import { createDesktopLocalhostPortListener } from "./claims/create-desktop-localhost-port-listener.ts";
@@ -18,10 +22,13 @@ import { createDesktopMcpCallbackHolds } from "./mcp-holds/create-desktop-mcp-ca
 import { createDesktopLocalPreviewManager } from "./previews/create-desktop-local-preview-manager.ts";
 import { createDesktopPortForwardRuntimeAdapter } from "./tunnel/create-desktop-port-forward-runtime-adapter.ts";
 
-export interface PortsDeps extends Pick<WindowAccess, "sendMainWindowEvent"> {
+export interface PortsDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "serviceClient">;
-  platform: Pick<Platform, "app">;
-  selectedAlias: Pick<SelectedAlias, "setSelectedAlias">;
+  externalOpener: ExternalOpener;
+  mainWindowServices: Pick<MainWindowServices, "ensureSettingsWindow">;
+  platform: Pick<Platform, "app" | "Menu" | "nativeImage" | "Tray">;
+  quit: Pick<QuitSequence, "requestAppQuit">;
+  selectedAlias: Pick<SelectedAlias, "getSelectedAlias" | "setSelectedAlias">;
   settings: Pick<
     SettingsRuntime,
     | "getDesktopLocalhostOwners"
@@ -30,10 +37,13 @@ export interface PortsDeps extends Pick<WindowAccess, "sendMainWindowEvent"> {
     | "saveDesktopLocalhostOwners"
     | "saveDesktopLocalPreviewPins"
   >;
+  srcDir: string;
 }
 
-/** The ports of remote machines on this computer's localhost. */
-export function createPorts({ accounts, platform: { app }, selectedAlias, sendMainWindowEvent, settings }: PortsDeps) {
+/** The ports of remote machines on this computer's localhost, and the tray that lists them. */
+export function createPorts(deps: PortsDeps) {
+  const { accounts, selectedAlias, sendMainWindowEvent, settings } = deps;
+  const { app } = deps.platform;
   const { readStoredViewerUserId: readViewerUserId } = accounts.serviceClient;
   const portDiscovery = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient: accounts.serviceClient });
   const { arch, platform, resourcesPath } = process;
@@ -80,21 +90,36 @@ export function createPorts({ accounts, platform: { app }, selectedAlias, sendMa
     savePersistedPins: settings.saveDesktopLocalPreviewPins,
     setSuppressedRemotePorts: coordinator.setSuppressedRemotePorts,
   });
-  const { followSelectedAlias, prepareForQuit, refreshPortSurfaces, ...operations } = createTrayAndDaemonRuntime({
+  const tray = createDesktopTray({
+    appName: resolveDesktopAppName(app),
+    getPorts: coordinator.getRoutedState,
+    getSelectedAlias: selectedAlias.getSelectedAlias,
+    iconPath: resolveDesktopTrayIconPath(deps),
+    native: deps.platform,
+    onOpen: () => deps.getWindowRuntime().showMainWindow(),
+    onOpenSettings: () => deps.mainWindowServices.ensureSettingsWindow(),
+    onOpenUrl: (url) => deps.externalOpener.openValidatedExternalUrl(url, "tray-forward"),
+    onQuit: () => deps.quit.requestAppQuit({ source: "tray-menu" }),
+  });
+  const trayAndDaemonRuntime = createTrayAndDaemonRuntime({
     desktopLocalhostOwnerCoordinator: coordinator,
     desktopLocalPreviewManager: previews,
     desktopPortForwardManager: forwardingManager,
     onSelectedPortStateChange: (state) => sendMainWindowEvent("desktop-forgebay:port-state-changed", state),
     selectedAlias,
+    tray,
   });
+  const { createTray, followSelectedAlias, prepareForQuit, setComputerAccessMenu, ...operations } =
+    trayAndDaemonRuntime;
 
   return {
     followSelectedAlias,
+    setComputerAccessMenu,
     part: {
-      bridge: { mcpCallbackHolds, tray: builtInPart(tray, operations, ["setAttentionCount"]) },
+      bridge: { mcpCallbackHolds, tray: operations },
       whenReady: {
         "tray.create": () => {
-          refreshPortSurfaces();
+          createTray();
           return previews.start();
         },
       },

@@ -1,6 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import type { SelectedAlias } from "../../menus/selected-alias.ts";
+import type { DesktopTray } from "../../menus/tray.ts";
 import type { DesktopPortRuntimeContextOptions } from "../bridge/contract/forgebay.ts";
 import type { DesktopLocalhostOwnerCoordinator } from "./manager/create-desktop-localhost-owner-coordinator.ts";
 import type { DesktopPortForwardManager } from "./manager/create-desktop-port-forward-manager.ts";
@@ -13,15 +14,17 @@ export interface TrayAndDaemonRuntimeDeps {
   /** Told after every refresh, also when nothing has changed. */
   onSelectedPortStateChange(state: object): void;
   selectedAlias: Pick<SelectedAlias, "setSelectedAlias">;
+  tray: DesktopTray;
 }
 
-/** The one way of pages to everything about ports, and the one state that they see of it. */
+/** The one way of pages to everything about ports and to the tray, and the one state that they see of the ports. */
 export function createTrayAndDaemonRuntime({
   desktopLocalhostOwnerCoordinator: coordinator,
   desktopLocalPreviewManager: previews,
   desktopPortForwardManager: forwards,
   onSelectedPortStateChange,
   selectedAlias,
+  tray,
 }: TrayAndDaemonRuntimeDeps) {
   const subscriptions = [
     coordinator.subscribe((state) => {
@@ -34,6 +37,10 @@ export function createTrayAndDaemonRuntime({
 
   return {
     approveAlternatePort: forwards.approveAlternatePort,
+    createTray(): void {
+      tray.create();
+      refreshPortSurfaces();
+    },
     getSelectedPortState,
     /** Call it when another machine's alias is shown. */
     followSelectedAlias(alias: string | null): void {
@@ -46,8 +53,9 @@ export function createTrayAndDaemonRuntime({
       logFailure(previews.prepareForQuit());
     },
     refreshLocalhostOwner: coordinator.refreshLocalhostOwner,
-    refreshPortSurfaces,
     removeLocalPreviewExecutionInstance: previews.removeExecutionInstance,
+    setAttentionCount: tray.setAttentionCount,
+    setComputerAccessMenu: tray.setComputerAccessMenu,
     setLocalhostOwner: coordinator.setLocalhostOwner,
     setLocalPreviewEnabled: (enabled: boolean) => (enabled ? previews.enableSelected() : previews.disableSelected()),
     setLocalPreviewWakeOnRequest: previews.setSelectedWakeOnRequest,
@@ -71,6 +79,7 @@ export function createTrayAndDaemonRuntime({
   }
 
   function refreshPortSurfaces(): void {
+    tray.refresh();
     onSelectedPortStateChange(getSelectedPortState());
   }
 }
