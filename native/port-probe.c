@@ -3,10 +3,14 @@
  *
  * Ends with 0 when it is free, 1 when a server listens there, whose address it prints, 3 when this user may not listen
  * on the port, and 2 when it can't tell, for the reason on its error output. It never listens itself.
+ *
+ * port-probe --relay PORT: joins the connection that is its standard input and output to 127.0.0.1:PORT.
  */
 #include <arpa/inet.h>
 #include <errno.h>
 #include <netinet/in.h>
+#include <pthread.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -17,14 +21,17 @@ enum { FREE = 0, IN_USE = 1, UNKNOWN = 2, DENIED = 3 };
 
 static int find_listener(int port);
 static int may_listen(int port);
+static int relay(int port);
 
 int main(int argc, char **argv) {
+  int relays = argc == 3 && strcmp(argv[1], "--relay") == 0;
   char *end = "";
-  long port = argc == 2 ? strtol(argv[1], &end, 10) : 0;
+  long port = argc == 2 || relays ? strtol(argv[argc - 1], &end, 10) : 0;
   if (port < 1 || port > 65535 || *end) {
-    fprintf(stderr, "usage: port-probe PORT\n");
+    fprintf(stderr, "usage: port-probe [--relay] PORT\n");
     return UNKNOWN;
   }
+  if (relays) return relay((int)port);
   int answer = find_listener((int)port);
   return answer == FREE ? may_listen((int)port) : answer;
 }
@@ -113,3 +120,43 @@ static int may_listen(int port) {
 }
 
 #endif
+
+/* The client is the standard input, and may be the error output too: nothing here may write a message. */
+static int sides[2] = {STDIN_FILENO, -1};
+
+/* Ends both connections in a way that nobody takes for the end of the data. */
+static void break_off(void) {
+  struct linger at_once = {.l_onoff = 1, .l_linger = 0};
+  for (int i = 0; i < 2; i++) setsockopt(sides[i], SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+  _exit(1);
+}
+
+/* Passes on what one side sends, and that it has sent everything. */
+static void *pass_on(void *side) {
+  int from = *(int *)side, to = sides[from == sides[0]];
+  char data[64 * 1024];
+  ssize_t count;
+  while ((count = read(from, data, sizeof data)) > 0) {
+    for (ssize_t sent = 0, part; sent < count; sent += part) {
+      if ((part = write(to, data + sent, (size_t)(count - sent))) < 0) break_off();
+    }
+  }
+  if (count < 0) break_off();
+  shutdown(to, SHUT_WR);
+  return NULL;
+}
+
+static int relay(int port) {
+  signal(SIGPIPE, SIG_IGN);
+  struct sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons((uint16_t)port)};
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  sides[1] = socket(AF_INET, SOCK_STREAM, 0);
+  pthread_t answers;
+  if (connect(sides[1], (struct sockaddr *)&address, sizeof address) != 0 ||
+      pthread_create(&answers, NULL, pass_on, &sides[1]) != 0) {
+    break_off();
+  }
+  pass_on(&sides[0]);
+  pthread_join(answers, NULL);
+  return 0;
+}

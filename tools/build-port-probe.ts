@@ -21,7 +21,7 @@ export async function buildPortProbe(place: Pick<PortProbePlace, "appDir" | "isP
   const compiled = `${program}.${process.pid}`;
   await mkdir(dirname(program), { recursive: true });
   try {
-    await promisify(execFile)("cc", ["-O2", "-Wall", "-Wextra", "-o", compiled, source]);
+    await promisify(execFile)("cc", ["-O2", "-Wall", "-Wextra", "-pthread", "-o", compiled, source]);
     await rename(compiled, program);
   } catch (error) {
     await rm(compiled, { force: true });

@@ -1,5 +1,4 @@
 import { dirname } from "node:path";
-import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { resolveDesktopTrayIconPath } from "../../foundation/app-assets.ts";
 import { resolveDesktopAppName } from "../../foundation/app-identity.ts";
@@ -13,11 +12,11 @@ import type { QuitSequence } from "../quit/quit-sequence.ts";
 import type { SettingsRuntime } from "../settings-runtime.ts";
 import type { WindowAccess } from "../window-access.ts";
 import { createDesktopLocalhostPortListener } from "./claims/create-desktop-localhost-port-listener.ts";
+import { createLaunchdLocalhostPortListener } from "./claims/launchd/create-launchd-localhost-port-listener.ts";
 import { resolveDesktopPortProbePath } from "./claims/resolve-desktop-port-probe-path.ts";
 import { createTrayAndDaemonRuntime } from "./create-tray-and-daemon-runtime.ts";
 import { createDesktopLocalhostOwnerCoordinator } from "./manager/create-desktop-localhost-owner-coordinator.ts";
 import { createDesktopPortForwardManager } from "./manager/create-desktop-port-forward-manager.ts";
-import { LOW_PORT_RELAY_FAILED_CODE } from "./manager/create-local-port-claimer.ts";
 import { createDesktopMcpCallbackHolds } from "./mcp-holds/create-desktop-mcp-callback-holds.ts";
 import { createDesktopLocalPreviewManager } from "./previews/create-desktop-local-preview-manager.ts";
 import { createDesktopPortForwardRuntimeAdapter } from "./tunnel/create-desktop-port-forward-runtime-adapter.ts";
@@ -47,17 +46,18 @@ export function createPorts(deps: PortsDeps) {
   const { readStoredViewerUserId: readViewerUserId } = accounts.serviceClient;
   const portDiscovery = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient: accounts.serviceClient });
   const { arch, platform, resourcesPath } = process;
+  const probePath = resolveDesktopPortProbePath({
+    appDir: app.getAppPath(),
+    arch,
+    isPackaged: app.isPackaged,
+    platform,
+    resourcesPath,
+  });
   const place = {
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
-      listenThroughLaunchd,
+      listenThroughLaunchd: createLaunchdLocalhostPortListener({ relayPath: probePath }),
       platform,
-      probePath: resolveDesktopPortProbePath({
-        appDir: app.getAppPath(),
-        arch,
-        isPackaged: app.isPackaged,
-        platform,
-        resourcesPath,
-      }),
+      probePath,
     }),
     openProxySocket: portDiscovery.openProxySocket,
     resolveRuntimeDir: () => dirname(settings.resolveCurrentDaemonSocketPath()),
@@ -138,9 +138,4 @@ export function createPorts(deps: PortsDeps) {
       console.error("[desktop-ports] localhost owner account sync failed", { error: errorMessage(error) });
     }
   }
-}
-
-/** macOS gives the ports below 1024 to launchd alone, and nothing here asks it for them yet. */
-async function listenThroughLaunchd({ port }: { port: number }): Promise<never> {
-  throw new CodedError(`localhost:${port} needs launchd, which isn't supported yet.`, LOW_PORT_RELAY_FAILED_CODE);
 }

@@ -10,6 +10,7 @@ import {
   type LocalhostPortClaim,
   MIN_UNPRIVILEGED_PORT,
 } from "../claims/create-desktop-localhost-port-listener.ts";
+import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, SELECTED_PORTS_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord } from "../claims/port-lease-record.ts";
 import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
@@ -23,7 +24,6 @@ import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
 import type { PortTimers } from "./port-timers.ts";
 
 export const PORT_LEASE_STALE_AFTER_MS = 10_000;
-export const LOW_PORT_RELAY_FAILED_CODE = "LOW_PORT_RELAY_FAILED";
 
 /** An ordinary forward that wants to share the listener of a stable local URL. */
 export interface LocalPreviewAttachmentRequest {

@@ -1,0 +1,18 @@
+import { LOOPBACK_HOSTS } from "./create-launchd-localhost-port-listener.ts";
+
+const HEADER = "Proto Recv-Q Send-Q Local Address Foreign Address (state)";
+const COLUMN_COUNT = 6;
+
+/** Reads macOS's list of TCP sockets. Throws for one that it doesn't understand, which must not pass for a free port. */
+export function netstatShowsLoopbackListener(output: string, port: number): boolean {
+  // The columns are named only when there are sockets.
+  if (output.trim() === "") return false;
+  const rows = output.split("\n").map((line) => line.trim().split(/\s+/));
+  if (!rows.some((row) => row.join(" ") === HEADER)) {
+    throw new Error("netstat output does not have the expected columns.");
+  }
+  const sockets = rows.filter(([protocol]) => protocol?.startsWith("tcp"));
+  if (sockets.some((row) => row.length !== COLUMN_COUNT)) throw new Error("netstat output has a malformed TCP row.");
+  const held = LOOPBACK_HOSTS.map((host) => `${host}.${port}`);
+  return sockets.some((row) => held.includes(row[3]!) && row[5] === "LISTEN");
+}
