@@ -2,6 +2,7 @@ import type { Socket } from "node:net";
 import { buildLoopbackHttpRejectionResponse } from "./build-loopback-http-rejection-response.ts";
 import type { DirectDaemonProxyExecSocket } from "./direct-daemon-proxy-exec-socket.ts";
 import {
+  beginsLikeHttp,
   inspectLoopbackClientTraffic,
   LOOPBACK_HTTP_HEADER_TIMEOUT_MS,
   type LoopbackHttpRejectionReason,
@@ -40,6 +41,7 @@ export function bridgeExecSocketToLocalSocket({
 }): { close(): void } {
   let isOpen = false;
   let isAllowed = false;
+  let hasClientLeft = false;
   let isOver = false;
   let waiting: Buffer[] = [];
   let unsentBytes = 0;
@@ -60,7 +62,7 @@ export function bridgeExecSocketToLocalSocket({
   localSocket.on("data", receive);
   localSocket.on("drain", () => execSocket.resume());
   localSocket.on("error", abort);
-  localSocket.on("close", abort);
+  localSocket.on("close", leave);
 
   if (execSocket.readyState === 1) open();
   else if (execSocket.readyState === 3 || localSocket.destroyed) abort();
@@ -78,6 +80,7 @@ export function bridgeExecSocketToLocalSocket({
     execSocket.send(JSON.stringify({ host: "localhost", port: remotePort }));
     if (isAllowed) sendWaiting();
     onConnected?.();
+    if (hasClientLeft) disconnect();
   }
 
   function receive(chunk: Buffer): void {
@@ -112,6 +115,16 @@ export function bridgeExecSocketToLocalSocket({
 
   function reject(reason: LoopbackHttpRejectionReason): void {
     if (disconnect()) endGently(localSocket, buildLoopbackHttpRejectionResponse(reason));
+  }
+
+  /** The machine gets what a client said before it hung up, also when the tunnel opens only now. */
+  function leave(): void {
+    hasClientLeft = true;
+    if (!isAllowed && !beginsLikeHttp(Buffer.concat(waiting))) {
+      isAllowed = true;
+      if (isOpen) sendWaiting();
+    }
+    if (isOpen || !isAllowed) disconnect();
   }
 
   function abort(): void {

@@ -103,6 +103,22 @@ test("bytes sent while the channel opens follow in order, on the channel that th
   expect(await daemon.receive()).toEqual({ type: "tcp_close", channelId: "c2" });
 });
 
+test("a port that opens after its user has left still gets what was sent before", async () => {
+  const { events, see, socket } = begin();
+  const daemon = await admit();
+  await see(["open"]);
+  socket.send('{"port":80}');
+  const { channelId, requestId } = await daemon.receive();
+  const sent = send(socket, Buffer.from("last words"));
+  socket.close();
+  expect(events).toEqual(["open"]);
+  daemon.send({ type: "tcp_open_result", requestId, status: "ok" });
+  expect(await sent).toBeUndefined();
+  expect(await daemon.receive()).toEqual({ type: "tcp_data", channelId, data: encode("last words") });
+  expect(await daemon.receive()).toEqual({ type: "tcp_close", channelId });
+  await see(["open", 1000]);
+});
+
 test.each<[string, (daemon: Awaited<ReturnType<typeof accept>>) => void, unknown[]]>([
   ["hangs up", ({ socket }) => socket.close(4001), [4001]],
   ["drops the connection", ({ socket }) => socket.terminate(), [1006]],

@@ -31,7 +31,13 @@ type Listeners = { [Name in keyof DirectDaemonProxyExecSocketEvents]: Set<Listen
 
 type Channel =
   | { kind: "none" }
-  | { kind: "opening"; waiting: { bytes: Uint8Array; callback?: SendCallback }[]; timer: NodeJS.Timeout }
+  | {
+      kind: "opening";
+      waiting: { bytes: Uint8Array; callback?: SendCallback }[];
+      timer: NodeJS.Timeout;
+      /** Its user has left already. */
+      isLast: boolean;
+    }
   | { kind: "ready" };
 
 /**
@@ -89,9 +95,10 @@ export class DirectDaemonProxyExecSocket {
     if (refusal !== null) callback?.(new Error(refusal));
   }
 
-  /** What was sent before still goes out. */
+  /** What was sent before still goes out, also when the machine's port opens only later. */
   close(): void {
-    this.#finish(1000);
+    if (this.#channel.kind === "opening" && this.#channel.waiting.length > 0) this.#channel.isLast = true;
+    else this.#finish(1000);
   }
 
   ping(): void {
@@ -156,7 +163,7 @@ export class DirectDaemonProxyExecSocket {
       () => this.#fail(new Error("Timed out opening daemon TCP proxy channel.")),
       DIRECT_DAEMON_PROXY_OPEN_TIMEOUT_MS,
     ).unref();
-    this.#channel = { kind: "opening", waiting: [], timer };
+    this.#channel = { kind: "opening", waiting: [], timer, isLast: false };
     const { channelId, requestId } = this;
     this.#sendFrame(JSON.stringify({ type: "tcp_open", requestId, channelId, ...target }), callback);
     return null;
@@ -214,11 +221,12 @@ export class DirectDaemonProxyExecSocket {
       this.#fail(readError(frame));
       return;
     }
-    const { timer, waiting } = this.#channel;
+    const { isLast, timer, waiting } = this.#channel;
     clearTimeout(timer);
     this.channelId = readText(frame.channelId) || this.channelId;
     this.#channel = { kind: "ready" };
     for (const { bytes, callback } of waiting) this.#sendData(bytes, callback);
+    if (isLast) this.#finish(1000);
     this.#emitPong();
   }
 
@@ -229,7 +237,7 @@ export class DirectDaemonProxyExecSocket {
   #fail(error: unknown): void {
     if (this.readyState === 3) return;
     this.#emit("error", { data: toError(error) });
-    this.close();
+    this.#finish(1000);
   }
 
   #finish(code: number): void {

@@ -102,6 +102,16 @@ test("a client that hangs up after a large upload has sent it all, and waits for
   expect((await buffer(server)).length).toBe(size);
 });
 
+test.each(["requests:1|c\n", "PING"])(
+  "a client that only says %j, and is gone before the tunnel is open",
+  async (word) => {
+    const heard = Promise.withResolvers<string>();
+    const port = await serve((socket) => heard.resolve(readAll(socket)));
+    connect(port).end(word).resume();
+    expect(await heard.promise).toBe(word);
+  },
+);
+
 test("a broken answer does not look whole", async () => {
   const port = await serve((socket) => socket.write("half"));
   const client = connect(port);

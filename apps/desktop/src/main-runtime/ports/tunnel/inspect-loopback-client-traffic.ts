@@ -56,6 +56,11 @@ export function inspectLoopbackClientTraffic({
   return reason ? reject(reason) : { kind: "allowed_http", headerBytes };
 }
 
+/** False for a word alone, which could still have become a request. */
+export function beginsLikeHttp(bytes: Buffer): boolean {
+  return HTTP_BEGINNING.test(bytes.toString("latin1"));
+}
+
 /** Null for a request line in order. */
 function inspectLine(line: string): LoopbackTrafficInspection | null {
   if (!HTTP_BEGINNING.test(line)) return { kind: "raw" };
