@@ -7,7 +7,7 @@ export interface ConnectionDrain {
   endNow(): void;
 }
 
-/** Lets the connections of stopped forwards live a little longer, so that a page can finish what it loads. */
+/** Lets the connections of a closed listener live a little longer, so that a page can finish what it loads. */
 export function createConnectionDrain(timers: PortTimers): ConnectionDrain {
   const endings = new Set<() => void>();
   return {

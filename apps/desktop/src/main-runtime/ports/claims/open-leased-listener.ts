@@ -1,30 +1,35 @@
 import type { Server, Socket } from "node:net";
 import { acquirePortLease, type PortLeaseHandle } from "./acquire-port-lease.ts";
+import { type ConnectionDrain, createConnectionDrain } from "./create-connection-drain.ts";
+import type { LocalhostPortRequest } from "./create-desktop-localhost-port-listener.ts";
+import { RelayedServer } from "./launchd/relayed-server.ts";
 import type { PortLeaseRecord } from "./port-lease-record.ts";
+import { type PortTimers, systemPortTimers } from "./port-timers.ts";
 import type { PortLeaseSnapshot } from "./read-port-lease-snapshot.ts";
 
 const PORT_LEASE_REFRESH_MS = 2_000;
-const PORT_LEASE_STALE_AFTER_MS = 10_000;
+export const PORT_LEASE_STALE_AFTER_MS = 10_000;
 
 export interface LeasedListenerPlace {
   /** Claims exactly this port of localhost. */
-  listenOnLocalhostPort(request: { port: number }): Promise<{ server: Server }>;
+  listenOnLocalhostPort(request: LocalhostPortRequest): Promise<{ server: Server }>;
   /** The folder of the family daemon's socket. */
   resolveRuntimeDir(): string;
 }
 
-export interface LeasedListenerRequest extends LeasedListenerPlace {
-  port: number;
+export interface LeasedListenerRequest extends LeasedListenerPlace, LocalhostPortRequest {
   /** What the family's programs read about the port; asked anew at each refresh. */
   createRecord(): PortLeaseRecord;
   onConnection(socket: Socket): void;
   /** Gives the port up while it is being claimed. */
   signal?: AbortSignal;
+  drain?: ConnectionDrain;
+  timers?: PortTimers;
 }
 
 export interface LeasedListener {
-  /** The open connections. */
-  readonly sockets: ReadonlySet<Socket>;
+  /** Whether launchd holds the port. */
+  readonly relayed: boolean;
   /** Frees the port. Its connections may live on for the drain time. */
   close(drainMs: number): Promise<void>;
 }
@@ -32,37 +37,37 @@ export interface LeasedListener {
 export type LeasedListenerResult =
   { kind: "listening"; listener: LeasedListener } | { kind: "occupied"; snapshot: PortLeaseSnapshot };
 
+const systemDrain = createConnectionDrain(systemPortTimers);
+
 /** Takes a port's lease, then the port, and keeps both. Fails as the claim of the port does. */
 export async function openLeasedListener({
   createRecord,
+  drain = systemDrain,
   listenOnLocalhostPort,
+  namedByRule,
   onConnection,
   port,
   resolveRuntimeDir,
   signal,
+  timers = systemPortTimers,
 }: LeasedListenerRequest): Promise<LeasedListenerResult> {
-  const lease = await acquirePortLease({
+  const result = await acquirePortLease({
     localPort: port,
     record: createRecord(),
     runtimeDir: resolveRuntimeDir(),
     staleAfterMs: PORT_LEASE_STALE_AFTER_MS,
   });
-  if (lease.kind === "occupied") return lease;
+  if (result.kind === "occupied") return result;
+  const lease = result.handle;
+  let server: Server;
   try {
     signal?.throwIfAborted();
-    const { server } = await listenOnLocalhostPort({ port });
-    return { kind: "listening", listener: keep(server, lease.handle, { createRecord, onConnection }) };
+    ({ server } = await listenOnLocalhostPort({ namedByRule, port }));
   } catch (error) {
-    await release(lease.handle);
+    await release(lease);
     throw error;
   }
-}
 
-function keep(
-  server: Server,
-  lease: PortLeaseHandle,
-  { createRecord, onConnection }: Pick<LeasedListenerRequest, "createRecord" | "onConnection">,
-): LeasedListener {
   const sockets = new Set<Socket>();
   // A connection that can't be accepted, as when files run out, is its client's loss alone.
   server.on("error", () => {});
@@ -72,25 +77,21 @@ function keep(
     socket.on("error", () => socket.destroy()).on("close", () => sockets.delete(socket));
     onConnection(socket);
   });
-  const refreshTimer = setInterval(() => {
+  const refreshing = timers.every(PORT_LEASE_REFRESH_MS, () => {
     // One that others took over comes back when they find the port in use.
     lease.refresh(createRecord()).catch(() => {});
-  }, PORT_LEASE_REFRESH_MS).unref();
+  });
+  return { kind: "listening", listener: { close, relayed: server instanceof RelayedServer } };
 
-  return {
-    sockets,
-    async close(drainMs) {
-      clearInterval(refreshTimer);
-      server.close();
-      const destroyAll = () => {
-        for (const socket of sockets) socket.destroy();
-      };
-      if (drainMs > 0) setTimeout(destroyAll, drainMs).unref();
-      else destroyAll();
-      // Only now, so that the next holder finds the port free.
-      await release(lease);
-    },
-  };
+  async function close(drainMs: number): Promise<void> {
+    refreshing.cancel();
+    server.close();
+    if (drainMs > 0) drain.endAfter(sockets, drainMs);
+    else for (const socket of sockets) socket.destroy();
+    // The next holder of the lease must find the port free.
+    if (server instanceof RelayedServer) await server.releaseJob();
+    await release(lease);
+  }
 }
 
 /** A lease that stays behind gets stale by itself. */

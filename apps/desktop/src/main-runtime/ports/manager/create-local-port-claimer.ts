@@ -4,26 +4,23 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import { LOG_TAG } from "../../../foundation/log-tag.ts";
-import { acquirePortLease, type PortLeaseHandle } from "../claims/acquire-port-lease.ts";
-import {
-  LOW_PORT_NEEDS_RULE_CODE,
-  type LocalhostPortClaim,
-  MIN_UNPRIVILEGED_PORT,
-} from "../claims/create-desktop-localhost-port-listener.ts";
+import type { ConnectionDrain } from "../claims/create-connection-drain.ts";
+import { LOW_PORT_NEEDS_RULE_CODE, MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
 import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
+import {
+  type LeasedListenerPlace,
+  openLeasedListener,
+  PORT_LEASE_STALE_AFTER_MS,
+} from "../claims/open-leased-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, SELECTED_PORTS_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord } from "../claims/port-lease-record.ts";
+import type { PortTimers } from "../claims/port-timers.ts";
 import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
 import { describePortHolder } from "../entries/describe-port-holder.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
 import { type BridgedExecSocket, bridgeExecSocketToLocalSocket } from "../tunnel/bridge-exec-socket-to-local-socket.ts";
 import type { DesktopProxySocketTarget } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
-import type { ConnectionDrain } from "./create-connection-drain.ts";
-import { createListenerForward } from "./create-listener-forward.ts";
 import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
-import type { PortTimers } from "./port-timers.ts";
-
-export const PORT_LEASE_STALE_AFTER_MS = 10_000;
 
 /** An ordinary forward that wants to share the listener of a stable local URL. */
 export interface LocalPreviewAttachmentRequest {
@@ -35,15 +32,12 @@ export interface LocalPreviewAttachmentRequest {
   remotePort: number;
 }
 
-export interface LocalPortClaimerDeps {
+export interface LocalPortClaimerDeps extends LeasedListenerPlace {
   attachToLocalPreviewListener(
     request: LocalPreviewAttachmentRequest,
   ): Promise<{ release(): Promise<void> } | null> | { release(): Promise<void> } | null;
   drain: ConnectionDrain;
-  listenOnLocalhostPort(request: { namedByRule: boolean; port: number }): Promise<LocalhostPortClaim>;
   openProxySocket(target: DesktopProxySocketTarget): Promise<{ ws: BridgedExecSocket }>;
-  /** The folder of the family daemon's socket. */
-  resolveRuntimeDir(): string;
   timers: PortTimers;
   /** Stable local URLs come first to their ports. */
   waitForLocalPreviewReady(): Promise<unknown>;
@@ -90,27 +84,25 @@ export function createLocalPortClaimer({
 
   /** Null when another one's lease is on the port. */
   async function claim(request: LocalPortRequest): Promise<PortForward | null> {
-    const { localPort } = request;
-    const record = createLeaseRecord(request);
-    const runtimeDir = resolveRuntimeDir();
-    const staleAfterMs = PORT_LEASE_STALE_AFTER_MS;
-    const result = await acquirePortLease({ localPort, record, runtimeDir, staleAfterMs });
-    if (result.kind === "acquired") return listen(request, result.handle);
-    return result.snapshot.record?.ownerKey === LOCAL_PREVIEW_LEASE_OWNER_KEY ? share(request) : null;
-  }
-
-  async function listen(request: LocalPortRequest, lease: PortLeaseHandle): Promise<PortForward> {
     const { context, decision, localPort, remotePort } = request;
-    try {
-      const namedByRule = isLocalPortNamedByRule(localPort, decision, context.portForwarding);
-      const claim = await listenOnLocalhostPort({ namedByRule, port: localPort });
+    const result = await openLeasedListener({
+      createRecord: () => createLeaseRecord(request),
+      drain,
+      listenOnLocalhostPort,
+      namedByRule: isLocalPortNamedByRule(localPort, decision, context.portForwarding),
       // The machine of this moment: connections that come while another is being selected must not reach that one.
-      const connect = (socket: Socket) => connectToMachine(socket, context, remotePort);
-      return createListenerForward({ claim, connect, drain, lease, timers });
-    } catch (error) {
-      await lease.release().catch(() => {});
-      throw error;
+      onConnection: (socket) => {
+        connectToMachine(socket, context, remotePort).catch(() => socket.destroy());
+      },
+      port: localPort,
+      resolveRuntimeDir,
+      timers,
+    });
+    if (result.kind === "occupied") {
+      return result.snapshot.record?.ownerKey === LOCAL_PREVIEW_LEASE_OWNER_KEY ? share(request) : null;
     }
+    const { close, relayed } = result.listener;
+    return { kind: "listener", localPort, relayed, stop: close };
   }
 
   async function connectToMachine(

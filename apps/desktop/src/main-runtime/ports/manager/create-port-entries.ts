@@ -1,5 +1,5 @@
+import type { PortTimer, PortTimers } from "../claims/port-timers.ts";
 import type { PortEntry, ReportedPort } from "../entries/port-entry.ts";
-import type { PortTimer, PortTimers } from "./port-timers.ts";
 
 export const REMOTE_PORT_DISAPPEAR_GRACE_MS = 1_000;
 

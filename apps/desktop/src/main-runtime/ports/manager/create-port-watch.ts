@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { PortTimer, PortTimers } from "../claims/port-timers.ts";
 import type { DesktopPortRuntimeStatus } from "../entries/build-desktop-port-state.ts";
 import type { DesktopPortForwardRuntimeAdapter } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
-import type { PortTimer, PortTimers } from "./port-timers.ts";
 
 export const RECONNECT_MS = 1_000;
 export const STALE_SUBSCRIPTION_GRACE_MS = 5_000;

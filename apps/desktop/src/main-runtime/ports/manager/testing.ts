@@ -9,13 +9,13 @@ import { vi } from "vitest";
 import { acquirePortLease } from "../claims/acquire-port-lease.ts";
 import { listenOnLoopbackPort } from "../claims/listen-on-loopback-port.ts";
 import { createPortLeaseRecord, type PortLeaseRecordInput } from "../claims/port-lease-record.ts";
+import type { PortTimers } from "../claims/port-timers.ts";
 import type { BridgedExecSocket } from "../tunnel/bridge-exec-socket-to-local-socket.ts";
 import {
   createDesktopPortForwardManager,
   type DesktopPortForwardManagerOptions,
 } from "./create-desktop-port-forward-manager.ts";
 import type { PortDiscovery } from "./create-port-watch.ts";
-import type { PortTimers } from "./port-timers.ts";
 
 type PortsRequest = Parameters<PortDiscovery["subscribeInstancePorts"]>[0];
 type StateRequest = Parameters<PortDiscovery["subscribeToConnectionState"]>[0];
