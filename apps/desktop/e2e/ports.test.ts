@@ -54,6 +54,22 @@ test("localhost follows the selected machine until the person signs out, and the
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");
 });
 
+test("a project's port rules hold as soon as the person sets them", async () => {
+  const port = await serve("harbor-api", 0);
+  list("harbor-api", [port]);
+  await signIn(client, workbench);
+  await workbench.click("nav a", "harbor-api");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
+  await workbench.click("summary", "Port rules of harbor-api");
+  await workbench.click("input[name=remote]");
+  await workbench.type(String(port));
+  await workbench.click("button", "Leave it there");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");
+  await workbench.see(`document.querySelector(".ports").innerText.includes("The project doesn't forward this port.")`);
+  await workbench.click(".port-rules li button", "Remove");
+  await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
+});
+
 test("a stable address and an agent's way back lead to their machine while another one is selected", async () => {
   const port = await serve("harbor-api", 0);
   const callbackPort = await serve("harbor-api", 0);
@@ -73,7 +89,7 @@ test("a stable address and an agent's way back lead to their machine while anoth
   };
   const ask = (method: string, value: unknown) => workbench.read(`desktopForgebay.${method}(${JSON.stringify(value)})`);
   expect(await ask("holdMcpCallbackPort", { holdId: "sign-in", callbackPort, context })).toEqual({ status: "ready" });
-  await ask("setLocalPreviewEnabled", true);
+  await workbench.click("label", "Keep addresses for harbor-api");
   const host = (await workbench.see(
     `desktopForgebay.getPortState().then(({ localPreview }) =>
       localPreview?.entries.some(({ status }) => status === "ready") && localPreview.hostname)`,

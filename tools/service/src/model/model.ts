@@ -1,4 +1,5 @@
 import type { ManagedDaemonControlGrantScope } from "@orvane/forgebay-core/machine-protocols/control-grant";
+import type { ProjectPortForwardingSettings } from "@orvane/port-forwarding/project-port-forwarding-policy";
 
 /** What the service knows. Peers read and change it through the store; tests may set any of it. */
 export interface Model {
@@ -66,7 +67,14 @@ export interface Machine {
   /** While it wakes: when it will run. */
   wakesAt?: number;
   size: string;
-  project: { id: string; fingerprint: string; name: string; branch: string };
+  project: {
+    id: string;
+    fingerprint: string;
+    name: string;
+    branch: string;
+    /** Missing until someone has set rules for it. */
+    portForwarding?: ProjectPortForwardingSettings;
+  };
   initStatus: "local_required" | "remote_ready" | "complete";
   ports: MachinePort[];
 }

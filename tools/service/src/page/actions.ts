@@ -123,6 +123,9 @@ export function createActions(deps: ActionDeps): Actions {
     },
     useAlternatePort: client.useAlternatePort,
     keepLocalhost: client.keepLocalhost,
+    keepAddresses: (areKept) => attempt(() => client.keepAddresses(areKept)),
+    wakeOnRequest: (wakes) => attempt(() => client.wakeOnRequest(wakes)),
+    setPortRules: ({ instanceId }, rules) => call("workbench:setPortRules", { instanceId, ...rules }),
     toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
     showDetails() {
       const machine = selectedMachine(state);

@@ -55,6 +55,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     result: null,
     portEntries: [],
     localhostOwner: null,
+    localPreview: null,
     detailsOpen: innerWidth >= 1100,
     terminalOpen: false,
     showsProvenance: false,

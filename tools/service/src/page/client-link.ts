@@ -7,6 +7,9 @@ export interface ClientLink {
   select(machine: MachineSummary | undefined): void;
   useAlternatePort(port: number, isUsed: boolean): void;
   keepLocalhost(machine: MachineSummary | null): void;
+  /** Both fail with the client's reason. */
+  keepAddresses(areKept: boolean): Promise<unknown>;
+  wakeOnRequest(wakes: boolean): Promise<unknown>;
   /** The path of the saved file, or null where no client saves files. */
   download(file: { url: string; fileName: string }): Promise<string | null>;
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
@@ -21,12 +24,13 @@ export interface ClientLink {
 interface PortState {
   entries?: PageState["portEntries"];
   localhostOwner?: PageState["localhostOwner"];
+  localPreview?: PageState["localPreview"];
 }
 
 interface ClientListeners {
   flush(): boolean | Promise<unknown>;
   onNavigate(path: string): void;
-  onPorts(ports: Pick<PageState, "localhostOwner" | "portEntries">): void;
+  onPorts(ports: Pick<PageState, "localhostOwner" | "localPreview" | "portEntries">): void;
   onSignOut(): void;
 }
 
@@ -34,8 +38,8 @@ interface ClientListeners {
 export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: ClientListeners): ClientLink {
   let told = "";
   const takePorts = (value: unknown) => {
-    const { entries = [], localhostOwner = null } = (value ?? {}) as PortState;
-    onPorts({ portEntries: entries, localhostOwner });
+    const { entries = [], localhostOwner = null, localPreview = null } = (value ?? {}) as PortState;
+    onPorts({ portEntries: entries, localhostOwner, localPreview });
   };
   clientMethod("desktopShell.subscribeBeforeCloseFlushRequest")?.(flush);
   clientMethod("desktopShell.subscribeNavigationRequested")?.((request: { path: string }) => onNavigate(request.path));
@@ -74,6 +78,8 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
         "desktopForgebay.setLocalhostOwner",
         machine && { context: describeSelection(machine).ports, label: machine.alias, clientThreadId: null },
       ),
+    keepAddresses: async (areKept) => clientMethod("desktopForgebay.setLocalPreviewEnabled")?.(areKept),
+    wakeOnRequest: async (wakes) => clientMethod("desktopForgebay.setLocalPreviewWakeOnRequest")?.(wakes),
     download: async (file) => ((await clientMethod("desktopShell.downloadUrl")?.(file)) ?? null) as string | null,
     watchSignInUrl(listener) {
       const timer = setInterval(async () => {
@@ -105,7 +111,7 @@ function describeSelection(machine: MachineSummary | undefined) {
     executionInstanceId: instanceId,
     computeProvider: provider,
     projectFingerprint: project.fingerprint,
-    portForwarding: null,
+    portForwarding: project.portForwarding ?? null,
   };
   return {
     menu: {

@@ -2,6 +2,7 @@ import type { Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
 import type { ClientEvents } from "./client-events.ts";
 import type { ClientObject } from "./client-objects.ts";
+import type { PortRules } from "./ports/port-rules.ts";
 import type { Route } from "./route.ts";
 
 export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "updatedAt">;
@@ -22,6 +23,14 @@ export interface PortEntry {
   message?: string;
   canApproveAlternate?: boolean;
   canUnpinAlternate?: boolean;
+}
+
+/** The addresses that stay a machine's on this computer. */
+export interface LocalPreview {
+  executionInstanceId: string | null;
+  enabled: boolean;
+  wakeOnRequest: boolean;
+  entries: { remotePort: number; localUrl: string; status: string; message: string | null }[];
 }
 
 export interface LocalhostOwner {
@@ -62,6 +71,8 @@ export interface PageState {
   portEntries: PortEntry[];
   /** The machine on which the account keeps localhost; without one it follows the selection. */
   localhostOwner: LocalhostOwner | null;
+  /** Null while the client has none of the machine to which its ports belong. */
+  localPreview: LocalPreview | null;
   detailsOpen: boolean;
   terminalOpen: boolean;
   /** Whether each entry of a thread says where it comes from. */
@@ -92,6 +103,11 @@ export interface Actions {
   useAlternatePort(port: number, isUsed: boolean): void;
   /** None has it follow the selection again. */
   keepLocalhost(machine: MachineSummary | null): void;
+  /** Whether the selected machine's pages have addresses of their own on this computer. */
+  keepAddresses(areKept: boolean): Promise<unknown>;
+  wakeOnRequest(wakes: boolean): Promise<unknown>;
+  /** False when they were refused. */
+  setPortRules(machine: MachineSummary, rules: PortRules): Promise<boolean>;
   toggleDetails(): void;
   showDetails(): void;
   toggleTerminal(): void;

@@ -1,4 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import {
+  normalizeProjectPortForwardingSettings,
+  type ProjectPortForwardingSettings,
+} from "@orvane/port-forwarding/project-port-forwarding-policy";
 import type { Account, Machine, Thread } from "../../model/model.ts";
 import {
   BackendError,
@@ -67,6 +72,22 @@ export const workbenchFunctions: BackendFunctions = {
   "workbench:setPower": mutation((context, args) => {
     const machine = requireMachine(context, args);
     machine.power = args.power === "sleeping" ? "sleeping" : "running";
+    return null;
+  }),
+
+  "workbench:setPortRules": mutation((context, args) => {
+    const { project } = requireMachine(context, args);
+    const { defaultAction, enabled, rules } = args;
+    const configurationRevision = (project.portForwarding?.configurationRevision ?? 0) + 1;
+    let portForwarding: ProjectPortForwardingSettings;
+    try {
+      portForwarding = normalizeProjectPortForwardingSettings({ configurationRevision, enabled, defaultAction, rules });
+    } catch (error) {
+      throw new BackendError(errorMessage(error));
+    }
+    for (const machine of context.model.machines) {
+      if (machine.project.id === project.id) machine.project.portForwarding = portForwarding;
+    }
     return null;
   }),
 

@@ -1,0 +1,35 @@
+import { type Child, el } from "../dom.ts";
+import type { Actions, MachineSummary, PageState } from "../state.ts";
+import { checkbox } from "./checkbox.ts";
+
+const REMARKS: Record<string, string> = {
+  app_not_detected: "Nothing listens there now.",
+  unavailable: "Not ready yet.",
+};
+
+/** Addresses on this computer that lead to one machine, whichever is selected. */
+export function stableAddresses(machine: MachineSummary, { localPreview }: PageState, actions: Actions): Child {
+  const { enabled, entries, wakeOnRequest } =
+    localPreview?.executionInstanceId === machine.instanceId
+      ? localPreview
+      : { enabled: false, entries: [], wakeOnRequest: false };
+  return [
+    el("h3", {}, "Stable addresses"),
+    checkbox(`Keep addresses for ${machine.alias}`, enabled, actions.keepAddresses),
+    !enabled && el("p", { class: "quiet" }, "Its web pages then open here whichever machine is selected."),
+    enabled && entries.length === 0 && el("p", { class: "quiet" }, "They come with the first web page that it serves."),
+    el(
+      "ul",
+      { class: "addresses" },
+      entries.map(({ localUrl, message, remotePort, status }) =>
+        el(
+          "li",
+          { "data-key": remotePort },
+          el("a", { href: localUrl, target: "_blank" }, localUrl.replace("http://", "")),
+          el("small", {}, message ?? REMARKS[status]),
+        ),
+      ),
+    ),
+    enabled && checkbox(`Opening one wakes ${machine.alias}`, wakeOnRequest, actions.wakeOnRequest),
+  ];
+}
