@@ -1,16 +1,15 @@
-import { chmod, link, mkdtemp, readFile, rename, rm } from "node:fs/promises";
+import { chmod, readFile } from "node:fs/promises";
 import { hostname } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { type AccountPlace, resolveForgebayAccountSshDir } from "../account-paths.ts";
 import { exists } from "../copy-if-missing.ts";
 import { ensurePrivateFolder } from "../private-file.ts";
-import { runProgram } from "../run-program.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
+import { createSshKeyPair } from "./create-ssh-key-pair.ts";
 import { parseSshPublicKey } from "./ssh-public-key.ts";
 import { takeTurnAt } from "./take-turn-at.ts";
 
 const PRIVATE_KEY_NAME = "git_remote_ed25519";
-const KEYGEN_TIMEOUT_MS = 60_000;
 
 /** Without an account, the keys of this computer's user. */
 export interface GitKeyPlace {
@@ -36,7 +35,9 @@ export async function ensureGitRemoteSshKey({ accountScope, homeDir }: GitKeyPla
         `Incomplete git remote SSH keypair at ${privateKeyPath}. Remove both key files to regenerate the Git-host key.`,
       );
     }
-    if (!hasPrivateKey) await generateKeyPair(privateKeyPath);
+    if (hasPrivateKey) return;
+    const { exitCode, stderr } = await createSshKeyPair({ comment: `forgebay-git@${hostname()}`, privateKeyPath });
+    if (exitCode) throw new Error(`ssh-keygen failed while creating the Git-host SSH key. ${stderr.trim()}`.trim());
   });
   await Promise.all([chmod(privateKeyPath, 0o600).catch(() => {}), chmod(publicKeyPath, 0o644).catch(() => {})]);
   const { publicKey } = extractGitRemoteSshKeyData(await readFile(publicKeyPath, "utf8"));
@@ -67,23 +68,4 @@ export function extractGitRemoteSshKeyData(publicKeyLine: string): { publicKey: 
   const keyData = /^ssh-ed25519\s+([A-Za-z0-9+/]+={0,3})(?:[ \t].*)?$/.exec(publicKey)?.[1];
   if (!keyData) throw new Error("Git remote SSH public key is malformed.");
   return { publicKey, keyData };
-}
-
-/** Another program of the family may make one at the same time: the first to be in place stays. */
-async function generateKeyPair(privateKeyPath: string): Promise<void> {
-  const folder = await mkdtemp(join(dirname(privateKeyPath), ".new-"));
-  try {
-    const draft = join(folder, PRIVATE_KEY_NAME);
-    const args = ["-t", "ed25519", "-f", draft, "-C", `forgebay-git@${hostname()}`, "-N", ""];
-    const { exitCode, stderr } = await runProgram("ssh-keygen", args, { timeoutMs: KEYGEN_TIMEOUT_MS });
-    if (exitCode) {
-      throw new Error(`ssh-keygen failed while creating the Git-host SSH key. ${stderr.trim()}`.trim());
-    }
-    await link(draft, privateKeyPath);
-    await rename(`${draft}.pub`, `${privateKeyPath}.pub`);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
 }

@@ -1,4 +1,4 @@
-import { link, mkdir, rm, rmdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { inFileTurn } from "@orvane/forgebay-core/in-file-turn";
@@ -7,6 +7,7 @@ import {
   type DesktopInitProject,
   resolveDesktopInitLocalLockPath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { linkIfFree } from "@orvane/forgebay-core/link-if-free";
 import { PRIVATE_FILE, readFileIfPresent } from "@orvane/forgebay-core/private-file";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import { nameTemporary } from "@orvane/forgebay-core/replace-file";
@@ -78,16 +79,6 @@ async function createLock(path: string, repoRoot: string): Promise<number | null
     return null;
   } finally {
     await rm(draft, { force: true });
-  }
-}
-
-async function linkIfFree(draft: string, path: string): Promise<boolean> {
-  try {
-    await link(draft, path);
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
-    throw error;
   }
 }
 
