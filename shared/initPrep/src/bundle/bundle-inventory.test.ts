@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
 import { type BundleByteCategories, buildDesktopInitBundleInventory } from "./bundle-inventory.ts";
 import { createBundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { compareInventoryItems, createInventoryLeaf } from "./inventory-leaf.ts";
@@ -62,27 +63,14 @@ test("leaves lie in the folders that their paths name", () => {
 
 test("the whole inventory has every category, with measured totals where there are any", () => {
   const nothing = { inventoryAccumulator: null, inventoryLeaves: [] };
-  const leaf = createInventoryLeaf({
-    kind: "patch",
-    label: "Staged changes",
-    path: "dirty/staged.patch",
-    sizeBytes: 3,
-  })!;
+  const repoPayloads = createAggregateRepoPayloadState();
+  repoPayloads.dirtyInventoryAccumulator.addInventoryFile({ kind: "patch", path: "staged.patch", sizeBytes: 3 });
   const bytes = { committedGitBytes: 90, gitMetadataBytes: 10 } as BundleByteCategories;
   const inventory = buildDesktopInitBundleInventory({
     categories: bytes,
     database: nothing,
     globalGitConfigBytes: 8,
-    repoPayloads: {
-      repositoryInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "repository" }),
-      repositoryInventoryLeaves: [leaf],
-      gitMetadataInventoryLeaves: [],
-      lfsWorktree: nothing,
-      dirtyInventoryAccumulator: null,
-      dirtyInventoryLeaves: [leaf],
-      untrackedInventoryAccumulator: null,
-      untrackedInventoryLeaves: [],
-    },
+    repoPayloads,
     setupArtifacts: nothing,
   });
   expect(inventory.categories.map((each) => [each.category, each.totalSizeBytes, each.totalFileCount])).toEqual([

@@ -4,7 +4,7 @@ import {
   type BundleInventoryCategoryName,
   createBundleInventoryCategoryAccumulator,
 } from "./bundle-inventory-category.ts";
-import { createInventoryLeaf, type InventoryLeaf } from "./inventory-leaf.ts";
+import type { InventoryLeaf } from "./inventory-leaf.ts";
 
 export const BUNDLE_INVENTORY_VERSION = 1;
 
@@ -36,14 +36,10 @@ export interface InventoryContribution {
 
 /** The repositories' builder feeds several categories. */
 export interface RepoInventoryContribution {
-  repositoryInventoryAccumulator: BundleInventoryCategoryAccumulator | null;
-  repositoryInventoryLeaves: readonly InventoryLeaf[];
-  gitMetadataInventoryLeaves: readonly InventoryLeaf[];
-  lfsWorktree: InventoryContribution;
-  dirtyInventoryAccumulator: BundleInventoryCategoryAccumulator | null;
-  dirtyInventoryLeaves: readonly InventoryLeaf[];
-  untrackedInventoryAccumulator: BundleInventoryCategoryAccumulator | null;
-  untrackedInventoryLeaves: readonly InventoryLeaf[];
+  repositoryInventoryAccumulator: BundleInventoryCategoryAccumulator;
+  lfsWorktree: { inventoryAccumulator: BundleInventoryCategoryAccumulator };
+  dirtyInventoryAccumulator: BundleInventoryCategoryAccumulator;
+  untrackedInventoryAccumulator: BundleInventoryCategoryAccumulator;
 }
 
 /** Adds the global Git configuration to the repositories' accumulator: call it once for each staging. */
@@ -64,41 +60,24 @@ export function buildDesktopInitBundleInventory({
   repoPayloads: RepoInventoryContribution;
   setupArtifacts: InventoryContribution;
 }): DesktopInitBundleInventory {
-  const globalGitConfig = createInventoryLeaf({
+  const { dirtyInventoryAccumulator, lfsWorktree, repositoryInventoryAccumulator, untrackedInventoryAccumulator } =
+    repoPayloads;
+  repositoryInventoryAccumulator.addInventoryFile({
     kind: "metadata",
     label: "Global Git config",
     path: "global-git",
     sizeBytes: globalGitConfigBytes,
   });
-  repoPayloads.repositoryInventoryAccumulator?.addLeaf(globalGitConfig);
-  const repositoryLeaves = [
-    ...repoPayloads.repositoryInventoryLeaves,
-    ...repoPayloads.gitMetadataInventoryLeaves,
-    ...(globalGitConfig ? [globalGitConfig] : []),
-  ];
 
   return {
     version: BUNDLE_INVENTORY_VERSION,
     categories: [
-      buildInventoryCategory({
-        category: "repository",
-        accumulator: repoPayloads.repositoryInventoryAccumulator,
-        leaves: repositoryLeaves,
+      repositoryInventoryAccumulator.toInventoryCategory({
         totalSizeBytes: bytes.committedGitBytes + bytes.gitMetadataBytes,
       }),
-      buildContributed("git_lfs_worktree", repoPayloads.lfsWorktree, bytes.lfsWorktreeBytes),
-      buildInventoryCategory({
-        category: "dirty_changes",
-        accumulator: repoPayloads.dirtyInventoryAccumulator,
-        leaves: repoPayloads.dirtyInventoryLeaves,
-        totalSizeBytes: bytes.dirtyChangesBytes,
-      }),
-      buildInventoryCategory({
-        category: "untracked_files",
-        accumulator: repoPayloads.untrackedInventoryAccumulator,
-        leaves: repoPayloads.untrackedInventoryLeaves,
-        totalSizeBytes: bytes.untrackedArchiveBytes,
-      }),
+      lfsWorktree.inventoryAccumulator.toInventoryCategory({ totalSizeBytes: bytes.lfsWorktreeBytes }),
+      dirtyInventoryAccumulator.toInventoryCategory({ totalSizeBytes: bytes.dirtyChangesBytes }),
+      untrackedInventoryAccumulator.toInventoryCategory({ totalSizeBytes: bytes.untrackedArchiveBytes }),
       buildContributed("setup_artifacts", setupArtifacts, bytes.setupArtifactsBytes),
       buildContributed("database_dumps", database, bytes.databaseDumpBytes),
       buildContributed("agent_config", agentConfig, bytes.agentConfigBytes),
@@ -112,27 +91,9 @@ function buildContributed(
   contribution: InventoryContribution | null,
   totalSizeBytes: number,
 ): BundleInventoryCategory {
-  return buildInventoryCategory({
-    category,
-    accumulator: contribution?.inventoryAccumulator ?? null,
-    leaves: contribution?.inventoryLeaves,
-    totalSizeBytes,
-  });
-}
-
-export function buildInventoryCategory({
-  accumulator,
-  category,
-  leaves = [],
-  totalSizeBytes,
-}: {
-  accumulator: BundleInventoryCategoryAccumulator | null;
-  category: BundleInventoryCategoryName;
-  leaves?: readonly InventoryLeaf[];
-  totalSizeBytes: number;
-}): BundleInventoryCategory {
-  if (accumulator) return accumulator.toInventoryCategory({ totalSizeBytes });
+  const { inventoryAccumulator = null, inventoryLeaves = [] } = contribution ?? {};
+  if (inventoryAccumulator) return inventoryAccumulator.toInventoryCategory({ totalSizeBytes });
   const fresh = createBundleInventoryCategoryAccumulator({ category });
-  fresh.addLeaves(leaves);
+  fresh.addLeaves(inventoryLeaves);
   return fresh.toInventoryCategory({ totalSizeBytes });
 }

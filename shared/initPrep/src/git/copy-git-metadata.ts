@@ -2,7 +2,7 @@ import { cp, lstat, mkdir, realpath } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { resolveGitPath } from "./resolve-git-path.ts";
-import { CommandError, runGit } from "./run-command.ts";
+import { ignoreExit, runGit } from "./run-command.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
 type Entry = (typeof ENTRIES)[number];
@@ -61,11 +61,4 @@ async function shouldCopy(path: string, entry: Entry): Promise<boolean> {
 
 async function exists(path: string): Promise<boolean> {
   return !!(await lstat(path).catch(() => null));
-}
-
-function ignoreExit(exitCode: number): (error: unknown) => null {
-  return (error) => {
-    if (error instanceof CommandError && error.exitCode === exitCode) return null;
-    throw error;
-  };
 }

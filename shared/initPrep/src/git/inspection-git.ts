@@ -11,9 +11,11 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
 /** Commands, with the option that they need for it, that compare no file with what git holds. */
 const CONTENT_FREE_COMMANDS = [
+  ["check-attr"],
   ["check-ignore"],
   ["config"],
   ["diff", "--cached"],
+  ["ls-files", "--cached"],
   ["ls-files", "--others"],
   ["rev-list"],
   ["rev-parse"],
@@ -21,7 +23,7 @@ const CONTENT_FREE_COMMANDS = [
   ["worktree"],
 ];
 
-const ENVIRONMENT = {
+export const INSPECTION_ENVIRONMENT = {
   // In a partial clone git fetches what is missing, by a program that the repository may name.
   GIT_NO_LAZY_FETCH: "1",
   // Older versions know only this way to keep them from it.
@@ -39,7 +41,7 @@ export async function withInspectionGit<Result>(
   args: readonly string[],
   run: (args: string[], env: NodeJS.ProcessEnv) => Promise<Result>,
 ): Promise<Result> {
-  const env = { ...gitEnvironment(), ...ENVIRONMENT };
+  const env = { ...gitEnvironment(), ...INSPECTION_ENVIRONMENT };
   const withoutHooks = ["-c", "core.hooksPath=/dev/null"];
   if (isContentFree(args)) return run([...withoutHooks, ...args], env);
 

@@ -46,3 +46,11 @@ export class CommandError extends Error {
     this.exitCode = exitCode;
   }
 }
+
+/** For `catch`: takes this exit code for an answer, and gives null. */
+export function ignoreExit(exitCode: number): (error: unknown) => null {
+  return (error) => {
+    if (error instanceof CommandError && error.exitCode === exitCode) return null;
+    throw error;
+  };
+}

@@ -27,23 +27,27 @@ export async function streamNullSeparatedCommand(
     errors = (errors + text).slice(-MAX_STREAM_COMMAND_STDERR_BYTES);
   });
 
-  const silence = setTimeout(() => {
-    child.stdout.destroy(new Error(`${command} timed out.`));
-    stopProgram(child);
-  }, LONGEST_SILENCE_MS);
+  const startWaiting = () =>
+    setTimeout(() => {
+      child.stdout.destroy(new Error(`${command} timed out.`));
+      stopProgram(child);
+    }, LONGEST_SILENCE_MS);
+  let silence = startWaiting();
   try {
     const decoder = new StringDecoder("utf8");
     let pending = "";
     for await (const chunk of child.stdout) {
+      // The time that the entries take is the caller's.
+      clearTimeout(silence);
       const entries = decoder.write(chunk).split("\0");
       entries[0] = pending + entries[0];
       pending = entries.pop() ?? "";
-      silence.refresh();
       for (const entry of entries) {
         // Awaiting every call would double the time of a long listing.
         const handled = entry && onEntry(entry);
         if (handled) await handled;
       }
+      silence = startWaiting();
     }
     pending += decoder.end();
     if (pending) await onEntry(pending);

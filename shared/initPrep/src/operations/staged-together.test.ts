@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createAgentConfigPayloads } from "../agent-config/create-agent-config-payloads.ts";
 import { scanDesktopAgentConfig } from "../agent-config/scan-desktop-agent-config.ts";
+import { createAggregateRepoPayloadState } from "../bundle/aggregate-repo-payload-state.ts";
 import { type BundleByteCategories, buildDesktopInitBundleInventory } from "../bundle/bundle-inventory.ts";
 import { createAgentThreadHistoryPayloads } from "../conversations/create-agent-thread-history-payloads.ts";
 import { scanDesktopAgentThreadImportHistory } from "../conversations/scan-desktop-agent-thread-import-history.ts";
@@ -90,14 +91,5 @@ const nothingElse = {
   database: nothing,
   globalGitConfigBytes: 0,
   setupArtifacts: nothing,
-  repoPayloads: {
-    repositoryInventoryAccumulator: null,
-    repositoryInventoryLeaves: [],
-    gitMetadataInventoryLeaves: [],
-    lfsWorktree: nothing,
-    dirtyInventoryAccumulator: null,
-    dirtyInventoryLeaves: [],
-    untrackedInventoryAccumulator: null,
-    untrackedInventoryLeaves: [],
-  },
+  repoPayloads: createAggregateRepoPayloadState(),
 };

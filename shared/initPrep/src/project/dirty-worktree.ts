@@ -1,15 +1,21 @@
-import { readGit } from "../git/inspection-git.ts";
+import { inspectGit } from "../git/inspection-git.ts";
 import {
   buildDirtyWorktreeState,
   DEFAULT_GIT_PATH_PREVIEW_LIMIT,
   type DirtyWorktreeState,
 } from "../git/path-preview.ts";
+import { ignoreExit } from "../git/run-command.ts";
 import { summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { DEFAULT_EXCLUDE_ARGS } from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 import { type DesktopProjectLayoutRepo, getRepoPathPrefix } from "./project-layout.ts";
 import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
 import { isLinkedWorktreeEntry, isRepoInitArtifactPath } from "./untracked-defaults.ts";
+
+export interface GitHeadInfo {
+  branch: string | null;
+  commit: string | null;
+}
 
 /** The local changes of one repository. */
 export async function readDirtyWorktreeState(
@@ -61,10 +67,11 @@ export async function readProjectDirtyWorktreeState(
 }
 
 /** Null for what a repository doesn't have: a branch while its HEAD is detached, a commit at its start. */
-export async function readGitHeadInfo(repoRoot: string): Promise<{ branch: string | null; commit: string | null }> {
+export async function readGitHeadInfo(repoRoot: string): Promise<GitHeadInfo> {
+  const read = (...args: string[]) => inspectGit(repoRoot, args).catch(ignoreExit(1));
   const [branch, commit] = await Promise.all([
-    readGit(repoRoot, ["symbolic-ref", "--quiet", "--short", "HEAD"]),
-    readGit(repoRoot, ["rev-parse", "--verify", "HEAD"]),
+    read("symbolic-ref", "--quiet", "--short", "HEAD"),
+    read("rev-parse", "--quiet", "--verify", "HEAD"),
   ]);
   return { branch, commit };
 }

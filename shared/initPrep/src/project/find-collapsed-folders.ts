@@ -3,7 +3,7 @@ import {
   DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { inspectGit } from "../git/inspection-git.ts";
-import { CommandError } from "../git/run-command.ts";
+import { ignoreExit } from "../git/run-command.ts";
 import {
   buildUntrackedExactDirectoryExcludeArgs,
   buildUntrackedExcludeArgs,
@@ -72,12 +72,7 @@ function cutAtHeavyFolder(path: string): string | null {
 /** Those of the paths that the repository ignores anyway. */
 async function listIgnored(repoRoot: string, paths: readonly string[]): Promise<Set<string>> {
   if (paths.length === 0) return new Set();
-  const answer = await inspectGit(repoRoot, ["check-ignore", "--stdin", "-z"], { input: paths.join("\0") }).catch(
-    (error: unknown) => {
-      // None of them.
-      if (error instanceof CommandError && error.exitCode === 1) return "";
-      throw error;
-    },
-  );
-  return new Set(answer.split("\0"));
+  const none = ignoreExit(1);
+  const answer = await inspectGit(repoRoot, ["check-ignore", "--stdin", "-z"], { input: paths.join("\0") }).catch(none);
+  return new Set(answer?.split("\0"));
 }

@@ -1,0 +1,38 @@
+import type { RepoInventoryContribution } from "./bundle-inventory.ts";
+import {
+  type BundleInventoryCategoryAccumulator,
+  createBundleInventoryCategoryAccumulator,
+} from "./bundle-inventory-category.ts";
+
+/** What all repositories of a project have put into its bundle. Each adds itself. */
+export interface AggregateRepoPayloadState extends RepoInventoryContribution {
+  /** With the files of repositories that have no commit yet, and those beside the repositories. */
+  committedGitBytes: number;
+  gitMetadataBytes: number;
+  dirtyChangesBytes: number;
+  untrackedArchiveBytes: number;
+  lfsWorktree: {
+    detectedPathCount: number;
+    copiedPathCount: number;
+    sizeBytes: number;
+    inventoryAccumulator: BundleInventoryCategoryAccumulator;
+  };
+}
+
+export function createAggregateRepoPayloadState(): AggregateRepoPayloadState {
+  return {
+    committedGitBytes: 0,
+    gitMetadataBytes: 0,
+    dirtyChangesBytes: 0,
+    untrackedArchiveBytes: 0,
+    lfsWorktree: {
+      detectedPathCount: 0,
+      copiedPathCount: 0,
+      sizeBytes: 0,
+      inventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "git_lfs_worktree" }),
+    },
+    repositoryInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "repository" }),
+    dirtyInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "dirty_changes" }),
+    untrackedInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "untracked_files" }),
+  };
+}

@@ -1,0 +1,48 @@
+import { copyFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { writeJsonFile } from "../state/json-files.ts";
+import { directorySize } from "./directory-size.ts";
+
+/** Below the home folder, each with its name in the bundle. */
+const GLOBAL_GIT_FILES = [
+  [".gitconfig", "gitconfig"],
+  [".gitignore_global", "gitignore_global"],
+  [".config/git/config", "config-git-config"],
+  [".config/git/ignore", "config-git-ignore"],
+  [".config/git/attributes", "config-git-attributes"],
+] as const;
+
+const MAX_FILE_BYTES = 1024 ** 2;
+
+/** Says which of the person's own Git files lie beside it. */
+export interface GlobalGitManifest {
+  version: 1;
+  files: {
+    /** Where it lay on this computer. */
+    source: string;
+    bundledPath: string;
+    sizeBytes: number;
+  }[];
+}
+
+/** Stages the person's own Git settings, and gives the size of all. */
+export async function copyGlobalGitConfig({
+  homeDir,
+  stagingRoot,
+}: {
+  homeDir: string;
+  stagingRoot: string;
+}): Promise<number> {
+  const folder = await ensurePrivateFolder(join(stagingRoot, "global-git"));
+  const manifest: GlobalGitManifest = { version: 1, files: [] };
+  for (const [path, bundledPath] of GLOBAL_GIT_FILES) {
+    const source = join(homeDir, path);
+    const info = await stat(source).catch(() => null);
+    if (!info?.isFile() || info.size > MAX_FILE_BYTES) continue;
+    await copyFile(source, join(folder, bundledPath));
+    manifest.files.push({ source, bundledPath, sizeBytes: info.size });
+  }
+  await writeJsonFile(join(folder, "manifest.json"), manifest);
+  return directorySize(folder);
+}

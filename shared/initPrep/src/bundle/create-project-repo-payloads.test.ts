@@ -1,0 +1,150 @@
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { createDesktopInitUntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { expect, test } from "vitest";
+import { claimDesktopProjectLayout } from "../project/project-layout.ts";
+import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
+import { createProjectRepoPayloads } from "./create-project-repo-payloads.ts";
+import { directorySize } from "./directory-size.ts";
+
+type Options = Partial<Parameters<typeof createProjectRepoPayloads>[0]>;
+
+async function stage({ root }: TestProject, options: Options = {}) {
+  const stagingRoot = join(root, "bundle");
+  const payloads = await createProjectRepoPayloads({
+    dirtyWorktree: { copyLocalChanges: true },
+    gitSigningSetup: null,
+    includeUntrackedArchives: true,
+    projectLayout: await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") }),
+    repoSshSetup: null,
+    stagingRoot,
+    untrackedExclusionMatcher: null,
+    ...options,
+  });
+  return { ...payloads, stagingRoot };
+}
+
+function listFiles(folder: string): string[] {
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => !entry.isDirectory());
+  return files.map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1)).sort();
+}
+
+const readJson = (path: string) => JSON.parse(readFileSync(path, "utf8"));
+
+test("each file of a project is staged once, and none that the person left out", async () => {
+  const project = createTestProject();
+  const { createRepo, root, write } = project;
+  createRepo("shop/api", { ".gitattributes": "*.bin filter=lfs\n", "a.bin": "12345", "gone.bin": "" });
+  createRepo("shop/web");
+  write({
+    "shop/api/.env": "artifact",
+    "shop/api/._x": "\0\u0005\u0016\u0007\0\u0002\0\0",
+    "shop/api/.forgebay/x": "",
+    "shop/api/logs/x": "left out",
+    "shop/api/new": "123",
+    "shop/notes/x": "1234567",
+    "shop/root.env": "artifact",
+    "shop/web/.env": "another one",
+  });
+  rmSync(join(root, "shop/api/gone.bin"));
+  const excludedPaths = ["api/.claude/worktrees/", "api/.codex/worktrees/", "api/logs/"];
+  const { projectPayloadOwnership, projectRepos, repoPayloads, stagingRoot } = await stage(project, {
+    setupArtifactProjectPaths: ["api/.env", "root.env"],
+    untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths }),
+  });
+
+  const files = listFiles(stagingRoot).filter((path) => !path.includes("git-metadata/"));
+  expect(files).toEqual([
+    "project-root/files/notes/x",
+    "repos/api/committed.git.bundle",
+    "repos/api/dirty/manifest.json",
+    "repos/api/dirty/staged.patch",
+    "repos/api/dirty/unstaged.patch",
+    "repos/api/dirty/untracked-files/new",
+    "repos/api/lfs-worktree/files/a.bin",
+    "repos/api/lfs-worktree/manifest.json",
+    "repos/web/committed.git.bundle",
+    "repos/web/dirty/manifest.json",
+    "repos/web/dirty/staged.patch",
+    "repos/web/dirty/unstaged.patch",
+    "repos/web/dirty/untracked-files/.env",
+  ]);
+  const taken = ["api/.env", "api/a.bin", "api/new", "api/logs/x", "notes/x", "web/.env", "web/x"];
+  expect(taken.filter(projectPayloadOwnership.has)).toEqual([
+    "api/.env",
+    "api/a.bin",
+    "api/new",
+    "notes/x",
+    "web/.env",
+  ]);
+
+  expect(projectRepos).toMatchObject([
+    {
+      lfsWorktreeManifestPath: "repos/api/lfs-worktree/manifest.json",
+      payloadPath: "repos/api",
+      relPath: "api",
+      repoHead: { branch: "main", commit: expect.stringMatching(/^\w{40}$/) },
+      repoSshSetup: { status: "skipped" },
+    },
+    { lfsWorktreeManifestPath: null, payloadPath: "repos/web" },
+  ]);
+  expect(readJson(join(stagingRoot, "repos/api/lfs-worktree/manifest.json"))).toMatchObject({
+    detectedPathCount: 2,
+    copiedPathCount: 1,
+    files: [{ path: "a.bin", bundlePath: "files/a.bin", sizeBytes: 5 }],
+  });
+  const dirtyManifests = files
+    .filter((path) => path.endsWith("dirty/manifest.json"))
+    .map((path) => join(stagingRoot, path));
+  expect(dirtyManifests.map(readJson)).toMatchObject([
+    { agentWorktreeSelection: "default_excluded", unstagedPathCount: 1, untrackedExcludedPaths: excludedPaths },
+    { agentWorktreeSelection: "explicitly_included", includeUntrackedArchives: true },
+  ]);
+
+  const { committedGitBytes, dirtyChangesBytes, gitMetadataBytes, lfsWorktree, untrackedArchiveBytes } = repoPayloads;
+  const counted =
+    committedGitBytes + dirtyChangesBytes + gitMetadataBytes + lfsWorktree.sizeBytes + untrackedArchiveBytes;
+  const uncounted = dirtyManifests.reduce((sum, path) => sum + statSync(path).size, 0);
+  expect(counted + uncounted).toBe(await directorySize(stagingRoot));
+  expect(repoPayloads.untrackedInventoryAccumulator.toInventoryCategory().items).toMatchObject([
+    { label: "web/", children: [{ path: "web/.env" }] },
+    { label: "api/", children: [{ path: "api/new" }] },
+  ]);
+});
+
+test.each([
+  ["everything", {}, ["dirty/staged.patch", "dirty/unstaged.patch", "unborn-files/b"]],
+  ["no local changes", { copyLocalChanges: false }, ["unborn-files/b"]],
+  ["no untracked files", { copyLocalChanges: false, copyUntrackedIndependently: true }, []],
+])("a repository without commits is nothing but its files: %s", async (name, dirtyWorktree, files) => {
+  const project = createTestProject();
+  project.write({ "shop/a": "staged", "shop/b": "untracked" });
+  project.git("shop", "init", "--quiet", "--template=");
+  project.git("shop", "add", "a");
+  const { projectRepos, stagingRoot } = await stage(project, {
+    dirtyWorktree: { copyLocalChanges: true, ...dirtyWorktree },
+    includeUntrackedArchives: name === "everything",
+  });
+  expect(projectRepos[0]).toMatchObject({ payloadPath: "repo", repoHead: { commit: null } });
+  const staged = listFiles(join(stagingRoot, "repo")).filter((path) => !path.startsWith("git-metadata/"));
+  expect(staged.filter((path) => path !== "dirty/manifest.json")).toEqual(files);
+});
+
+test("a partial clone fetches what it lacks, but by no program of its own", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("origin", { a: "1" });
+  write({ "origin/a": "2" });
+  git("origin", "commit", "--quiet", "--all", "--message=Second");
+  git("origin", "config", "uploadpack.allowFilter", "true");
+  git(".", "clone", "--quiet", "--filter=blob:none", `file://${root}/origin`, "shop");
+  git("shop", "config", "remote.origin.uploadpack", `touch ${root}/ran; git-upload-pack`);
+  await expect(stage(project)).rejects.toThrow("fetch");
+  expect(existsSync(join(root, "ran"))).toBe(false);
+
+  git("shop", "config", "--unset", "remote.origin.uploadpack");
+  const { stagingRoot } = await stage(project);
+  git(".", "clone", "--quiet", join(stagingRoot, "repo/committed.git.bundle"), "copy");
+  expect(git("copy", "show", "HEAD^:a")).toBe("1");
+});

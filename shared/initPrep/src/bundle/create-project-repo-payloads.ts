@@ -1,0 +1,127 @@
+import { join } from "node:path";
+import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import type { DirtyWorktreeState } from "../git/path-preview.ts";
+import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
+import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
+import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
+import type { GitHeadInfo } from "../project/dirty-worktree.ts";
+import { type DesktopProjectLayout, getRepoPathPrefix } from "../project/project-layout.ts";
+import { type AggregateRepoPayloadState, createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
+import { copyPathIntoRoot } from "./copy-path-into-root.ts";
+import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
+import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
+import {
+  createProjectPayloadOwnership,
+  createRepoPayloadOwnership,
+  type ProjectPayloadOwnership,
+} from "./payload-ownership.ts";
+
+/** What a machine reads to rebuild one repository. Paths begin at the bundle's root. */
+export interface InnerBundleProjectRepo {
+  defaultBranch: string | null;
+  displayName: string;
+  /** Where it lay on this computer. */
+  localRepoRoot: string;
+  lfsWorktreeManifestPath: string | null;
+  origin: string | null;
+  payloadPath: string;
+  relPath: string;
+  repoHead: GitHeadInfo;
+  repoId: string;
+  repoSshSetup: RepoSshSetup;
+  gitSigningSetup: GitSigningDecision | null;
+  rootCommit: string | null;
+}
+
+export interface ProjectRepoPayloads {
+  projectRepos: InnerBundleProjectRepo[];
+  /** Everything that the repositories hold, for later payloads to leave out. */
+  projectPayloadOwnership: ProjectPayloadOwnership;
+  repoPayloads: AggregateRepoPayloadState;
+}
+
+/** Stages the selected repositories, and what was selected beside them. */
+export async function createProjectRepoPayloads({
+  dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false },
+  gitSigningSetup,
+  projectLayout,
+  repoSshSetup,
+  setupArtifactProjectPaths = [],
+  stagingRoot,
+  ...untracked
+}: Pick<LocalChangeOptions, "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
+  dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & { copyUntrackedIndependently?: boolean };
+  gitSigningSetup: GitSigningDecision | null;
+  projectLayout: ProjectLayout;
+  repoSshSetup: RepoSshSetup | null;
+  /** Come by themselves, from the project's root. */
+  setupArtifactProjectPaths?: readonly string[];
+  stagingRoot: string;
+}): Promise<ProjectRepoPayloads> {
+  const options = { ...untracked, copyLocalChanges: copyLocalChanges === true, copyUntrackedIndependently };
+  const projectRepos: InnerBundleProjectRepo[] = [];
+  const projectPayloadOwnership = createProjectPayloadOwnership();
+  const repoPayloads = createAggregateRepoPayloadState();
+  for (const path of setupArtifactProjectPaths) projectPayloadOwnership.add(path);
+  if (!projectLayout.projectRootIsGitRepo) {
+    await copyProjectRootEntries({ projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
+  }
+
+  for (const layoutRepo of projectLayout.repos) {
+    const { defaultBranch, displayName, origin, relPath, repoId, repoRoot, rootCommit } = layoutRepo;
+    const payloadPath = projectLayout.projectRootIsGitRepo ? "repo" : `repos/${relPath}`;
+    const displayPrefix = getRepoPathPrefix(layoutRepo);
+    const ownership = createRepoPayloadOwnership();
+    for (const path of setupArtifactProjectPaths) {
+      if (path.startsWith(displayPrefix)) ownership.add(path.slice(displayPrefix.length));
+    }
+    const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
+    const repo = { displayPrefix, ownership, payloadRoot, repoRoot, totals: repoPayloads };
+    const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, options);
+    projectPayloadOwnership.addRepoOwnership({ repoPayloadOwnership: ownership, repoRelPath: relPath });
+    projectRepos.push({
+      defaultBranch,
+      displayName,
+      localRepoRoot: repoRoot,
+      lfsWorktreeManifestPath: hasLfsManifest ? `${payloadPath}/${LFS_MANIFEST_PATH}` : null,
+      origin,
+      payloadPath,
+      relPath,
+      repoHead,
+      repoId,
+      repoSshSetup: buildRepoSshSetupForLayoutRepo({ layoutRepo, repoSshSetup }),
+      gitSigningSetup,
+      rootCommit,
+    });
+  }
+  return { projectRepos, projectPayloadOwnership, repoPayloads };
+}
+
+type ProjectLayout = Pick<
+  DesktopProjectLayout,
+  "projectRoot" | "projectRootIsGitRepo" | "repos" | "selectedProjectRootEntryRelPaths"
+>;
+
+async function copyProjectRootEntries({
+  projectLayout: { projectRoot, selectedProjectRootEntryRelPaths },
+  projectPayloadOwnership,
+  repoPayloads,
+  stagingRoot,
+}: Pick<ProjectRepoPayloads, "projectPayloadOwnership" | "repoPayloads"> & {
+  projectLayout: ProjectLayout;
+  stagingRoot: string;
+}): Promise<void> {
+  const destinationRoot = await ensurePrivateFolder(join(stagingRoot, "project-root/files"));
+  for (const relativePath of selectedProjectRootEntryRelPaths) {
+    const candidatePath = join(projectRoot, relativePath);
+    if (projectPayloadOwnership.has(relativePath)) continue;
+    if (!(await shouldCopyDesktopInitPath({ candidatePath, sourceRoot: projectRoot }))) continue;
+    repoPayloads.committedGitBytes += await copyPathIntoRoot({
+      sourceRoot: projectRoot,
+      destinationRoot,
+      relativePath,
+      inventoryAccumulator: repoPayloads.repositoryInventoryAccumulator,
+    });
+    projectPayloadOwnership.add(relativePath);
+  }
+}

@@ -1,0 +1,15 @@
+import type { AggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
+import type { RepoPayloadOwnership } from "./payload-ownership.ts";
+
+/** One repository on its way into the bundle. */
+export interface RepoPayload {
+  repoRoot: string;
+  /** Its folder in the bundle. */
+  payloadRoot: string;
+  /** Goes before its paths, which people see from the project's root. */
+  displayPrefix: string;
+  /** What of it has been taken already. */
+  ownership: RepoPayloadOwnership;
+  /** Hears of everything that the repository puts into the bundle. */
+  totals: AggregateRepoPayloadState;
+}

@@ -1,0 +1,16 @@
+import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import type { OnEntry } from "../git/stream-null-separated-command.ts";
+import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
+
+/** Gives the paths that a repository tracks, without the client's own files. */
+export async function streamTrackedPaths(repoRoot: string, onPath: OnEntry): Promise<void> {
+  let last = "";
+  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached"], {
+    onPath(path) {
+      // During a merge, git lists each version of a file.
+      if (path === last || isRepoInitArtifactPath(path)) return;
+      last = path;
+      return onPath(path);
+    },
+  });
+}

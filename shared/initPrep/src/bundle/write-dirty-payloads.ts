@@ -1,0 +1,79 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { DESKTOP_INIT_DIRTY_PAYLOAD_VERSION } from "@orvane/forgebay-core/init-contract/bundle";
+import {
+  DESKTOP_INIT_UNTRACKED_TREE_VERSION,
+  type DesktopInitAgentWorktreeSelection,
+  resolveDesktopInitAgentWorktreeSelectionDisposition,
+  type UntrackedExclusionMatcher,
+} from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import type { DirtyWorktreeState } from "../git/path-preview.ts";
+import { readDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { writeJsonFile } from "../state/json-files.ts";
+import { copyUntrackedFiles } from "./copy-untracked-files.ts";
+import type { RepoPayload } from "./repo-payload.ts";
+import { writePatches } from "./write-patches.ts";
+
+/** Says what of a repository's uncommitted changes lies beside it. */
+export interface DirtyPayloadManifest extends DirtyWorktreeState {
+  version: typeof DESKTOP_INIT_DIRTY_PAYLOAD_VERSION;
+  agentWorktreeSelection: DesktopInitAgentWorktreeSelection;
+  includeUntrackedArchives: boolean;
+  /** Of the whole project, from its root. */
+  untrackedExcludedPaths: readonly string[];
+}
+
+/** Stages what isn't committed: patches on top of `headCommit`, and untracked files. */
+export async function writeDirtyPayloads({
+  copyLocalChanges,
+  headCommit,
+  includeUntrackedArchives,
+  repo,
+  untrackedExclusionMatcher,
+}: {
+  copyLocalChanges: boolean;
+  /** Null in a repository without commits. */
+  headCommit: string | null;
+  includeUntrackedArchives: boolean;
+  repo: RepoPayload;
+  untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
+}): Promise<void> {
+  const { displayPrefix, payloadRoot, repoRoot, totals } = repo;
+  const dirtyRoot = await ensurePrivateFolder(join(payloadRoot, "dirty"));
+  if (copyLocalChanges) {
+    await writePatches({ dirtyRoot, headCommit, repoRoot });
+    for (const [name, label] of [
+      ["staged.patch", "Staged changes patch"],
+      ["unstaged.patch", "Unstaged changes patch"],
+    ] as const) {
+      const sizeBytes = (await stat(join(dirtyRoot, name))).size;
+      totals.dirtyChangesBytes += sizeBytes;
+      totals.dirtyInventoryAccumulator.addInventoryFile({
+        kind: "patch",
+        label,
+        path: displayPrefix + name,
+        sizeBytes,
+      });
+    }
+  }
+  if (includeUntrackedArchives) {
+    totals.untrackedArchiveBytes += await copyUntrackedFiles({
+      destinationRoot: join(dirtyRoot, "untracked-files"),
+      inventoryAccumulator: totals.untrackedInventoryAccumulator,
+      repo,
+      untrackedExclusionMatcher,
+    });
+  }
+  const untrackedExcludedPaths = untrackedExclusionMatcher?.excludedPaths ?? [];
+  await writeJsonFile(join(dirtyRoot, "manifest.json"), {
+    version: DESKTOP_INIT_DIRTY_PAYLOAD_VERSION,
+    agentWorktreeSelection: resolveDesktopInitAgentWorktreeSelectionDisposition({
+      exclusions: { version: DESKTOP_INIT_UNTRACKED_TREE_VERSION, excludedPaths: [...untrackedExcludedPaths] },
+      repoDisplayPathPrefix: displayPrefix,
+    }),
+    includeUntrackedArchives,
+    untrackedExcludedPaths,
+    ...(await readDirtyWorktreeState(repoRoot, copyLocalChanges)),
+  } satisfies DirtyPayloadManifest);
+}

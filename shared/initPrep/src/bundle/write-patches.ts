@@ -1,0 +1,43 @@
+import { join } from "node:path";
+import { withInspectionGit } from "../git/inspection-git.ts";
+import { runGit } from "../git/run-command.ts";
+
+/** Large files take git minutes. */
+const TIMEOUT_MS = 60 * 60_000;
+
+/** Hold against what people set for their own reading, which no machine could apply. */
+const READABLE_BY_MACHINES = [
+  "--binary",
+  "--no-color",
+  "--no-ext-diff",
+  "--no-textconv",
+  "--src-prefix=a/",
+  "--dst-prefix=b/",
+  "--unified=3",
+  "--submodule=short",
+  // A submodule's own changes have no place in a patch.
+  "--ignore-submodules=dirty",
+];
+
+/** Writes what is staged on top of a commit, and what has changed since. Null stands for no commit. */
+export async function writePatches({
+  dirtyRoot,
+  headCommit,
+  repoRoot,
+}: {
+  dirtyRoot: string;
+  headCommit: string | null;
+  repoRoot: string;
+}): Promise<void> {
+  // Both see one index, or what is staged in between would be in neither.
+  await withInspectionGit(repoRoot, ["diff", ...READABLE_BY_MACHINES], async (args, env) => {
+    const write = (name: string, ...options: string[]) =>
+      runGit(repoRoot, [...args, `--output=${join(dirtyRoot, name)}`, ...options], {
+        env: { ...env, GIT_DIFF_OPTS: undefined },
+        timeoutMs: TIMEOUT_MS,
+      });
+    await write("staged.patch", "--cached", ...(headCommit ? [headCommit] : []));
+    // During a merge, the changes to the version that is committed: git's usual form for that can't be applied.
+    await write("unstaged.patch", "--ours");
+  });
+}

@@ -1,0 +1,209 @@
+import {
+  chmodSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { createProjectRepoPayloads } from "@orvane/init-prep/bundle/create-project-repo-payloads";
+import { claimDesktopProjectLayout } from "@orvane/init-prep/project/project-layout";
+import { createTestProject, type TestProject } from "@orvane/init-prep/testing/create-test-project";
+import { expect, test, vi } from "vitest";
+import { rebuildRepository } from "./rebuild-repository.ts";
+
+const ODD_NAMES = ["tab\there", "line\nend", 'quote"d', "back\\slash", " blanks ", "ünï", "-dash", "a => b"];
+const nameOddly = (folder: string, content: string) =>
+  Object.fromEntries(ODD_NAMES.map((name) => [`${folder}/${name}`, content]));
+
+/** Hides nothing of a patch from a person, and leaves nothing in it for a machine. */
+const PERSONAL_SETTINGS = `
+[color]
+	ui = always
+[diff]
+	external = true
+	noprefix = true
+	submodule = log
+	ignoreSubmodules = all
+	context = 0
+[diff "text"]
+	textconv = "echo for people #"
+[filter "lfs"]
+	clean = git-lfs clean -- %f
+	smudge = git-lfs smudge -- %f
+	process = git-lfs filter-process
+	required = true
+`;
+
+const LOCAL_CHANGES = ["status --porcelain", "diff", "diff --cached"];
+const HISTORY = [
+  "for-each-ref",
+  "log --all --oneline --graph",
+  "stash list",
+  "rev-parse --abbrev-ref HEAD",
+  "fsck --connectivity-only --no-dangling",
+];
+
+test.each<[name: string, arrange: (project: TestProject) => void, same: string[]]>([
+  ["every kind of change", changeEverything, [...LOCAL_CHANGES, ...HISTORY, "show stash@{1}", "submodule status"]],
+  ["no commit yet", startProject, LOCAL_CHANGES],
+  ["a shallow clone", cloneShallowly, [...LOCAL_CHANGES, ...HISTORY]],
+  ["a linked worktree with a detached HEAD", linkWorktree, [...LOCAL_CHANGES, ...HISTORY]],
+  ["a merge with conflicts", leaveConflicts, HISTORY],
+  ["large files", keepLargeFiles, [...LOCAL_CHANGES, ...HISTORY]],
+  ["a filter of its own", filterFiles, [...LOCAL_CHANGES, ...HISTORY]],
+])("a machine rebuilds a repository: %s", async (_name, arrange, same) => {
+  const project = createTestProject();
+  const { git, root, write } = project;
+  arrange(project);
+  write({ settings: PERSONAL_SETTINGS });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", join(root, "settings"));
+  vi.stubEnv("GIT_DIFF_OPTS", "-u0");
+  const stagingRoot = join(root, "bundle");
+  const { projectRepos } = await createProjectRepoPayloads({
+    dirtyWorktree: { copyLocalChanges: true },
+    gitSigningSetup: null,
+    includeUntrackedArchives: true,
+    projectLayout: await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") }),
+    repoSshSetup: null,
+    stagingRoot,
+    untrackedExclusionMatcher: null,
+  });
+  vi.unstubAllEnvs();
+
+  const ask = (folder: string) => same.map((question) => git(folder, ...question.split(" ")));
+  const expected = { answers: ask("shop"), files: readTree(join(root, "shop")) };
+  await rebuildRepository({ bundleRoot: stagingRoot, repo: projectRepos[0]!, repoRoot: join(root, "machine") });
+  expect({ answers: ask("machine"), files: readTree(join(root, "machine")) }).toEqual(expected);
+});
+
+function changeEverything({ createRepo, git, root, write }: TestProject) {
+  const numbers = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
+  createRepo("lib", { "lib.c": "1\n" });
+  createRepo("shop", {
+    ".gitattributes": "*.txt diff=text\n",
+    "both.txt": numbers,
+    "crlf.txt": "a\r\nb\r\n",
+    "deleted.txt": "1\n",
+    "deleted-staged.txt": "1\n",
+    "file-to-folder": "1\n",
+    "file-to-link": "1\n",
+    "folder-to-file/x": "1\n",
+    "forgotten.txt": "1\n",
+    "no-line-end.txt": "1",
+    "old name.txt": numbers,
+    "run.sh": "",
+    ...nameOddly("tracked", "1\n"),
+  });
+  writeFileSync(join(root, "shop/image"), Buffer.from([0, 1, 2, 255]));
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "vendor/lib");
+  git("shop", "add", "--all");
+  git("shop", "commit", "--quiet", "--message=Second");
+  git("shop", "tag", "v1");
+  for (const content of ["first", "second"]) {
+    write({ "shop/both.txt": content });
+    git("shop", "stash", "--quiet");
+  }
+
+  git("shop", "mv", "old name.txt", "new name.txt");
+  git("shop", "rm", "--quiet", "deleted-staged.txt", "file-to-folder");
+  git("shop", "rm", "--quiet", "--cached", "forgotten.txt");
+  write({ "shop/both.txt": numbers.replace("1", "staged"), "shop/file-to-folder/x": "", "shop/new.txt": "new\n" });
+  writeFileSync(join(root, "shop/image"), Buffer.from([0, 1, 3, 255]));
+  chmodSync(join(root, "shop/run.sh"), 0o755);
+  git("shop", "add", "both.txt", "file-to-folder", "image", "new.txt", "run.sh");
+
+  write({ "shop/both.txt": numbers.replace("1", "staged").replace("9", "unstaged"), "shop/no-line-end.txt": "1\n" });
+  write({ "shop/crlf.txt": "a\r\nb\nc\r\n", ...nameOddly("shop/tracked", "2\n"), ...nameOddly("shop/untracked", "") });
+  writeFileSync(join(root, "shop/image"), Buffer.from([0, 1, 4, 255]));
+  for (const path of ["deleted.txt", "file-to-link", "folder-to-file"])
+    rmSync(join(root, "shop", path), { recursive: true });
+  write({ "shop/folder-to-file": "" });
+  symlinkSync("both.txt", join(root, "shop/file-to-link"));
+  symlinkSync("/nowhere", join(root, "shop/untracked/link"));
+  chmodSync(join(root, "shop/untracked/-dash"), 0o751);
+  write({ "lib/lib.c": "2\n" });
+  git("lib", "commit", "--quiet", "--all", "--message=Second");
+  git("shop/vendor/lib", "pull", "--quiet");
+}
+
+function startProject({ git, write }: TestProject) {
+  write({ "shop/staged.txt": "1\n", "shop/both.txt": "1\n" });
+  git("shop", "init", "--quiet", "--initial-branch=first", "--template=");
+  git("shop", "add", "--all");
+  write({ "shop/both.txt": "2\n", "shop/untracked.txt": "" });
+}
+
+function cloneShallowly({ createRepo, git, root, write }: TestProject) {
+  createRepo("origin", { "a.txt": "1\n" });
+  for (const content of ["2\n", "3\n"]) {
+    write({ "origin/a.txt": content });
+    git("origin", "commit", "--quiet", "--all", `--message=${content}`);
+  }
+  git(".", "clone", "--quiet", "--depth=2", `file://${root}/origin`, "shop");
+  write({ "shop/a.txt": "4\n" });
+}
+
+function linkWorktree({ createRepo, git, root, write }: TestProject) {
+  createRepo("lib");
+  createRepo("main", { "a.txt": "1\n" });
+  git("main", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
+  git("main", "commit", "--quiet", "--message=Second");
+  git("main", "worktree", "add", "--quiet", "--detach", "../shop");
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "update", "--init");
+  git("shop", "commit", "--quiet", "--allow-empty", "--message=On no branch");
+  git("shop/lib", "commit", "--quiet", "--allow-empty", "--message=Second");
+  git("shop", "add", "lib");
+  write({ "main/a.txt": "not this one\n", "shop/a.txt": "2\n" });
+}
+
+function leaveConflicts({ createRepo, git, write }: TestProject) {
+  createRepo("shop", { "both.txt": "1\n", "other.txt": "1\n" });
+  git("shop", "switch", "--quiet", "--create", "other");
+  write({ "shop/both.txt": "2\n", "shop/other.txt": "2\n" });
+  git("shop", "commit", "--quiet", "--all", "--message=Two");
+  git("shop", "switch", "--quiet", "main");
+  write({ "shop/both.txt": "3\n" });
+  git("shop", "commit", "--quiet", "--all", "--message=Three");
+  expect(() => git("shop", "merge", "other")).toThrow("git merge");
+}
+
+function keepLargeFiles({ createRepo, git, root, write }: TestProject) {
+  createRepo("shop", { ".gitattributes": "*.bin filter=lfs diff=lfs merge=lfs -text\n" });
+  git("shop", "config", "filter.lfs.clean", "git-lfs clean -- %f");
+  const add = () => git("shop", "add", "--all");
+  write(Object.fromEntries(["deleted", "kept", "staged", "unstaged"].map((name) => [`shop/${name}.bin`, "1\0"])));
+  add();
+  git("shop", "commit", "--quiet", "--message=Second");
+  expect(git("shop", "show", "HEAD:kept.bin")).toContain("git-lfs");
+  write({ "shop/staged.bin": "2\0", "shop/new.bin": "new\0" });
+  add();
+  write({ "shop/unstaged.bin": "3\0", "shop/untracked.bin": "4\0" });
+  rmSync(join(root, "shop/deleted.bin"));
+}
+
+function filterFiles({ createRepo, git, write }: TestProject) {
+  createRepo("shop", { ".gitattributes": "*.txt filter=loud\n" });
+  git("shop", "config", "filter.loud.clean", "tr a-z A-Z");
+  git("shop", "config", "filter.loud.smudge", "tr A-Z a-z");
+  write({ "shop/staged.txt": "staged\n", "shop/both.txt": "staged\n" });
+  git("shop", "add", "--all");
+  write({ "shop/both.txt": "changed\n" });
+}
+
+/** Every file and link outside of git's own folders. */
+function readTree(folder: string): Record<string, string> {
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
+  return Object.fromEntries(
+    entries.flatMap((entry) => {
+      const path = join(entry.parentPath, entry.name);
+      const relPath = path.slice(folder.length);
+      if (/\/\.git(?:\/|$)/.test(relPath)) return [];
+      if (entry.isSymbolicLink()) return [[relPath, `link to ${readlinkSync(path)}`]];
+      return [[relPath, `${(statSync(path).mode & 0o777).toString(8)} ${readFileSync(path, "latin1")}`]];
+    }),
+  );
+}

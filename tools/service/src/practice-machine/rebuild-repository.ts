@@ -1,0 +1,80 @@
+import { cp, mkdir, writeFile } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
+import type { InnerBundleProjectRepo } from "@orvane/init-prep/bundle/create-project-repo-payloads";
+import { ignoreExit, runGit } from "@orvane/init-prep/git/run-command";
+
+/** Makes a repository and its working files as they were on the person's computer, out of an unpacked bundle. */
+export async function rebuildRepository({
+  bundleRoot,
+  repo: { lfsWorktreeManifestPath, payloadPath, repoHead },
+  repoRoot,
+}: {
+  bundleRoot: string;
+  /** As the bundle's manifest has it. */
+  repo: Pick<InnerBundleProjectRepo, "lfsWorktreeManifestPath" | "payloadPath" | "repoHead">;
+  /** An empty folder, or one that isn't there. */
+  repoRoot: string;
+}): Promise<void> {
+  const payload = (path: string) => join(bundleRoot, payloadPath, path);
+  const git = (...args: string[]) => runGit(repoRoot, args, { env: ENVIRONMENT, timeoutMs: TIMEOUT_MS });
+  const copy = async (from: string, to: string) => {
+    if (await exists(payload(from))) await cp(payload(from), join(repoRoot, to), COPY_OPTIONS);
+  };
+
+  await mkdir(repoRoot, { recursive: true });
+  await git("init", "--quiet", "--template=");
+  if (repoHead.branch) await git("symbolic-ref", "HEAD", `refs/heads/${repoHead.branch}`);
+  if (repoHead.commit) {
+    // Else git would miss what lies beyond it.
+    await copy("git-metadata/shallow", ".git/shallow");
+    await git("fetch", "--quiet", "--update-head-ok", payload("committed.git.bundle"), "+refs/*:refs/*");
+    if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit);
+  }
+  await copy("git-metadata", ".git");
+  if (repoHead.commit) await git("-c", "core.logAllRefUpdates=false", "reset", "--quiet", "--hard", repoHead.commit);
+
+  const apply = async (name: string, ...options: string[]) => {
+    const patch = payload(`dirty/${name}`);
+    if (await exists(patch)) await git("apply", "--allow-empty", "--whitespace=nowarn", ...options, patch);
+  };
+  await apply("staged.patch", "--index");
+  await apply("unstaged.patch");
+  await checkOutSubmodules(repoRoot, join(repoRoot, ".git"));
+  await copy("unborn-files", ".");
+  await copy("dirty/untracked-files", ".");
+  if (!lfsWorktreeManifestPath) return;
+  // The history and the patches only point to them.
+  await copy("lfs-worktree/files", ".");
+  // Git would take them for changed by their sizes alone.
+  await git("read-tree", await git("write-tree"));
+}
+
+const TIMEOUT_MS = 10 * 60_000;
+const COPY_OPTIONS = { recursive: true, verbatimSymlinks: true };
+/** Nothing is downloaded: the bundle has the files. */
+const ENVIRONMENT = { ...process.env, GIT_LFS_SKIP_SMUDGE: "1" };
+
+/** Their git directories came with that of the repository, tied to the folders of the other computer. */
+async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<void> {
+  const query = ["config", "--file", ".gitmodules", "-z", "--get-regexp", "^submodule\\..*\\.path$"];
+  const settings =
+    (await exists(join(repoRoot, ".gitmodules"))) && (await runGit(repoRoot, query).catch(ignoreExit(1)));
+  for (const setting of settings ? settings.split("\0").filter(Boolean) : []) {
+    const [key = "", path = ""] = setting.split("\n");
+    const subGitDir = join(gitDir, "modules", key.slice("submodule.".length, -".path".length));
+    if (!(await exists(subGitDir))) continue;
+    const subRoot = join(repoRoot, path);
+    await mkdir(subRoot, { recursive: true });
+    await writeFile(join(subRoot, ".git"), `gitdir: ${relative(subRoot, subGitDir)}\n`);
+    await runGit(repoRoot, [
+      "config",
+      "--file",
+      join(subGitDir, "config"),
+      "core.worktree",
+      relative(subGitDir, subRoot),
+    ]);
+    await runGit(subRoot, ["reset", "--quiet", "--hard"], { env: ENVIRONMENT });
+    await checkOutSubmodules(subRoot, subGitDir);
+  }
+}
