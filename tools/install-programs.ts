@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import { findPostgresProgram } from "./find-postgres-program.ts";
 import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
@@ -7,11 +8,14 @@ import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 const programs = {
   // When there is none, only a name is left.
   chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
+  "git-lfs": () => !spawnSync("git-lfs", ["version"]).error,
   gnupg: () => !spawnSync("gpgconf", ["--version"]).error && !spawnSync("gpg", ["--version"]).error,
   openssl: () => !spawnSync("openssl", ["version"]).error,
   // It prints how it is used.
   "openssh-client": () => !spawnSync("ssh-keygen", ["-?"]).error,
   postgresql: () => !spawnSync(findPostgresProgram("initdb"), ["--version"]).error,
+  // Many people's programs are searched for elsewhere.
+  "openssh-server": () => existsSync("/usr/sbin/sshd"),
 };
 
 /** Installs what is missing where that takes no password, else says what to do and ends the process. */
