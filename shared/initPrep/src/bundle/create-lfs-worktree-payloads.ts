@@ -1,7 +1,6 @@
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
-import { inspectGit } from "../git/inspection-git.ts";
 import { writeJsonFile } from "../state/json-files.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
 import type { RepoPayload } from "./repo-payload.ts";
@@ -9,7 +8,8 @@ import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 
 /** In a repository's payload. */
 export const LFS_MANIFEST_PATH = "lfs-worktree/manifest.json";
-const GIT_CHECK_ATTR_PATH_CHUNK_SIZE = 1_000;
+/** What Git LFS manages, as git picks it. */
+const LFS_PATHS = ":(attr:filter=lfs)";
 
 /** Says which of a repository's files Git LFS keeps outside of the history, which only points to them. */
 export interface LfsWorktreeManifest {
@@ -36,7 +36,9 @@ export async function createLfsWorktreePayloads({
 }: RepoPayload): Promise<boolean> {
   const destinationRoot = await ensurePrivateFolder(join(payloadRoot, "lfs-worktree/files"));
   const files: LfsWorktreeManifest["files"] = [];
-  const detectedPathCount = await forEachTrackedLfsManagedPath(repoRoot, async (path) => {
+  let detectedPathCount = 0;
+  const copy = async (path: string) => {
+    detectedPathCount += 1;
     const entry = await lstat(join(repoRoot, path)).catch(() => null);
     if (!entry?.isFile()) return;
     const sizeBytes = await copyPathIntoRoot({
@@ -47,7 +49,8 @@ export async function createLfsWorktreePayloads({
       inventoryDisplayPath: displayPrefix + path,
     });
     files.push({ path, bundlePath: `files/${path}`, sizeBytes });
-  });
+  };
+  await streamTrackedPaths(repoRoot, copy, [LFS_PATHS]);
   if (detectedPathCount === 0) return false;
 
   const totalBytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
@@ -64,31 +67,4 @@ export async function createLfsWorktreePayloads({
   lfsWorktree.copiedPathCount += files.length;
   lfsWorktree.sizeBytes += totalBytes + (await stat(manifestPath)).size;
   return true;
-}
-
-/** Gives how many there are. */
-export async function forEachTrackedLfsManagedPath(
-  repoRoot: string,
-  onLfsPath: (path: string) => Promise<void>,
-): Promise<number> {
-  let count = 0;
-  let chunk: string[] = [];
-  await streamTrackedPaths(repoRoot, (path) => {
-    chunk.push(path);
-    if (chunk.length >= GIT_CHECK_ATTR_PATH_CHUNK_SIZE) return flush();
-  });
-  if (chunk.length > 0) await flush();
-  return count;
-
-  async function flush(): Promise<void> {
-    const input = chunk.join("\0");
-    chunk = [];
-    const answer = await inspectGit(repoRoot, ["check-attr", "-z", "filter", "--stdin"], { input });
-    const fields = answer.split("\0");
-    for (let index = 0; index + 2 < fields.length; index += 3) {
-      if (fields[index + 2] !== "lfs") continue;
-      count += 1;
-      await onLfsPath(fields[index]!);
-    }
-  }
 }

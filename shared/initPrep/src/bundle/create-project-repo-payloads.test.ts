@@ -98,7 +98,7 @@ test("each file of a project is staged once, and none that the person left out",
     .filter((path) => path.endsWith("dirty/manifest.json"))
     .map((path) => join(stagingRoot, path));
   expect(dirtyManifests.map(readJson)).toMatchObject([
-    { agentWorktreeSelection: "default_excluded", unstagedPathCount: 1, untrackedExcludedPaths: excludedPaths },
+    { agentWorktreeSelection: "default_excluded", copyLocalChanges: true, untrackedExcludedPaths: excludedPaths },
     { agentWorktreeSelection: "explicitly_included", includeUntrackedArchives: true },
   ]);
 

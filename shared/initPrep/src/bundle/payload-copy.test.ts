@@ -81,7 +81,6 @@ test("what another payload holds isn't copied again", async () => {
   const { destinationRoot, sourceRoot } = createFolders();
   const repoPayloadOwnership = createRepoPayloadOwnership();
   for (const path of ["guide", "._notes", "../out"]) repoPayloadOwnership.add(path);
-  expect(repoPayloadOwnership.values()).toEqual(["._notes", "guide"]);
   const project = createProjectPayloadOwnership();
   project.addRepoOwnership({ repoPayloadOwnership, repoRelPath: "docs" });
 

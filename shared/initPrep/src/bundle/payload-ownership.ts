@@ -6,53 +6,46 @@ export interface PayloadOwnership {
   has(path: string): boolean;
 }
 
-/** Of one repository, relative to it. A folder among them says nothing of what lies below it. */
-export interface RepoPayloadOwnership extends PayloadOwnership {
-  /** Sorted. */
-  values(): string[];
-}
-
 /** Of the whole project, relative to its root. A folder owns everything below it. */
 export interface ProjectPayloadOwnership extends PayloadOwnership {
-  addRepoOwnership(repo: { repoPayloadOwnership: RepoPayloadOwnership; repoRelPath: string }): void;
+  /** Counts what the repository has taken and will take. */
+  addRepoOwnership(repo: { repoPayloadOwnership: PayloadOwnership; repoRelPath: string }): void;
 }
 
-export function createRepoPayloadOwnership(): RepoPayloadOwnership {
+/** Of one repository, relative to it. A folder among the paths says nothing of what lies below it. */
+export function createRepoPayloadOwnership(): PayloadOwnership {
   const paths = new Set<string>();
   return {
-    add: (path) => addSafePath(paths, path),
+    add(path) {
+      if (isSafeRelativePath(path)) paths.add(normalizeRepoRelativePath(path));
+    },
     has: (path) => paths.has(normalizeRepoRelativePath(path)),
-    values: () => [...paths].sort(new Intl.Collator().compare),
   };
 }
 
 export function createProjectPayloadOwnership(): ProjectPayloadOwnership {
-  const paths = new Set<string>();
-  return { add, has, addRepoOwnership };
+  const own = createRepoPayloadOwnership();
+  // Repositories have up to millions of paths, which aren't copied.
+  const repos: { prefix: string; ownership: PayloadOwnership }[] = [];
+  return {
+    add: own.add,
+    addRepoOwnership({ repoPayloadOwnership, repoRelPath }) {
+      repos.push({ prefix: repoRelPath === "." ? "" : `${repoRelPath}/`, ownership: repoPayloadOwnership });
+    },
+    has(path) {
+      let owner = normalizeRepoRelativePath(path);
+      while (!isOwner(owner)) {
+        const end = owner.lastIndexOf("/");
+        if (end < 0) return false;
+        owner = owner.slice(0, end);
+      }
+      return true;
+    },
+  };
 
-  function add(path: string): void {
-    addSafePath(paths, path);
+  function isOwner(path: string): boolean {
+    const isTaken = ({ ownership, prefix }: (typeof repos)[number]) =>
+      path.startsWith(prefix) && ownership.has(path.slice(prefix.length));
+    return own.has(path) || repos.some(isTaken);
   }
-
-  function has(path: string): boolean {
-    let owner = normalizeRepoRelativePath(path);
-    while (!paths.has(owner)) {
-      const end = owner.lastIndexOf("/");
-      if (end < 0) return false;
-      owner = owner.slice(0, end);
-    }
-    return true;
-  }
-
-  function addRepoOwnership({
-    repoPayloadOwnership,
-    repoRelPath,
-  }: Parameters<ProjectPayloadOwnership["addRepoOwnership"]>[0]): void {
-    const prefix = repoRelPath === "." ? "" : `${repoRelPath}/`;
-    for (const path of repoPayloadOwnership.values()) add(prefix + path);
-  }
-}
-
-function addSafePath(paths: Set<string>, path: string): void {
-  if (isSafeRelativePath(path)) paths.add(normalizeRepoRelativePath(path));
 }

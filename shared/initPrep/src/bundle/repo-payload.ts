@@ -1,5 +1,5 @@
 import type { AggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
-import type { RepoPayloadOwnership } from "./payload-ownership.ts";
+import type { PayloadOwnership } from "./payload-ownership.ts";
 
 /** One repository on its way into the bundle. */
 export interface RepoPayload {
@@ -9,7 +9,7 @@ export interface RepoPayload {
   /** Goes before its paths, which people see from the project's root. */
   displayPrefix: string;
   /** What of it has been taken already. */
-  ownership: RepoPayloadOwnership;
+  ownership: PayloadOwnership;
   /** Hears of everything that the repository puts into the bundle. */
   totals: AggregateRepoPayloadState;
 }

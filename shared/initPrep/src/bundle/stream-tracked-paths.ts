@@ -3,9 +3,14 @@ import type { OnEntry } from "../git/stream-null-separated-command.ts";
 import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
 
 /** Gives the paths that a repository tracks, without the client's own files. */
-export async function streamTrackedPaths(repoRoot: string, onPath: OnEntry): Promise<void> {
+export async function streamTrackedPaths(
+  repoRoot: string,
+  onPath: OnEntry,
+  /** Pick some of them, in git's own way. */
+  pathspecs: readonly string[] = [],
+): Promise<void> {
   let last = "";
-  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached"], {
+  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "--", ...pathspecs], {
     onPath(path) {
       // During a merge, git lists each version of a file.
       if (path === last || isRepoInitArtifactPath(path)) return;

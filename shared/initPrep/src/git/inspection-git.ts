@@ -11,7 +11,6 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
 /** Commands, with the option that they need for it, that compare no file with what git holds. */
 const CONTENT_FREE_COMMANDS = [
-  ["check-attr"],
   ["check-ignore"],
   ["config"],
   ["diff", "--cached"],
