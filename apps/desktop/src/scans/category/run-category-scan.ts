@@ -61,7 +61,8 @@ export async function runCategoryScan<Category extends DesktopInitScanCategory>(
     return output;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    await log.note({ finalError: serializeErrorLike(error), failedAt: new Date().toISOString() });
+    // On a full disk there is no log either.
+    await log.note({ finalError: serializeErrorLike(error), failedAt: new Date().toISOString() }).catch(() => {});
     throw explainScanFailure(error, executionPath);
   }
 }
