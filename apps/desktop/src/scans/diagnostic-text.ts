@@ -1,5 +1,3 @@
-import { isObject } from "@orvane/forgebay-core/read-value";
-
 const DIAGNOSTIC_LIMIT = 4_000;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: programs colour their output with it.
@@ -17,20 +15,22 @@ export function truncateDiagnosticText(text: string, limit = DIAGNOSTIC_LIMIT): 
 
 /** An error as a scan's own log keeps it. */
 export function serializeErrorLike(error: unknown): object {
-  if (!(error instanceof Error)) {
-    const text = String(error);
-    return { name: null, message: truncateDiagnosticText(text) ?? text, code: null, stack: null };
-  }
-  const fields: Readonly<Record<string, unknown>> = isObject(error) ? error : {};
-  const { code = null, desktopInitErrorCode = null, desktopInitErrorReason = null, desktopInitRawDiagnostic } = fields;
+  if (!(error instanceof Error)) return { name: null, message: String(error), code: null, stack: null };
+  const { code, desktopInitErrorCode, desktopInitErrorReason, desktopInitRawDiagnostic }: ErrorFields = error;
   return {
     name: error.name,
     message: error.message,
-    code,
-    desktopInitErrorCode,
-    desktopInitErrorReason,
-    desktopInitRawDiagnostic:
-      typeof desktopInitRawDiagnostic === "string" ? truncateDiagnosticText(desktopInitRawDiagnostic) : null,
+    code: code ?? null,
+    desktopInitErrorCode: desktopInitErrorCode ?? null,
+    desktopInitErrorReason: desktopInitErrorReason ?? null,
+    desktopInitRawDiagnostic: desktopInitRawDiagnostic ?? null,
     stack: truncateDiagnosticText(error.stack || error.message),
   };
+}
+
+interface ErrorFields extends Error {
+  code?: unknown;
+  desktopInitErrorCode?: unknown;
+  desktopInitErrorReason?: unknown;
+  desktopInitRawDiagnostic?: unknown;
 }
