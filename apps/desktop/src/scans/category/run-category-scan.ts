@@ -8,10 +8,10 @@ import type { ScanOutput } from "@orvane/init-prep/plan/setup-plan";
 import type { ScanProjectLayout } from "../build-focused-scan-prompt.ts";
 import { CATEGORY_COPY } from "../codex-run/scan-log-files.ts";
 import { serializeErrorLike } from "../diagnostic-text.ts";
+import { explainScanFailure } from "../explain-scan-failure.ts";
 import { createDesktopLocalCodexScanIncompleteError, isAbortError, throwIfAborted } from "../scan-errors.ts";
 import { type CategoryScanLog, createCategoryScanLog } from "./category-scan-log.ts";
 import { chooseThreadToResume, isMissingRolloutError } from "./choose-thread-to-resume.ts";
-import { explainScanFailure } from "./explain-scan-failure.ts";
 import { runScanAttempt, type ScanAttempt } from "./run-scan-attempt.ts";
 
 export interface CategoryScan<Category extends DesktopInitScanCategory = DesktopInitScanCategory>

@@ -5,6 +5,7 @@ import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { resolveRemoteRelayBaseUrl } from "@orvane/forgebay-core/relay-endpoints";
 import type { ScanExecution } from "@orvane/init-prep/operations/scan-runner";
 import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
+import { explainScanFailure } from "../explain-scan-failure.ts";
 
 export interface ScanExecutionPreparerDeps {
   /** Gives the `CODEX_HOME` of the account's own sign-in. */
@@ -21,21 +22,25 @@ export function createDesktopLocalScanExecutionPreparer({
   controlPlaneClient,
 }: ScanExecutionPreparerDeps) {
   return async function prepareScanExecution({
-    accountScope = null,
+    accountScope,
   }: {
-    accountScope?: ForgebayAccountScope | null;
-  } = {}): Promise<ScanExecution> {
+    accountScope: ForgebayAccountScope | null;
+  }): Promise<ScanExecution> {
     const codexAuthHome = codexAuthHomeProvider(accountScope);
     const authPath = join(codexAuthHome, "auth.json");
-    const authJson = (await controlPlaneClient.fetchCodexAuthCache()).authJson?.trim();
-    if (authJson) {
-      await writePrivateFile(authPath, `${authJson}\n`);
-      return { codexAuthHome, executionPath: "direct", proxyOptions: null };
+    try {
+      const authJson = (await controlPlaneClient.fetchCodexAuthCache()).authJson?.trim();
+      if (authJson) {
+        await writePrivateFile(authPath, `${authJson}\n`);
+        return { codexAuthHome, executionPath: "direct", proxyOptions: null };
+      }
+      // The person has signed out, perhaps on another computer.
+      await rm(authPath, { force: true });
+      const relayToken = await controlPlaneClient.fetchInitRelayTokenForLocalCodexProxy();
+      const relayBaseUrl = resolveRemoteRelayBaseUrl(null);
+      return { codexAuthHome, executionPath: "proxy", proxyOptions: { relayBaseUrl, relayToken } };
+    } catch (error) {
+      throw explainScanFailure(error);
     }
-    // The person has signed out, perhaps on another computer.
-    await rm(authPath, { force: true });
-    const relayToken = await controlPlaneClient.fetchInitRelayTokenForLocalCodexProxy();
-    const relayBaseUrl = resolveRemoteRelayBaseUrl(null);
-    return { codexAuthHome, executionPath: "proxy", proxyOptions: { relayBaseUrl, relayToken } };
   };
 }

@@ -7,6 +7,7 @@ const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
     /^Desktop control plane auth is missing|^Control plane request failed: 401 /,
     "You’re signed out of Orvane. Sign in, then run the scans again.",
   ],
+  [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then run the scans again."],
   [/timed out after \d+ms|^fetch failed/, "Orvane can’t be reached. Check your connection, then run the scans again."],
 ];
 
@@ -17,7 +18,7 @@ const REFUSED_SIGN_IN_MEANING: Readonly<Record<ScanExecution["executionPath"], s
 };
 
 /** Gives the error the `userMessage` that pages show in place of its own, unless that is plain enough. */
-export function explainScanFailure(error: unknown, executionPath: ScanExecution["executionPath"]): unknown {
+export function explainScanFailure(error: unknown, executionPath: ScanExecution["executionPath"] = "direct"): unknown {
   if (!(error instanceof Error) || "userMessage" in error) return error;
   const { message } = error;
   const userMessage = REFUSED_SIGN_IN.test(message)

@@ -1,0 +1,60 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createDesktopLocalScanExecutionPreparer } from "./create-desktop-local-scan-execution-preparer.ts";
+import { prepareDesktopLocalScanProxyCodexHome } from "./prepare-desktop-local-scan-proxy-codex-home.ts";
+
+let homeDir: string;
+beforeEach(() => {
+  homeDir = mkdtempSync(join(tmpdir(), "scan-execution-"));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(homeDir, { recursive: true, force: true });
+});
+
+test("scans take the person's own sign-in where there is one, else a pass for the relay", async () => {
+  vi.stubEnv("FORGEBAY_REMOTE_RELAY_BASE_URL", "https://relay.example/");
+  const codexAuthHome = join(homeDir, "auth");
+  const authPath = join(codexAuthHome, "auth.json");
+  let authJson: string | null = ' {"tokens":{}}\n\n';
+  const fetchInitRelayTokenForLocalCodexProxy = vi.fn(async () => "pass");
+  const prepare = createDesktopLocalScanExecutionPreparer({
+    codexAuthHomeProvider: () => codexAuthHome,
+    controlPlaneClient: {
+      fetchCodexAuthCache: async () => ({ authJson, hasAuth: authJson !== null, updatedAt: null }),
+      fetchInitRelayTokenForLocalCodexProxy,
+    },
+  });
+  expect(await prepare({ accountScope: null })).toEqual({ codexAuthHome, executionPath: "direct", proxyOptions: null });
+  expect(readFileSync(authPath, "utf8")).toBe('{"tokens":{}}\n');
+  expect(statSync(authPath).mode & 0o777).toBe(0o600);
+
+  authJson = null;
+  const proxyOptions = { relayBaseUrl: "https://relay.example/", relayToken: "pass" };
+  expect(await prepare({ accountScope: null })).toEqual({ codexAuthHome, executionPath: "proxy", proxyOptions });
+  expect(existsSync(authPath)).toBe(false);
+
+  fetchInitRelayTokenForLocalCodexProxy.mockRejectedValue(new Error("Desktop control plane auth is missing."));
+  await expect(prepare({ accountScope: null })).rejects.toHaveProperty(
+    "userMessage",
+    "You’re signed out of Orvane. Sign in, then run the scans again.",
+  );
+});
+
+test("the relay's Codex home trusts no project and hides the pass from commands", async () => {
+  const proxyOptions = { relayBaseUrl: " https://relay.example// ", relayToken: "pass" };
+  const prepare = (repoRoot: string) =>
+    prepareDesktopLocalScanProxyCodexHome({ homeDir, isPackaged: true, proxyOptions, repoRoot });
+  const codexHome = await prepare("/before");
+  writeFileSync(join(codexHome, "auth.json"), "{}");
+  const repoRoot = '/projects/a "b"\\c';
+  expect(await prepare(repoRoot)).toBe(join(homeDir, ".forgebay/codex/proxy"));
+  expect(readdirSync(codexHome)).toEqual(["config.toml"]);
+  const config = readFileSync(join(codexHome, "config.toml"), "utf8");
+  expect(config).toContain('base_url = "https://relay.example/v1"\n');
+  expect(config).toContain('[shell_environment_policy]\nexclude = ["FORGEBAY_TOKEN"]\n');
+  expect(config).toMatch(/\[projects\."\/projects\/a \\"b\\"\\\\c"\]\ntrust_level = "untrusted"\n$/);
+  expect(config).not.toContain("/before");
+});
