@@ -2,19 +2,19 @@ import type { ScanExecution } from "@orvane/init-prep/operations/scan-runner";
 
 /** What failures mean to people, where their own messages say it only to us. */
 const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
-  [/no space left on device/i, "This computer’s disk is full. Free some space, then run the scans again."],
+  [/no space left on device/i, "This computer’s disk is full. Free some space, then try again."],
   [
     /^Desktop control plane auth is missing|^Control plane request failed: 401 /,
-    "You’re signed out of Orvane. Sign in, then run the scans again.",
+    "You’re signed out of Orvane. Sign in, then try again.",
   ],
-  [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then run the scans again."],
-  [/timed out after \d+ms|^fetch failed/, "Orvane can’t be reached. Check your connection, then run the scans again."],
+  [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then try again."],
+  [/timed out after \d+ms|^fetch failed/, "Orvane can’t be reached. Check your connection, then try again."],
 ];
 
 const REFUSED_SIGN_IN = /^Codex scan failed: .*(?:401 Unauthorized|sign in again)/i;
 const REFUSED_SIGN_IN_MEANING: Readonly<Record<ScanExecution["executionPath"], string>> = {
-  direct: "Codex no longer accepts your sign-in. Sign in to Codex again, then run the scans again.",
-  proxy: "The scans’ pass to Codex has expired. Run them again to get a new one.",
+  direct: "Codex no longer accepts your sign-in. Sign in to Codex again, then try again.",
+  proxy: "The scans’ pass to Codex has expired. Try again to get a new one.",
 };
 
 /** Gives the error the `userMessage` that pages show in place of its own, unless that is plain enough. */

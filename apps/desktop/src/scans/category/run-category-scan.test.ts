@@ -142,14 +142,14 @@ test("a rescan begins anew when the CLI can't find the thread after all", async 
 test.each([
   [
     { failure: "unexpected status 401 Unauthorized: x" },
-    "Codex no longer accepts your sign-in. Sign in to Codex again, then run the scans again.",
+    "Codex no longer accepts your sign-in. Sign in to Codex again, then try again.",
   ],
   [
     { failure: "No space left on device (os error 28)" },
-    "This computer’s disk is full. Free some space, then run the scans again.",
+    "This computer’s disk is full. Free some space, then try again.",
   ],
-  [{ text: "SECRET=1" }, "Codex gave an answer that can’t be used. Run the scans again."],
-  [{ text: "" }, "Codex gave an answer that can’t be used. Run the scans again."],
+  [{ text: "SECRET=1" }, "Codex gave an answer that can’t be used. Try again."],
+  [{ text: "" }, "Codex gave an answer that can’t be used. Try again."],
 ])("people understand a failure like %j", async (turn, message) => {
   const { outcome } = await scan([{ threadId: "t1", ...turn }]);
   expect(outcome.userMessage ?? outcome.message).toBe(message);

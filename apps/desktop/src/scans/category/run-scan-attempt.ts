@@ -91,8 +91,6 @@ async function readAnswer<Category extends DesktopInitScanCategory>(category: Ca
     return await readScanOutput(category, outputPath);
   } catch (error) {
     // The parser's own words quote the answer.
-    throw error instanceof SyntaxError
-      ? new Error("Codex gave an answer that can’t be used. Run the scans again.")
-      : error;
+    throw error instanceof SyntaxError ? new Error("Codex gave an answer that can’t be used. Try again.") : error;
   }
 }

@@ -39,7 +39,7 @@ test("scans take the person's own sign-in where there is one, else a pass for th
   fetchInitRelayTokenForLocalCodexProxy.mockRejectedValue(new Error("Desktop control plane auth is missing."));
   await expect(prepare({ accountScope: null })).rejects.toHaveProperty(
     "userMessage",
-    "You’re signed out of Orvane. Sign in, then run the scans again.",
+    "You’re signed out of Orvane. Sign in, then try again.",
   );
 });
 
