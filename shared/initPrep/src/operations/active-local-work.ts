@@ -1,3 +1,4 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isObject } from "@orvane/forgebay-core/read-value";
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import type { RepoIdentity } from "../project/repo-identity.ts";
@@ -35,7 +36,7 @@ export interface WorkControls {
 interface Occupant extends WorkControls {
   /** Null while the project is given up: nobody can join that. */
   work: ActiveLocalWork | null;
-  stop: (() => void) | null;
+  stop: ((reason: Error) => void) | null;
   ended: Promise<void>;
 }
 
@@ -45,7 +46,7 @@ const STOP_TIMEOUT_MS = 30_000;
 export function createActiveLocalWork({ onChange }: { onChange(): void }) {
   const occupants = new Map<string, Occupant>();
   const countWork = () => [...occupants.values()].filter(({ work }) => work).length;
-  return { describe, getSnapshotFields, isActive: () => countWork() > 0, run, runInstead };
+  return { describe, getSnapshotFields, isActive: () => countWork() > 0, run, runInstead, stopAll };
 
   function describe(projectId: string): ActiveLocalWork | null {
     const occupant = [...occupants.values()].find(({ work }) => work?.projectId === projectId);
@@ -65,7 +66,7 @@ export function createActiveLocalWork({ onChange }: { onChange(): void }) {
     if (occupants.has(key)) throw createBusyError();
     const controller = new AbortController();
     const { promise: ended, resolve: end } = Promise.withResolvers<void>();
-    const stop = canBeStopped ? () => controller.abort(createStoppedError()) : null;
+    const stop = canBeStopped ? (reason: Error) => controller.abort(reason) : null;
     const occupant: Occupant = { work, stop, ended, signal: controller.signal, snapshotFields: {} };
     occupants.set(key, occupant);
     try {
@@ -81,10 +82,15 @@ export function createActiveLocalWork({ onChange }: { onChange(): void }) {
   /** Stops the project's work first, where that is possible. */
   async function runInstead<Result>(key: string, step: () => Promise<Result>): Promise<Result> {
     for (let other = occupants.get(key); other; other = occupants.get(key)) {
-      other.stop?.();
+      other.stop?.(createGivenUpError());
       if (!other.stop || (await within(other.ended, STOP_TIMEOUT_MS)) === TIMED_OUT) throw createBusyError();
     }
     return run(key, { work: null }, step);
+  }
+
+  /** For when the client closes. The next one finds what the work has left, and goes on from there. */
+  function stopAll(): void {
+    for (const { stop } of occupants.values()) stop?.(createStoppedError("The client was closed."));
   }
 }
 
@@ -92,12 +98,21 @@ function createBusyError(): Error {
   return new Error("Desktop setup is already running for this project.");
 }
 
-/** Work that was stopped has nothing to tell: its project is being given up. */
+const GIVEN_UP_MESSAGE = "Desktop setup state was destroyed.";
+
+/** Work that was stopped has nothing to tell: its project is being given up, or the client closes. */
 export function isStoppedError(error: unknown): boolean {
   return isObject(error) && error.code === "ABORT_ERR";
 }
 
-function createStoppedError(): Error {
-  const error = new Error("Desktop setup state was destroyed.");
-  return Object.assign(error, { name: "AbortError", code: "ABORT_ERR" });
+export function isGivenUpError(error: unknown): boolean {
+  return isStoppedError(error) && errorMessage(error) === GIVEN_UP_MESSAGE;
+}
+
+function createGivenUpError(): Error {
+  return createStoppedError(GIVEN_UP_MESSAGE);
+}
+
+function createStoppedError(message: string): Error {
+  return Object.assign(new Error(message), { name: "AbortError", code: "ABORT_ERR" });
 }

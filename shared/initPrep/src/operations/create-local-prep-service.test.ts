@@ -6,6 +6,7 @@ import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-co
 import { expect, test, vi } from "vitest";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
+import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
 const [mira, noor] = ["mira", "noor"].map((viewerUserId) => createForgebayAccountScope({ viewerUserId }));
@@ -28,7 +29,7 @@ function createClient() {
     controlPlaneClient,
     env: { PATH: process.env.PATH },
     homeDir,
-    localScanRunner: async () => {},
+    ...createTestScans(),
     onEvent: (snapshot) => events.push(snapshot),
   });
   const resolveStateDir = (accountScope = mira!) =>

@@ -4,28 +4,38 @@ import type { ManagedPostgresDumpToolResolver } from "../databases/create-manage
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createActiveLocalWork } from "./active-local-work.ts";
 import { addEnvFile } from "./add-env-file.ts";
+import { createCompleteScans } from "./complete-scans.ts";
 import { createDestroyLocalState } from "./destroy-local-state.ts";
 import type { InitJobService } from "./destroy-remote-init.ts";
 import { enumerateUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
 import { enumerateUntrackedTreeChildren } from "./enumerate-untracked-tree-children.ts";
 import { getSnapshot } from "./get-snapshot.ts";
-import { createInitializeLocalPrep } from "./initialize-local-prep.ts";
+import { initializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
 import { createPreflightDatabaseDumps } from "./preflight-database-dumps.ts";
 import { readEnvStagingContent } from "./read-env-staging-content.ts";
 import { recordGitSigningHostVerification } from "./record-git-signing-host-verification.ts";
 import { removeEnvFile } from "./remove-env-file.ts";
+import { createRepeatScans } from "./repeat-scans.ts";
+import { createRescanSetupReview } from "./rescan-setup-review.ts";
 import { resetEnvStagingContent } from "./reset-env-staging-content.ts";
+import { createRetryFailedSetupScans } from "./retry-failed-setup-scans.ts";
+import { createRunLocalPrep } from "./run-local-prep.ts";
+import { createRunLocalPrepScans } from "./run-local-prep-scans.ts";
+import type { RunScansDeps } from "./run-scans.ts";
+import { createScanBatches } from "./scan-batches.ts";
 import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
 import { setAgentThreadImportSelection } from "./set-agent-thread-import-selection.ts";
 import { setCopyLocalChanges } from "./set-copy-local-changes.ts";
 import { setExplicitSetupFiles } from "./set-explicit-setup-files.ts";
 import { setGitSigningSetup } from "./set-git-signing-setup.ts";
 import { setProjectInstanceType } from "./set-project-instance-type.ts";
+import { createSkipLocalPrepScans } from "./skip-local-prep-scans.ts";
+import { createStopLocalPrepScan } from "./stop-local-prep-scan.ts";
 import { writeEnvStagingContent } from "./write-env-staging-content.ts";
 
-export interface LocalPrepServiceDeps {
+export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
   /** Rejects when nobody is signed in. */
   accountScopeProvider?(): Promise<ForgebayAccountScope | null>;
   controlPlaneClient: InitJobService;
@@ -36,8 +46,7 @@ export interface LocalPrepServiceDeps {
   homeDir?: string;
   /** Lets people choose among an agent's skills. */
   individualAgentSkills?: boolean;
-  /** Runs the scans that find what a project needs. */
-  localScanRunner(scans: object): Promise<unknown>;
+  isPackaged?: boolean;
   /** Hears when the first work begins and when the last has ended. */
   onActiveLocalWorkChange?(): void;
   /** Hears of every change of a project. */
@@ -52,8 +61,11 @@ export function createDesktopLocalPrepService({
   env,
   homeDir,
   individualAgentSkills = false,
+  isPackaged = false,
+  localScanRunner,
   onActiveLocalWorkChange = () => {},
   onEvent = () => {},
+  prepareScanExecution,
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
   const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
@@ -62,27 +74,39 @@ export function createDesktopLocalPrepService({
     async (request: Readonly<JsonRecord>): Promise<Answer> =>
       run(await open(request), request);
 
+  const batches = createScanBatches({ isPackaged, localScanRunner, prepareScanExecution });
+  const scanning = { batches, completeScans: createCompleteScans({ individualAgentSkills }) };
+  const runLocalPrepScans = createRunLocalPrepScans(scanning);
+  const repeatScans = createRepeatScans(scanning);
+
   return {
     describeActiveLocalWork: ({ projectId }: { projectId: string }) => activeWork.describe(projectId),
     hasActiveLocalWork: activeWork.isActive,
+    stopLocalWork: activeWork.stopAll,
 
     addEnvFile: operation(addEnvFile),
     destroyLocalState: operation(createDestroyLocalState({ controlPlaneClient })),
     enumerateUntrackedFileTree: operation(enumerateUntrackedFileTree),
     enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
     getSnapshot: operation(getSnapshot),
-    initializeLocalPrep: operation(createInitializeLocalPrep({ individualAgentSkills })),
+    initializeLocalPrep: operation(initializeLocalPrep),
     preflightDatabaseDumps: operation(createPreflightDatabaseDumps({ databaseDumpToolResolver })),
     readEnvStagingContent: operation(readEnvStagingContent),
     recordGitSigningHostVerification: operation(recordGitSigningHostVerification),
     removeEnvFile: operation(removeEnvFile),
+    rescanSetupReview: operation(createRescanSetupReview({ repeatScans })),
     resetEnvStagingContent: operation(resetEnvStagingContent),
+    retryFailedSetupScans: operation(createRetryFailedSetupScans({ batches, repeatScans })),
+    runLocalPrep: operation(createRunLocalPrep({ runLocalPrepScans })),
+    runLocalPrepScans: operation(runLocalPrepScans),
     setAgentConfigSelection: operation(setAgentConfigSelection),
     setAgentThreadImportSelection: operation(setAgentThreadImportSelection),
     setCopyLocalChanges: operation(setCopyLocalChanges),
     setExplicitSetupFiles: operation(setExplicitSetupFiles),
     setGitSigningSetup: operation(setGitSigningSetup),
     setProjectInstanceType: operation(setProjectInstanceType),
+    skipLocalPrepScans: operation(createSkipLocalPrepScans(scanning)),
+    stopLocalPrepScan: operation(createStopLocalPrepScan({ batches })),
     writeEnvStagingContent: operation(writeEnvStagingContent),
   };
 }

@@ -3,6 +3,7 @@ import { assertGitSigningReadyForBundle } from "../git-access/assert-git-signing
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createSigningProject } from "../testing/create-signing-project.ts";
+import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
 test("the person decides how a machine signs, registers its key once, and may change their mind", async () => {
@@ -17,12 +18,12 @@ test("the person decides how a machine signs, registers its key once, and may ch
     },
     env: { PATH: process.env.PATH, ...env },
     homeDir,
-    localScanRunner: async () => {},
+    ...createTestScans(),
   });
   const repo = { repoRoot: root, projectId: "shop-1", alias: "shop" };
   const readDecision = ({ gitSigningSetup }: DesktopLocalPrepSnapshot) => gitSigningSetup as GitSigningDecision;
 
-  const found = readDecision(await service.initializeLocalPrep({ repo }));
+  const found = readDecision(await service.runLocalPrep({ repo }));
   expect(found).toMatchObject({ status: "needs_decision", plan: { profiles: [{ publicKeyFingerprint: ownKey }] } });
   expect(() => assertGitSigningReadyForBundle(found)).toThrow("Choose how Git commit signing should be set up");
   await expect(service.setGitSigningSetup({ repo, mode: "copy", copyConfirmed: "yes" })).rejects.toThrow(

@@ -5,6 +5,7 @@ import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init
 import { expect, test, vi } from "vitest";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestHome, TEST_SECRET } from "../testing/create-test-home.ts";
+import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
 /** A client whose user works with both agents, before the start of a project. */
@@ -20,7 +21,7 @@ function createClient() {
     env: { PATH: process.env.PATH },
     homeDir,
     individualAgentSkills: true,
-    localScanRunner: async () => {},
+    ...createTestScans(),
     onEvent: ({ currentMessage }) => messages.push(currentMessage),
   });
   const repo = { repoRoot: projectRoot, projectId: "app-1", alias: "app" };
@@ -35,8 +36,8 @@ const listSelected = (selection: unknown) =>
 
 test("what was found here is chosen from, and the choice is kept", async () => {
   const { messages, repo, service } = createClient();
-  const started = await service.initializeLocalPrep({ repo });
-  expect(started.currentMessage).toBe("Review setup scans before running them.");
+  const started = await service.runLocalPrep({ repo });
+  expect(started.currentMessage).toBe("Review the setup plan before provisioning.");
   expect(messages).toContain("Scanning local agent configuration.");
   expect(started.agentConfig).toMatchObject({ itemCount: expect.any(Number), parseWarnings: [] });
   expect(started.agentThreadHistory).toMatchObject({ itemCount: 3, selectedItemCount: 0, scanWarnings: [] });
@@ -56,7 +57,7 @@ test("what was found here is chosen from, and the choice is kept", async () => {
 
 test("a choice drops the bundle that was made without it, as long as the service hasn't taken it over", async () => {
   const { changeState, homeDir, repo, service } = createClient();
-  await service.initializeLocalPrep({ repo });
+  await service.runLocalPrep({ repo });
   const [stagingRoot, tarPath] = [join(homeDir, "staging"), join(homeDir, "bundle.tar.gz")];
   const prepare = (status: string) => {
     mkdirSync(join(stagingRoot, "files"), { recursive: true });
@@ -88,11 +89,10 @@ test("a choice drops the bundle that was made without it, as long as the service
 
 test("a project can be given up while this computer is searched", async () => {
   const { messages, repo, service } = createClient();
-  const started = service.initializeLocalPrep({ repo });
-  const refused = expect(started).rejects.toThrow("Desktop setup state was destroyed.");
+  const started = service.runLocalPrep({ repo });
   await vi.waitFor(() => expect(messages).toContain("Checking local Git signing configuration."));
   expect(await service.destroyLocalState({ repo })).toMatchObject({ phase: "destroyed" });
-  await refused;
+  expect(await started).toMatchObject({ phase: "destroyed" });
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
 });
 
@@ -101,12 +101,12 @@ test("settings that can't be read leave a warning until they can", async () => {
   execFileSync("rm", [join(homeDir, ".claude.json")]);
   mkdirSync(join(homeDir, ".claude.json"));
   const warning = { code: "desktop_agent_config_scan_failed", details: { error: expect.stringContaining("EISDIR") } };
-  expect(await service.initializeLocalPrep({ repo })).toMatchObject({
-    phase: "local_scan_pending",
+  expect(await service.runLocalPrep({ repo })).toMatchObject({
+    phase: "awaiting_setup_review",
     agentConfig: { itemCount: 0 },
     warnings: [warning],
   });
   execFileSync("rmdir", [join(homeDir, ".claude.json")]);
   write({ ".claude.json": "{}" });
-  expect(await service.initializeLocalPrep({ repo })).toMatchObject({ warnings: [] });
+  expect(await service.runLocalPrepScans({ repo })).toMatchObject({ warnings: [] });
 });

@@ -11,55 +11,48 @@ import {
 } from "../state/request-values.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
-import { scanWhatCanTravel } from "./scan-what-can-travel.ts";
 
 /** Starts a project's way to a machine; one that the service has already taken over goes on from there. */
-export function createInitializeLocalPrep({ individualAgentSkills }: { individualAgentSkills: boolean }) {
-  return async function initializeLocalPrep(
-    context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
-  ): Promise<DesktopLocalPrepSnapshot> {
-    const { project, repo } = context;
-    const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
-    const resourceConfigKey = normalizeOptionalProjectInstanceTypeKey(request.resourceConfigKey);
-    const scanFocus = normalizeDesktopInitScanFocus(request.scanFocus);
+export async function initializeLocalPrep(
+  context: LocalPrepContext,
+  request: Readonly<JsonRecord>,
+): Promise<DesktopLocalPrepSnapshot> {
+  const { project, repo } = context;
+  const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
+  const resourceConfigKey = normalizeOptionalProjectInstanceTypeKey(request.resourceConfigKey);
+  const scanFocus = normalizeDesktopInitScanFocus(request.scanFocus);
 
-    return context.trackWork(
-      { operation: "initialize_local_prep", selectedAgents, canBeStopped: true },
-      async (controls) => {
-        const projectLayout = await context.claimLayout(request);
-        return context.recordFailure(
-          (state) => {
-            state.phase = "failed_recoverable";
-            state.currentMessage = "Desktop local setup initialization needs attention.";
-          },
-          async () => {
-            const known = await context.loadState();
-            if (known && isUploadCommitted(known.upload)) {
-              return context.changeState((state) => {
-                state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
-              });
-            }
-            const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
-              readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
-              readShallowRepoWarnings(projectLayout),
-            ]);
-            await context.replaceState(
-              createLocalPrepState({
-                dirtyWorktree,
-                pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
-                projectLayoutClaims: projectLayout.markerClaims,
-                repo,
-                resourceConfigKey,
-                scanFocus,
-                selectedAgents,
-                shallowRepoWarnings,
-              }),
-            );
-            return scanWhatCanTravel(context, { individualAgentSkills, projectLayout, ...controls });
-          },
+  return context.trackWork({ operation: "initialize_local_prep", selectedAgents, canBeStopped: true }, async () => {
+    const projectLayout = await context.claimLayout(request);
+    return context.recordFailure(
+      (state) => {
+        state.phase = "failed_recoverable";
+        state.currentMessage = "Desktop local setup initialization needs attention.";
+      },
+      async () => {
+        const known = await context.loadState();
+        if (known && isUploadCommitted(known.upload)) {
+          return context.changeState((state) => {
+            state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
+          });
+        }
+        const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
+          readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
+          readShallowRepoWarnings(projectLayout),
+        ]);
+        return context.replaceState(
+          createLocalPrepState({
+            dirtyWorktree,
+            pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
+            projectLayoutClaims: projectLayout.markerClaims,
+            repo,
+            resourceConfigKey,
+            scanFocus,
+            selectedAgents,
+            shallowRepoWarnings,
+          }),
         );
       },
     );
-  };
+  });
 }

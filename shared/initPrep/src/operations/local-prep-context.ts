@@ -19,6 +19,8 @@ export interface LocalPrepContext extends LocalPrepStore {
   /** Makes sure that the project's folder carries its identity, and gives what of it travels. */
   claimLayout(selection?: ProjectLayoutSelection): Promise<DesktopProjectLayout>;
 
+  /** The state as it is now, which must be there. */
+  requireState(): Promise<DesktopLocalPrepState>;
   /** Changes the state, which must be there, and tells pages. Nothing changes when the step fails. */
   changeState(change: (state: DesktopLocalPrepState) => Promise<void> | void): Promise<DesktopLocalPrepSnapshot>;
   /** Begins anew, whatever was there. */

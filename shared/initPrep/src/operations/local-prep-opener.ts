@@ -57,6 +57,7 @@ export function createLocalPrepOpener({
       changeState,
       describeState,
       emit,
+      requireState,
 
       claimLayout: (selection) =>
         turns.claims.take(() =>
@@ -109,12 +110,17 @@ export function createLocalPrepOpener({
 
     function changeState(change: (state: DesktopLocalPrepState) => Promise<void> | void) {
       return store.withStateMutation(async (saveState) => {
-        const state = await store.loadState();
-        if (!state) throw new Error("Desktop local prep state does not exist.");
+        const state = await requireState();
         await change(state);
         await saveState(state);
         return emit(describeState(state));
       });
+    }
+
+    async function requireState(): Promise<DesktopLocalPrepState> {
+      const state = await store.loadState();
+      if (!state) throw new Error("Desktop local prep state does not exist.");
+      return state;
     }
 
     function describeState(state: DesktopLocalPrepState): DesktopLocalPrepSnapshot {

@@ -5,6 +5,9 @@ import {
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { refreshImportScan } from "./refresh-import-scan.ts";
 
+/** The code of the warning that a failed look leaves. */
+export const AGENT_CONFIG_SCAN_FAILED = "desktop_agent_config_scan_failed";
+
 /** Looks for the settings of coding agents on this computer. */
 export async function refreshAgentConfigScanForState(
   context: LocalPrepContext,
@@ -22,7 +25,7 @@ export async function refreshAgentConfigScanForState(
     createEmpty: createEmptyDesktopAgentConfigScan,
     logTag: "[desktop-agent-config-scan]",
     warning: {
-      code: "desktop_agent_config_scan_failed",
+      code: AGENT_CONFIG_SCAN_FAILED,
       title: "Agent config import was skipped",
       message:
         "Desktop setup could not read local Claude or Codex configuration. Setup can continue without importing agent config.",

@@ -6,6 +6,9 @@ import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { refreshImportScan } from "./refresh-import-scan.ts";
 
+/** The code of the warning that a failed look leaves. */
+export const AGENT_THREAD_SCAN_FAILED = "desktop_agent_thread_scan_failed";
+
 /** Looks for conversations with coding agents on this computer. */
 export async function refreshAgentThreadHistoryScanForState(
   context: LocalPrepContext,
@@ -17,7 +20,7 @@ export async function refreshAgentThreadHistoryScanForState(
     createEmpty: createEmptyDesktopAgentThreadImportScan,
     logTag: "[desktop-agent-thread-import-scan]",
     warning: {
-      code: "desktop_agent_thread_scan_failed",
+      code: AGENT_THREAD_SCAN_FAILED,
       title: "Agent thread import was skipped",
       message:
         "Desktop setup could not read local Claude or Codex thread history. Setup can continue without importing agent threads.",

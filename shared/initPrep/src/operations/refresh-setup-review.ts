@@ -6,6 +6,7 @@ import {
 import {
   DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION,
   DESKTOP_INIT_SETUP_REVIEW_SECTIONS,
+  type DesktopInitScanCategory,
   type DesktopInitSetupReviewSection,
 } from "@orvane/forgebay-core/init-contract/scans";
 import { createDesktopSetupReviewState } from "../plan/create-desktop-setup-review-state.ts";
@@ -17,10 +18,11 @@ import {
   readAvailableDesktopLocalCodexScanOutputs,
   writeDesktopLocalCodexSetupPlan,
 } from "../plan/setup-plan-files.ts";
+import { getSetupReviewSectionsForScanCategories } from "../plan/setup-review-rescan.ts";
 import type { SetupReviewSectionResult } from "../plan/setup-review-state.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepState, LocalPrepScanRow, LocalPrepScanState } from "../state/local-prep-state.ts";
-import { listScanCategories } from "../state/scan-rows.ts";
+import { areInitialScanCategoriesResolved, listScanCategories } from "../state/scan-rows.ts";
 
 /**
  * Brings the review in line with the scans and with the person's own env files. For a step of `changeState`.
@@ -85,6 +87,19 @@ export async function refreshSetupReviewStateFromScans({
         }),
       }
     : review;
+}
+
+/**
+ * The sections for which scans are run. Until all have ended once, that is the whole review: a file that two scans find is
+ * then listed once.
+ */
+export function findScannedSections(
+  scanState: LocalPrepScanState,
+  scanCategories: readonly DesktopInitScanCategory[],
+): readonly DesktopInitSetupReviewSection[] {
+  return areInitialScanCategoriesResolved(scanState)
+    ? getSetupReviewSectionsForScanCategories(scanCategories)
+    : DESKTOP_INIT_SETUP_REVIEW_SECTIONS;
 }
 
 const SECTION_STATUSES = {

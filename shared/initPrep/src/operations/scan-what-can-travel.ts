@@ -1,12 +1,19 @@
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { captureShellEnvironment } from "../state/shell-environment.ts";
 import type { WorkControls } from "./active-local-work.ts";
 import { detectGitSigning } from "./detect-git-signing.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
-import { refreshAgentConfigScanForState } from "./refresh-agent-config-scan.ts";
-import { refreshAgentThreadHistoryScanForState } from "./refresh-agent-thread-history-scan.ts";
+import { AGENT_CONFIG_SCAN_FAILED, refreshAgentConfigScanForState } from "./refresh-agent-config-scan.ts";
+import {
+  AGENT_THREAD_SCAN_FAILED,
+  refreshAgentThreadHistoryScanForState,
+} from "./refresh-agent-thread-history-scan.ts";
 
-/** Looks on this computer for what can travel along with a project that has begun. Pages see how far it is. */
+/**
+ * Looks on this computer for what can travel along beside the project's files. What is known stays, with what the person has
+ * chosen of it. Pages see how far it is.
+ */
 export async function scanWhatCanTravel(
   context: LocalPrepContext,
   {
@@ -15,24 +22,44 @@ export async function scanWhatCanTravel(
     signal,
     snapshotFields,
   }: WorkControls & { individualAgentSkills: boolean; projectLayout: DesktopProjectLayout },
-): Promise<DesktopLocalPrepSnapshot> {
-  const announce = () => context.changeState(() => {});
+): Promise<void> {
+  const unknown = findUnknown(await context.requireState());
   // Not in the state: after a client that ended meanwhile, it would say so for ever.
   const tell = (currentMessage: string) => {
     signal.throwIfAborted();
     snapshotFields.currentMessage = currentMessage;
-    return announce();
+    return context.changeState(() => {});
   };
   try {
-    await tell("Checking local Git signing configuration.");
-    await detectGitSigning(context, { projectLayout });
-    await tell("Scanning local agent configuration.");
-    await refreshAgentConfigScanForState(context, { individualAgentSkills });
-    await tell("Scanning local agent thread history.");
-    await refreshAgentThreadHistoryScanForState(context, { projectLayout });
+    if (unknown.gitSigning) {
+      await tell("Checking local Git signing configuration.");
+      const { env } = await captureShellEnvironment({ cwd: context.repo.repoRoot, env: context.env });
+      await detectGitSigning(context, { env, projectLayout });
+    }
+    if (unknown.agentConfig) {
+      await tell("Scanning local agent configuration.");
+      await refreshAgentConfigScanForState(context, { individualAgentSkills });
+    }
+    if (unknown.agentThreads) {
+      await tell("Scanning local agent thread history.");
+      await refreshAgentThreadHistoryScanForState(context, { projectLayout });
+    }
     signal.throwIfAborted();
   } finally {
     delete snapshotFields.currentMessage;
   }
-  return announce();
+}
+
+/** Whether there is still something to look for. */
+export function isAnythingUnknown(state: DesktopLocalPrepState): boolean {
+  return Object.values(findUnknown(state)).includes(true);
+}
+
+function findUnknown({ agentConfig, agentThreadHistory, gitSigningSetup, warnings }: DesktopLocalPrepState) {
+  const hasFailed = (warning: string) => warnings.some(({ code }) => code === warning);
+  return {
+    gitSigning: !gitSigningSetup,
+    agentConfig: !agentConfig || hasFailed(AGENT_CONFIG_SCAN_FAILED),
+    agentThreads: !agentThreadHistory || hasFailed(AGENT_THREAD_SCAN_FAILED),
+  };
 }

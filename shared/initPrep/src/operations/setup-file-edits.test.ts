@@ -6,6 +6,7 @@ import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
+import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
 /** A project whose scans have found an env file and the person's shell settings; its first review is still to be made. */
@@ -28,9 +29,7 @@ async function createScannedProject() {
     },
     env: { PATH: process.env.PATH },
     homeDir,
-    localScanRunner: async () => {
-      throw new Error("No scan is wanted here.");
-    },
+    ...createTestScans(),
   });
   await service.initializeLocalPrep({ repo });
 

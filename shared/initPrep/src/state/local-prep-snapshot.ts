@@ -5,7 +5,7 @@ import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import { createBundleOptions } from "./bundle-options.ts";
 import { describeAgentConfig, describeAgentThreads } from "./describe-agent-imports.ts";
 import { createForkStartupScriptSetup } from "./fork-startup-script-setup.ts";
-import { createInitialApprovals, createInitialScanState, type DesktopLocalPrepState } from "./local-prep-state.ts";
+import { createApprovals, createInitialScanState, type DesktopLocalPrepState } from "./local-prep-state.ts";
 import { normalizeOptionalProjectInstanceTypeKey } from "./request-values.ts";
 
 /** What the page sees of a project. It is worked out whenever it is needed; nobody keeps it. */
@@ -87,7 +87,7 @@ function describeWithoutState({ repo, resourceConfigKey, selectedAgents }: State
     resourceConfigKey: normalizeOptionalProjectInstanceTypeKey(resourceConfigKey),
     selectedAgents,
     scanState: createInitialScanState(),
-    approvals: createInitialApprovals(),
+    approvals: createApprovals("pending_scan"),
     dirtyWorktree: null,
     agentConfig: null,
     agentConfigSelection: {},

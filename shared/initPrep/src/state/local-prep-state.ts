@@ -127,7 +127,7 @@ export function createLocalPrepState({
     codexAuthHome: null,
     scanFocus,
     scanState: createInitialScanState(),
-    approvals: createInitialApprovals(),
+    approvals: createApprovals("pending_scan"),
     dirtyWorktree: start.dirtyWorktree,
     agentConfig: null,
     agentConfigSelection: {},
@@ -171,10 +171,10 @@ export function createInitialScanState(): LocalPrepScanState {
   }));
 }
 
-export function createInitialApprovals(): LocalPrepApprovals {
+export function createApprovals(status: "pending_scan" | "needs_review"): LocalPrepApprovals {
   return mapToRecord(DESKTOP_INIT_SETUP_REVIEW_SECTIONS, (section) => ({
     section,
-    status: "pending_scan",
+    status,
     feedbackDraft: null,
     approvedPlanVersion: null,
     error: null,

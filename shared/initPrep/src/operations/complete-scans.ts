@@ -1,0 +1,39 @@
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createApprovals, type DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { areInitialScanCategoriesResolved } from "../state/scan-rows.ts";
+import type { WorkControls } from "./active-local-work.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { isAnythingUnknown, scanWhatCanTravel } from "./scan-what-can-travel.ts";
+
+export type CompleteScans = ReturnType<typeof createCompleteScans>;
+
+/** Ends a batch of scans. When no scan is left to run, the person can go through the review. */
+export function createCompleteScans({ individualAgentSkills }: { individualAgentSkills: boolean }) {
+  return async function completeScans(
+    context: LocalPrepContext,
+    { signal, snapshotFields }: WorkControls,
+    { message, projectLayout }: { message: string; projectLayout: DesktopProjectLayout },
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const { changeState, requireState } = context;
+    const { scanState } = await requireState();
+    if (!areInitialScanCategoriesResolved(scanState)) {
+      return changeState((state) => {
+        state.phase = "local_scan_pending";
+        state.currentMessage = "Run the remaining setup scans.";
+      });
+    }
+    await scanWhatCanTravel(context, { individualAgentSkills, projectLayout, signal, snapshotFields });
+    return changeState((state) => {
+      state.phase = "awaiting_setup_review";
+      state.approvals = createApprovals("needs_review");
+      state.currentMessage = message;
+      state.latestError = null;
+    });
+  };
+}
+
+/** A client may have ended between the last scan and the look for what else can travel. */
+export function isCompletionDue(state: DesktopLocalPrepState): boolean {
+  return areInitialScanCategoriesResolved(state.scanState) && isAnythingUnknown(state);
+}

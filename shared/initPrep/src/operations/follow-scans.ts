@@ -1,0 +1,57 @@
+import {
+  type DesktopInitProject,
+  resolveDesktopInitEnvStagingDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import {
+  DESKTOP_INIT_SCAN_CATEGORIES,
+  DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION,
+  type DesktopInitScanCategory,
+} from "@orvane/forgebay-core/init-contract/scans";
+import { pruneEditableSetupFilesByKind } from "../plan/editable-setup-files.ts";
+import { pruneEnvStagingFilesExcept } from "../plan/enrich-setup-plan-env-files.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { markScanCategories } from "../state/scan-rows.ts";
+import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
+import type { ScannedReview } from "./run-scans.ts";
+import type { ScanStatusUpdate } from "./scan-runner.ts";
+
+/** Takes what scans tell of themselves into a project's state, and what they have found into its review. */
+export async function followScans({
+  planVersion,
+  project,
+  projectLayout,
+  sections,
+  startedAt,
+  state,
+  updates,
+}: ScannedReview & {
+  project: DesktopInitProject;
+  projectLayout: DesktopProjectLayout;
+  startedAt: number;
+  state: DesktopLocalPrepState;
+  updates: readonly [DesktopInitScanCategory, ScanStatusUpdate][];
+}): Promise<void> {
+  const { scanState, userEnvFiles = [] } = state;
+  const before = { ...scanState };
+  for (const [category, update] of updates) markScanCategories(scanState, [category], update);
+  // Most news is a line of progress.
+  const changed = DESKTOP_INIT_SCAN_CATEGORIES.filter(
+    (category) =>
+      scanState[category].status !== before[category].status || scanState[category].error !== before[category].error,
+  );
+  if (changed.length === 0) return;
+
+  const renewed = sections.filter((section) => {
+    const category = DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section];
+    return changed.includes(category) && scanState[category].status === "reviewable";
+  });
+  // New findings come with new copies of their files. What the person has written since the scans began stays.
+  const copies = { stagingDir: resolveDesktopInitEnvStagingDir(project), writtenBefore: startedAt };
+  if (renewed.includes("env_files")) {
+    const keepIds = userEnvFiles.map(({ id }) => id);
+    await pruneEnvStagingFilesExcept({ ...copies, envStagingDir: copies.stagingDir, keepIds });
+  }
+  if (renewed.includes("external_config")) await pruneEditableSetupFilesByKind({ ...copies, kind: "shell_rc" });
+  await refreshSetupReviewStateFromScans({ planVersion, project, projectLayout, sections, state });
+}

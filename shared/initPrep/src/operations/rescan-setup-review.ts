@@ -1,0 +1,38 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { normalizeSetupReviewRescanRequest } from "../plan/setup-review-rescan.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { RepeatScans } from "./repeat-scans.ts";
+
+/** Scans again with what the person says of the findings. Codex goes on where it had ended. */
+export function createRescanSetupReview({ repeatScans }: { repeatScans: RepeatScans }) {
+  return async function rescanSetupReview(
+    context: LocalPrepContext,
+    request: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const rescan = normalizeSetupReviewRescanRequest(request.rescanRequest);
+    const { feedback, scanCategories, scope } = rescan;
+    return repeatScans(context, request, {
+      operation: "rescan_setup_review",
+      rescan,
+      texts: {
+        committed: "Cannot rescan setup after upload is committed.",
+        started:
+          scope === "global"
+            ? "Rescanning setup requirements with feedback."
+            : "Rescanning selected setup requirement with feedback.",
+        needsAttention: "Desktop setup review rescan needs attention.",
+        endedWithFailures: "Review completed scan results and rescan failed sections before provisioning.",
+      },
+      chooseOptions: (scanState) => ({
+        feedbackByCategory: Object.fromEntries(scanCategories.map((category) => [category, feedback])),
+        resumeThreadStatesByCategory: Object.fromEntries(
+          scanCategories.map((category) => {
+            const { codexHome, codexThreadId, executionPath } = scanState[category];
+            return [category, { codexHome, codexThreadId, executionPath }];
+          }),
+        ),
+      }),
+    });
+  };
+}

@@ -1,0 +1,45 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { normalizeSetupReviewRetryFailedScansRequest } from "../plan/setup-review-rescan.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { assertRetryableInterruptedScanCategories } from "../state/scan-rows.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { RepeatScans } from "./repeat-scans.ts";
+import type { ScanBatches } from "./scan-batches.ts";
+
+/** Repeats scans that were stopped or interrupted, within the batch that runs if there is one. */
+export function createRetryFailedSetupScans({
+  batches,
+  repeatScans,
+}: {
+  batches: ScanBatches;
+  repeatScans: RepeatScans;
+}) {
+  return async function retryFailedSetupScans(
+    context: LocalPrepContext,
+    request: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const rescan = normalizeSetupReviewRetryFailedScansRequest(request.retryRequest);
+    const { scanCategories } = rescan;
+    const retryInBatch = batches.findRetry(context);
+    if (retryInBatch) {
+      const { scanState } = await context.requireState();
+      assertRetryableInterruptedScanCategories({ scanCategories, scanState });
+      await retryInBatch(scanCategories);
+      return context.describeState(await context.requireState());
+    }
+    return repeatScans(context, request, {
+      operation: "retry_failed_setup_scans",
+      rescan,
+      texts: {
+        committed: "Cannot retry setup scans after upload is committed.",
+        started: scanCategories.length === 1 ? "Retrying interrupted setup scan." : "Retrying interrupted setup scans.",
+        needsAttention: "Desktop setup scan retry needs attention.",
+        endedWithFailures: "Review completed scan results and retry failed scans before provisioning.",
+      },
+      chooseOptions(scanState) {
+        assertRetryableInterruptedScanCategories({ scanCategories, scanState });
+        return { preserveInterruptedFailuresWithoutCompleted: true };
+      },
+    });
+  };
+}

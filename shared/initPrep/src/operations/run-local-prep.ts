@@ -1,0 +1,20 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { initializeLocalPrep } from "./initialize-local-prep.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { createRunLocalPrepScans } from "./run-local-prep-scans.ts";
+
+/** Starts a project and runs all its scans. */
+export function createRunLocalPrep({
+  runLocalPrepScans,
+}: {
+  runLocalPrepScans: ReturnType<typeof createRunLocalPrepScans>;
+}) {
+  return async function runLocalPrep(
+    context: LocalPrepContext,
+    { scanCategories: _, ...request }: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const started = await initializeLocalPrep(context, request);
+    return started.phase === "local_scan_pending" ? runLocalPrepScans(context, request) : started;
+  };
+}

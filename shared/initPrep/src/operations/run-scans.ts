@@ -1,0 +1,103 @@
+import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import type { DesktopInitScanCategory, DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import type { WorkControls } from "./active-local-work.ts";
+import { followScans } from "./follow-scans.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { createQueuedChanges } from "./queued-changes.ts";
+import type {
+  LocalScanControls,
+  LocalScanRequest,
+  LocalScanResult,
+  LocalScanRunner,
+  ScanExecution,
+  ScanStatusUpdate,
+} from "./scan-runner.ts";
+
+export interface RunScansDeps {
+  isPackaged: boolean;
+  localScanRunner: LocalScanRunner;
+  /** Finds out with whose sign-in the next scans reach a model. */
+  prepareScanExecution(request: { accountScope: ForgebayAccountScope | null }): Promise<ScanExecution>;
+}
+
+/** The scans of one batch, and what they mean for the review. */
+export interface BatchScans
+  extends Required<Pick<LocalScanRequest, "scanCategories" | "scanEnv" | "scanFocus">>,
+    Pick<
+      LocalScanRequest,
+      | "autoRetryTransportInterruptions"
+      | "feedbackByCategory"
+      | "preserveInterruptedFailuresWithoutCompleted"
+      | "resumeThreadStatesByCategory"
+    > {
+  projectLayout: DesktopProjectLayout;
+  review: ScannedReview;
+}
+
+export interface ScannedReview {
+  /** Those that take what the scans find. */
+  sections: readonly DesktopInitSetupReviewSection[];
+  /** Once they have done so. */
+  planVersion?: number;
+}
+
+export interface BatchControls extends WorkControls {
+  offerControls(controls: LocalScanControls): () => void;
+  /** When the person asked for the scans. */
+  startedAt: number;
+}
+
+/** Runs scans and gives those that failed. The state follows each of them, and pages see it. */
+export function createRunScans({ isPackaged, localScanRunner, prepareScanExecution }: RunScansDeps) {
+  return async function runScans(
+    context: LocalPrepContext,
+    { offerControls, signal, snapshotFields, startedAt }: BatchControls,
+    { projectLayout, review, ...scans }: BatchScans,
+  ): Promise<LocalScanResult["failedScanCategories"]> {
+    const { changeState, project, repo } = context;
+    const execution = await prepareScanExecution({ accountScope: project.accountScope });
+    await changeState((state) => {
+      signal.throwIfAborted();
+      state.codexAuthHome = execution.codexAuthHome;
+    });
+    const news = createQueuedChanges((updates: [DesktopInitScanCategory, ScanStatusUpdate][]) =>
+      changeState(async (state) => {
+        signal.throwIfAborted();
+        await followScans({ ...review, project, projectLayout, startedAt, state, updates });
+      }),
+    );
+    try {
+      const { failedScanCategories } = await localScanRunner({
+        ...project,
+        ...execution,
+        ...scans,
+        isPackaged,
+        onCodexInstallingChange(installing) {
+          if (installing) snapshotFields.codexInstalling = true;
+          else delete snapshotFields.codexInstalling;
+          void news.add();
+        },
+        onScanUpdate: (category, update) => news.add([category, update]),
+        projectRepoRelPaths: projectLayout.repos.map(({ relPath }) => relPath),
+        projectRootIsGitRepo: projectLayout.projectRootIsGitRepo,
+        registerActiveRetryHandler: ({ enqueueRetry, stop }) =>
+          offerControls({
+            // Pages ask for the state next.
+            enqueueRetry: (categories) => enqueueRetry(categories).then(news.whenWritten),
+            stop: (category) => stop(category).then(news.whenWritten),
+          }),
+        repoRoot: repo.repoRoot,
+        selectedProjectRootEntryRelPaths: projectLayout.selectedProjectRootEntryRelPaths,
+        signal,
+      });
+      await news.whenWritten();
+      return failedScanCategories;
+    } finally {
+      delete snapshotFields.codexInstalling;
+      // Whatever ended the scans, nothing is written behind the caller's back.
+      await news.whenWritten().catch(() => {});
+      signal.throwIfAborted();
+    }
+  };
+}

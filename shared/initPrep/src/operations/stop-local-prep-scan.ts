@@ -1,0 +1,19 @@
+import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { ScanBatches } from "./scan-batches.ts";
+
+/** Stops one scan. The others go on. */
+export function createStopLocalPrepScan({ batches }: { batches: ScanBatches }) {
+  return async function stopLocalPrepScan(
+    context: LocalPrepContext,
+    { scanCategory }: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const category = DESKTOP_INIT_SCAN_CATEGORIES.find((known) => known === scanCategory);
+    if (!category) throw createDesktopInitRequestValidationError("Choose a scan to stop.");
+    await batches.stopScan(context, category);
+    return context.describeState(await context.requireState());
+  };
+}
