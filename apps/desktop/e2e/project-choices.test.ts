@@ -27,6 +27,7 @@ test("a person chooses what travels along, and finds the choice again after a cr
     await page.type(projectRoot);
     await page.press("Enter");
     await page.click("main button:enabled", "Start");
+    await page.click("project-setup button", "Go on without them");
     await page.see(`document.querySelector("project-choices .ways")`);
     await page.click("project-choices .choice", "Claude hooks");
     await page.click("project-choices .choice", "Slow build");

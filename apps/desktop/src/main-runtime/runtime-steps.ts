@@ -22,6 +22,7 @@ export const READY_STEPS = [
 /** What they do when the client quits, in this order. The log names the steps so. */
 export const QUIT_STEPS = [
   "desktopCodexTerminalService.closeAll",
+  "desktopLocalPrepService.stopLocalWork",
   "desktop-updater.prepareForQuit",
   "windowRuntime.clearDesktopTerminalBellAttention",
   "notificationRuntime.clearThreadReadyNotifications",

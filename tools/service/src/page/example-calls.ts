@@ -177,6 +177,19 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       retryRecoverableFailure: [JOB],
       getMarkerRepairState: [JOB],
       subscribeProgress: [JOB],
+      stopLocalPrepScan: [{ ...PROJECT, scanCategory: "databases" }],
+      retryFailedSetupScans: [{ ...PROJECT, retryRequest: { scanCategories: ["databases"] } }],
+      rescanSetupReview: [
+        {
+          ...PROJECT,
+          rescanRequest: {
+            scope: "section",
+            sections: ["databases"],
+            scanCategories: ["databases"],
+            feedback: "There is a second one.",
+          },
+        },
+      ],
       setCopyLocalChanges: [{ ...PROJECT, copyLocalChanges: true }],
       setProjectInstanceType: [{ ...PROJECT, resourceConfigKey: "standard" }],
       readEnvStaging: [{ ...PROJECT, envFileId: "env_1" }],

@@ -1,6 +1,9 @@
 import { createManagedPostgresDumpToolResolver } from "@orvane/init-prep/databases/create-managed-postgres-dump-tool-resolver";
 import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
+import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
 import type { Platform } from "../../platform/platform.ts";
+import { createDesktopLocalScanExecutionPreparer } from "../../scans/execution/create-desktop-local-scan-execution-preparer.ts";
+import { runDesktopLocalCodexScans } from "../../scans/run-desktop-local-codex-scans.ts";
 import type { Accounts } from "../accounts/create-accounts.ts";
 import { localPrep } from "../bridge/components/local-prep.ts";
 import { builtInPart } from "../bridge/components/operation.ts";
@@ -14,45 +17,42 @@ export interface LocalPrepDeps extends Pick<WindowAccess, "findWindowRuntime" | 
 
 /** The way of a project from its folder to a machine. */
 export function createLocalPrep({
-  accounts,
+  accounts: { homeDir, resolveDesktopAccountScope, serviceClient },
   findWindowRuntime,
   platform: { app },
   sendMainWindowEvent,
 }: LocalPrepDeps) {
+  const { isPackaged } = app;
   const { resourcesPath } = process;
-  const resourceRoot = resolvePostgresToolsDir({
-    appDir: app.getAppPath(),
-    isPackaged: app.isPackaged,
-    resourcesPath,
-  });
-  const { describeActiveLocalWork, ...operations } = createDesktopLocalPrepService({
-    accountScopeProvider: accounts.resolveDesktopAccountScope,
-    controlPlaneClient: accounts.serviceClient,
+  const resourceRoot = resolvePostgresToolsDir({ appDir: app.getAppPath(), isPackaged, resourcesPath });
+  const { describeActiveLocalWork, stopLocalWork, ...operations } = createDesktopLocalPrepService({
+    accountScopeProvider: resolveDesktopAccountScope,
+    controlPlaneClient: serviceClient,
     databaseDumpToolResolver: createManagedPostgresDumpToolResolver({ resourceRoot }),
-    homeDir: accounts.homeDir,
-    localScanRunner: localPrep.runLocalPrepScans,
+    homeDir,
+    isPackaged,
+    localScanRunner: runDesktopLocalCodexScans,
     // Pages show that updates wait.
     onActiveLocalWorkChange: () => findWindowRuntime()?.broadcastDesktopUpdaterState(),
     onEvent: (snapshot) => sendMainWindowEvent("desktop-init:local-prep-snapshot", snapshot),
+    prepareScanExecution: createDesktopLocalScanExecutionPreparer({
+      codexAuthHomeProvider: (accountScope) => resolveManagedCodexAuthHomeDir({ accountScope, homeDir, isPackaged }),
+      controlPlaneClient: serviceClient,
+    }),
   });
   return {
     describeActiveLocalWork,
+    stopLocalWork,
     localPrep: builtInPart(localPrep, operations, [
       "cleanupAfterRemoteExtraction",
       "finalizeCompletedInit",
       "packageAndUpload",
       "prepareBundle",
-      "rescanSetupReview",
       "resetForBundleRebuild",
       "resetForRepoSshRepair",
-      "retryFailedSetupScans",
-      "runLocalPrep",
-      "runLocalPrepScans",
       "sendDecryptKeyEnvelope",
       "setManagedGithubAccess",
       "setRepoSshSetup",
-      "skipLocalPrepScans",
-      "stopLocalPrepScan",
       "uploadPreparedBundle",
       "verifyRepoSshSetup",
     ]),

@@ -13,7 +13,7 @@ export interface ProjectsDeps extends LocalPrepDeps {
 /** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
 export function createProjects(deps: ProjectsDeps) {
   const { homeDir, resolveDesktopAccountScope, serviceClient } = deps.accounts;
-  const { describeActiveLocalWork, localPrep } = createLocalPrep(deps);
+  const { describeActiveLocalWork, localPrep, stopLocalWork } = createLocalPrep(deps);
   const projectSelection = createDesktopProjectSelectionService<PlatformWindow>({
     accountScopeProvider: resolveDesktopAccountScope,
     activeLocalWorkProvider: describeActiveLocalWork,
@@ -23,7 +23,12 @@ export function createProjects(deps: ProjectsDeps) {
     selectedAgentsProvider: async () =>
       (await serviceClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,
   });
-  return { part: { bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection } } };
+  return {
+    part: {
+      bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection },
+      atQuit: { "desktopLocalPrepService.stopLocalWork": stopLocalWork },
+    },
+  };
 
   async function cleanupDestroyedDesktopProject(request: DestroyedDesktopProjectCleanupRequest) {
     return cleanupDestroyedDesktopProjectState({

@@ -21,7 +21,7 @@ export interface Begin extends Selection {
   selectedAgents: SelectedAgents;
 }
 
-export type ProjectSnapshot = Pick<DesktopLocalPrepState, "dirtyWorktree" | "latestError" | "repo" | "warnings">;
+export type ProjectSnapshot = Pick<DesktopLocalPrepState, "repo">;
 
 type Project = Pick<Begin, "repo">;
 

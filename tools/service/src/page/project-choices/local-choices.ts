@@ -4,7 +4,6 @@ import type { GitSigningDecision } from "@orvane/init-prep/git-access/git-signin
 import type { GitSigningMode } from "@orvane/init-prep/git-access/git-signing-plan";
 import type { GitSigningPublicKey } from "@orvane/init-prep/git-access/signing-public-keys";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
-import type { DesktopLocalPrepState } from "@orvane/init-prep/state/local-prep-state";
 import { clientMethod } from "../client-objects.ts";
 
 /** Ids, and whether each travels. */
@@ -29,8 +28,7 @@ export type FoundConversation = Pick<
 >;
 
 /** What the client tells of a project, as far as people choose from it here. Null is what nobody has looked for. */
-export interface ChoicesSnapshot extends ProjectOptions {
-  dirtyWorktree: DesktopLocalPrepState["dirtyWorktree"];
+export interface ChoicesSnapshot {
   agentConfig: { items: FoundSetting[]; parseWarnings: string[] } | null;
   agentConfigSelection: Selection;
   agentThreadHistory: { items: FoundConversation[]; scanWarnings: { message: string }[] } | null;
@@ -38,9 +36,6 @@ export interface ChoicesSnapshot extends ProjectOptions {
   gitSigningSetup: GitSigningDecision | null;
   warnings: { code: string }[];
 }
-
-/** With which a project began. */
-type ProjectOptions = Pick<DesktopLocalPrepState, "resourceConfigKey" | "scanFocus" | "selectedAgents">;
 
 interface Project {
   repo: RepoIdentity;
@@ -54,8 +49,8 @@ interface HostVerification extends Project, Pick<GitSigningPublicKey, "format"> 
 /** What the desktop client keeps of a person's choices for a project. */
 export const localChoices = {
   read: method<Project>("getLocalPrepSnapshot"),
-  /** Begins the project anew, with the same options. */
-  lookAgain: method<Project & ProjectOptions & { copyLocalChanges: boolean }>("initializeLocalPrep"),
+  /** Leaves out the scans that haven't run, and ends with the look for what travels. */
+  lookAgain: method<Project>("skipLocalPrepScans"),
   chooseSettings: method<Project & { selection: Selection }>("setAgentConfigSelection"),
   chooseConversations: method<Project & { selection: Selection }>("setAgentThreadImportSelection"),
   chooseSigning: method<Project & { mode: GitSigningMode; copyConfirmed: boolean }>("setGitSigningSetup"),

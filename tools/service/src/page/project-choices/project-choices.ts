@@ -1,6 +1,7 @@
 import type { GitSigningMode } from "@orvane/init-prep/git-access/git-signing-plan";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import { type Child, el, show } from "../dom.ts";
+import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
 import type { Actions } from "../state.ts";
 import { agentSettings } from "./agent-settings.ts";
@@ -15,26 +16,11 @@ const CONVERSATIONS_AT_ONCE = 20;
 
 type Surroundings = Pick<Actions, "ask"> & { repo: RepoIdentity };
 
-/** Follows its project as long as it stands in the page, which leaves it alone. */
-class ProjectChoices extends HTMLElement {
-  surroundings!: Surroundings;
-  private stop = () => {};
-
-  connectedCallback(): void {
-    this.stop = showChoices(this, this.surroundings);
-  }
-
-  disconnectedCallback(): void {
-    this.stop();
-  }
-}
-
-customElements.define("project-choices", ProjectChoices);
+const createChoices = defineForeignElement("project-choices", showChoices);
 
 /** What of this computer travels along with a project, for the person to decide. */
 export function projectChoices(repo: RepoIdentity, { ask }: Pick<Actions, "ask">): Child {
-  const element = el("project-choices", { "data-foreign": true, "data-key": `choices-${repo.projectId}` });
-  return Object.assign(element, { surroundings: { ask, repo } });
+  return createChoices(repo.projectId, { ask, repo });
 }
 
 function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
@@ -126,10 +112,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
 
   /** The client may have ended in the middle of it. */
   function lookAgain(): void {
-    const { dirtyWorktree, resourceConfigKey, scanFocus, selectedAgents } = snapshot!;
-    const copyLocalChanges = dirtyWorktree?.copyLocalChanges !== false;
-    const project = { repo, copyLocalChanges, resourceConfigKey, scanFocus, selectedAgents };
-    void attemptAlone(() => localChoices.lookAgain(project));
+    void attemptAlone(() => localChoices.lookAgain({ repo }));
   }
 
   function chooseSigning(mode: GitSigningMode): void {

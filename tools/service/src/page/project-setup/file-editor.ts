@@ -1,0 +1,28 @@
+import { type Child, el } from "../dom.ts";
+import type { EditedFile, FileActions } from "./create-file-actions.ts";
+
+/** Changes the copy of a file that the machine gets. */
+export function fileEditor(file: EditedFile, actions: FileActions): Child {
+  const text = el("textarea", { name: "content", spellcheck: "false", rows: 12, "aria-label": file.title });
+  text.textContent = file.content;
+  return el(
+    "form",
+    {
+      class: "file-editor",
+      "data-key": `${file.id} ${file.version}`,
+      onsubmit(event: SubmitEvent) {
+        event.preventDefault();
+        void actions.save(file, (event.target as HTMLFormElement).content.value);
+      },
+    },
+    el("small", {}, "This is the machine's copy. Your own file stays as it is."),
+    text,
+    el(
+      "footer",
+      {},
+      el("button", { class: "primary" }, "Save"),
+      el("button", { type: "button", onclick: actions.close }, "Cancel"),
+      el("button", { type: "button", class: "plain", onclick: () => actions.reset(file) }, "Take my file again"),
+    ),
+  );
+}

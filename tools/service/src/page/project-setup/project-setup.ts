@@ -1,0 +1,98 @@
+import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import { type Child, el, show } from "../dom.ts";
+import { defineForeignElement } from "../foreign-element.ts";
+import { describeFailure } from "../format.ts";
+import { problemPanel } from "../new-project/problem-panel.ts";
+import { untrackedFiles } from "../new-project/untracked-files.ts";
+import { projectChoices } from "../project-choices/project-choices.ts";
+import type { Actions } from "../state.ts";
+import { createFileActions } from "./create-file-actions.ts";
+import { createScanActions } from "./create-scan-actions.ts";
+import { localSetup, type SetupSnapshot } from "./local-setup.ts";
+import { createReviewChoices } from "./review-choices.ts";
+import { reviewView } from "./review-view.ts";
+import { scansView } from "./scans-view.ts";
+
+interface Surroundings extends Pick<Actions, "ask" | "go"> {
+  repo: RepoIdentity;
+}
+
+const createSetup = defineForeignElement("project-setup", showSetup);
+
+/** What a project's machine needs: from the scans that find it out to the person's approval. */
+export function projectSetup(repo: RepoIdentity, { ask, go }: Pick<Actions, "ask" | "go">): Child {
+  return createSetup(repo.projectId, { ask, go, repo });
+}
+
+function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void {
+  let snapshot: SetupSnapshot | null = null;
+  let failure: string | null = null;
+  const project = { repo, readSnapshot: () => snapshot!, ask: askClient };
+  const choices = createReviewChoices(repo.projectId, draw);
+  const files = createFileActions(project);
+  const scans = createScanActions(project);
+  const stopFollowing = localSetup.follow({ repo }, take);
+  void askClient(() => localSetup.read({ repo }));
+  return stopFollowing;
+
+  function take(next: SetupSnapshot): void {
+    snapshot = next;
+    draw();
+  }
+
+  async function askClient(request: () => Promise<SetupSnapshot>): Promise<void> {
+    failure = null;
+    const answer = request();
+    draw();
+    try {
+      take(await answer);
+    } catch (error) {
+      failure = describeFailure(error);
+      draw();
+    }
+  }
+
+  function draw(): void {
+    if (!snapshot || snapshot.phase === "destroyed") {
+      const message = failure ?? (snapshot ? "The project is being given up." : "");
+      show(target, el("div", { class: "sheet-content" }, message));
+      return;
+    }
+    const { approvals, latestError, warnings } = snapshot;
+    // It opens when all scans have ended once.
+    const isReviewOpen = approvals.env_files.status === "needs_review";
+    const { content, footer } = isReviewOpen
+      ? reviewView(snapshot, { choices, files, scans })
+      : scansView(snapshot, scans);
+    const problem = failure ?? latestError?.userMessage ?? latestError?.message;
+    show(
+      target,
+      el(
+        "div",
+        { class: "sheet-content", "data-key": isReviewOpen ? "review" : "scans" },
+        warnings.map(({ message, title }) => el("p", {}, el("strong", {}, title), ` ${message}`)),
+        content,
+        isReviewOpen && [projectChoices(repo, { ask }), filesOutsideGit(snapshot)],
+      ),
+      el("footer", { class: "preview-end" }, problem && problemPanel({ message: problem }, { go }), footer),
+    );
+  }
+}
+
+function filesOutsideGit({ dirtyWorktree, repo }: SetupSnapshot): Child {
+  return [
+    el(
+      "section",
+      {},
+      el("h2", {}, "Files that aren't in git"),
+      el(
+        "p",
+        {},
+        dirtyWorktree?.copyLocalChanges === false
+          ? "They stay on this computer, as you left out what isn't committed."
+          : "They travel too, but for those that say why they stay here.",
+      ),
+    ),
+    untrackedFiles(repo),
+  ];
+}

@@ -1,0 +1,38 @@
+import { type Child, el } from "../dom.ts";
+
+export const LOSES_EDITS = "Found files are copied anew, without your changes to them.";
+
+/** Asks what to tell the scan, which goes on where it had ended. */
+export function rescanForm({
+  key,
+  label,
+  note,
+  onRescan,
+}: {
+  key: string;
+  label: string;
+  note?: string;
+  onRescan(feedback: string): unknown;
+}): Child {
+  return el(
+    "details",
+    { class: "rescan again", "data-key": `rescan-${key}` },
+    el("summary", {}, label),
+    el(
+      "form",
+      {
+        onsubmit(event: SubmitEvent) {
+          event.preventDefault();
+          const form = event.target as HTMLFormElement;
+          onRescan(form.feedback.value);
+          form.reset();
+          form.closest("details")!.open = false;
+        },
+      },
+      el("label", { for: `feedback-${key}` }, "What did it miss, or get wrong?"),
+      el("textarea", { id: `feedback-${key}`, name: "feedback", required: true, rows: 2 }),
+      note && el("small", {}, note),
+      el("button", {}, "Scan again"),
+    ),
+  );
+}

@@ -1,0 +1,59 @@
+import { type Child, el } from "../dom.ts";
+import { isApproved } from "./approval.ts";
+import type { SetupSnapshot } from "./local-setup.ts";
+import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
+import { type ReviewActions, reviewSection } from "./review-section.ts";
+
+/** What the scans have found, for the person to change and approve. */
+export function reviewView(snapshot: SetupSnapshot, actions: ReviewActions): { content: Child; footer: Child } {
+  const { phase, setupReviewState: review } = snapshot;
+  const { choices, scans } = actions;
+  if (!review) return { content: null, footer: null };
+  const isScanning = phase === "local_scan_running";
+  const failed = review.sections.filter(({ status }) => status === "failed").map(({ title }) => title.toLowerCase());
+  const instructions = el("textarea", {
+    id: "instructions",
+    rows: 3,
+    oninput: (event: Event) => choices.instruct((event.target as HTMLTextAreaElement).value),
+  });
+  instructions.textContent = choices.read().instructions;
+
+  return {
+    content: [
+      el(
+        "section",
+        { class: "review-section" },
+        el("header", { class: "list-title" }, el("h2", {}, "What the machine gets")),
+        el("p", {}, "Untick what stays here. Nothing goes to a machine before you approve."),
+        !isScanning &&
+          rescanForm({
+            key: "all",
+            label: "Scan everything again…",
+            note: LOSES_EDITS,
+            onRescan: scans.rescanAll,
+          }),
+      ),
+      review.sections.map((section) => reviewSection(section, snapshot, actions)),
+      el(
+        "section",
+        { class: "instructions" },
+        el("h2", {}, el("label", { for: "instructions" }, "What should the machine's agents know?")),
+        instructions,
+      ),
+    ],
+    footer: isApproved(review, choices.read())
+      ? [
+          el("strong", { role: "status" }, "Approved"),
+          el("small", {}, "A machine can be made of it. When the plan changes, you approve it again."),
+          el("button", { onclick: choices.withdraw }, "Take it back"),
+        ]
+      : [
+          el("button", { class: "primary", disabled: isScanning, onclick: () => choices.approve(review) }, "Approve"),
+          el(
+            "small",
+            { role: "status" },
+            isScanning ? "Scanning again…" : failed.length > 0 && `Not scanned to the end: ${failed.join(", ")}`,
+          ),
+        ],
+  };
+}

@@ -1,0 +1,69 @@
+import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
+import type { LocalPrepScanRow } from "@orvane/init-prep/state/local-prep-state";
+import { type Child, el } from "../dom.ts";
+import { showName } from "../new-project/show-name.ts";
+import type { ScanActions } from "./create-scan-actions.ts";
+import type { SetupSnapshot } from "./local-setup.ts";
+
+const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> = {
+  env_and_secrets: ["Env files and secrets", "What the programs need to know, and git leaves out"],
+  external_config: ["Tools and settings", "What the project expects of a computer, such as a registry to install from"],
+  extra_artifacts: ["Other files", "Data and the like that is needed, and not in git"],
+  databases: ["Databases", "Those on this computer that can be copied"],
+  services: ["Programs", "How the app starts, and what it needs beside it"],
+};
+
+/** The five scans, each with what it does, and what the person can do about it. */
+export function scanList({ phase, scanState, setupReviewState }: SetupSnapshot, actions: ScanActions): Child {
+  const isRunning = phase === "local_scan_running";
+  return el(
+    "ul",
+    { class: "scans" },
+    Object.values(scanState).map((row) =>
+      el(
+        "li",
+        { class: `scan ${row.skippedAt ? "skipped" : row.status}`, "data-key": row.category },
+        el("i"),
+        el("strong", {}, SCANS[row.category][0]),
+        el("small", { role: "status" }, describe(row)),
+        control(row),
+      ),
+    ),
+  );
+
+  function describe({ category, error, latestMessage, skippedAt, status }: LocalPrepScanRow): Child {
+    if (skippedAt) return "Left out";
+    switch (status) {
+      case "queued":
+        return SCANS[category][1];
+      case "running":
+      case "rescanning":
+        return latestMessage ? showName(latestMessage) : "Looking…";
+      case "failed":
+        return error ? showName(error.userMessage ?? error.message) : "It failed";
+      case "reviewable": {
+        const sections = setupReviewState?.sections.filter(({ scanCategory }) => scanCategory === category) ?? [];
+        const count = sections.reduce((sum, { items }) => sum + items.length, 0);
+        return count === 0 ? "Nothing found" : `${count} found`;
+      }
+    }
+  }
+
+  function control({ category, error, skippedAt, status }: LocalPrepScanRow): Child {
+    const name = SCANS[category][0];
+    const button = (text: string, act: (category: DesktopInitScanCategory) => unknown) =>
+      el("button", { class: "plain", "aria-label": `${text}: ${name}`, onclick: () => act(category) }, text);
+    if (status === "running" || status === "rescanning") {
+      return actions.isStopping(category) ? el("small", {}, "Stopping…") : button("Stop", actions.stop);
+    }
+    if (status === "failed") return (!isRunning || isInterruption(error)) && button("Try again", actions.tryAgain);
+    if (isRunning) return null;
+    if (skippedAt) return button("Scan", actions.scan);
+    return status === "queued" && button("Leave out", actions.leaveOut);
+  }
+}
+
+/** The client repeats such a scan as it was, also while others run. */
+export function isInterruption(error: LocalPrepScanRow["error"]): boolean {
+  return /^desktop_local_codex_scan_(stopped|transport_interrupted)$/.test(error?.code ?? "");
+}
