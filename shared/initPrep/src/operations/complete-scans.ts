@@ -33,7 +33,8 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
   };
 }
 
-/** A client may have ended between the last scan and the look for what else can travel. */
+/** A client may have ended between the last scan and the review. */
 export function isCompletionDue(state: DesktopLocalPrepState): boolean {
-  return areInitialScanCategoriesResolved(state.scanState) && isAnythingUnknown(state);
+  const isReviewOpen = state.approvals.env_files.status !== "pending_scan";
+  return areInitialScanCategoriesResolved(state.scanState) && (!isReviewOpen || isAnythingUnknown(state));
 }

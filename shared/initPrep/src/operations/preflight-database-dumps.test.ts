@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
+import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
 test("a page learns which databases can be copied, with the tools and settings of the user's own shell", async () => {
@@ -15,7 +16,7 @@ test("a page learns which databases can be copied, with the tools and settings o
     },
     env: { HOME: place.homeDir, PATH: process.env.PATH, SHELL: "/bin/sh" },
     homeDir: place.homeDir,
-    localScanRunner: async () => {},
+    ...createTestScans(),
   });
   const preflight = (databaseCandidates: unknown) =>
     service.preflightDatabaseDumps({

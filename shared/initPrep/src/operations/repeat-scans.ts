@@ -62,6 +62,7 @@ export function createRepeatScans({ batches, completeScans }: ScanOperationDeps)
               status: "rescanning",
               latestMessage: null,
               error: null,
+              skippedAt: null,
             });
           });
           batch.signal.throwIfAborted();

@@ -1,7 +1,11 @@
-import type { DesktopInitScanCategory, DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
+import type {
+  DesktopInitScanCategory,
+  DesktopInitScanFocus,
+  DesktopInitSetupReviewSection,
+} from "@orvane/forgebay-core/init-contract/scans";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { LocalPrepScanRow } from "@orvane/init-prep/state/local-prep-state";
 import { localSetup, type SetupSnapshot } from "./local-setup.ts";
-import { isInterruption } from "./scan-list.ts";
 
 export interface ProjectRequests {
   repo: RepoIdentity;
@@ -16,52 +20,83 @@ export type ScanActions = ReturnType<typeof createScanActions>;
 /** What people can do about a project's scans. */
 export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) {
   const stopping = new Set<DesktopInitScanCategory>();
+  /** The client does one of these at a time. */
+  let last: Promise<unknown> = Promise.resolve();
+  let waiting = 0;
+  let chosenFocus: DesktopInitScanFocus | null = null;
   const describeProject = () => ({ repo, selectedAgents: readSnapshot().selectedAgents });
+  const describeScans = () => ({ ...describeProject(), scanFocus: readFocus() });
   const readRows = () => Object.values(readSnapshot().scanState);
   const readSections = () => readSnapshot().setupReviewState?.sections ?? [];
   return {
     /** Until the client has stopped it. */
     isStopping: (category: DesktopInitScanCategory) => stopping.has(category),
+    /** Until the client has done, or begun, what was asked for. */
+    isWaiting: () => waiting > 0 && readSnapshot().phase !== "local_scan_running",
 
+    readFocus,
+    chooseFocus(focus: DesktopInitScanFocus): void {
+      chosenFocus = focus;
+    },
     /** Runs those that wait. */
-    scanAll: (looksBeyondProject: boolean) =>
-      scan(
-        readRows().filter(({ status }) => status === "queued"),
-        looksBeyondProject ? "project_with_local_config" : "project_only",
-      ),
+    scanAll: () => scan(readRows().filter(({ status }) => status === "queued")),
     scan: (category: DesktopInitScanCategory) => scan([{ category }]),
     leaveOut: (category: DesktopInitScanCategory) =>
-      ask(() => localSetup.leaveOut({ ...describeProject(), scanCategories: [category] })),
+      askInTurn(() => localSetup.leaveOut({ ...describeScans(), scanCategories: [category] })),
     /** Leaves out what hasn't run yet. */
-    goOn: () => ask(() => localSetup.leaveOut(describeProject())),
+    goOn: () => askInTurn(() => localSetup.leaveOut(describeScans())),
 
     async stop(category: DesktopInitScanCategory): Promise<void> {
       stopping.add(category);
       await ask(() => localSetup.stop({ repo, scanCategory: category }).finally(() => stopping.delete(category)));
     },
-    repeatInterrupted: () => retry(readRows().filter(({ error }) => isInterruption(error))),
-    tryAgain(category: DesktopInitScanCategory): Promise<void> {
-      if (isInterruption(readSnapshot().scanState[category].error)) return retry([{ category }]);
-      const sections = readSections().filter(({ scanCategory }) => scanCategory === category);
-      return rescan("section", sections, "The last scan failed. Run it again.");
-    },
+    repeatFailed: () => repeat(readRows().filter(({ status }) => status === "failed")),
+    tryAgain: (category: DesktopInitScanCategory) => repeat([readSnapshot().scanState[category]]),
     rescanSection: (section: DesktopInitSetupReviewSection, feedback: string) =>
       rescan(
         "section",
         readSections().filter((other) => other.section === section),
         feedback,
       ),
-    rescanAll: (feedback: string) => rescan("global", readSections(), feedback),
+    /** All but those that the person has left out. */
+    rescanAll(feedback: string): Promise<void> {
+      const { scanState } = readSnapshot();
+      return rescan(
+        "global",
+        readSections().filter(({ scanCategory }) => !scanState[scanCategory].skippedAt),
+        feedback,
+      );
+    },
   };
 
-  function scan(rows: { category: DesktopInitScanCategory }[], scanFocus = readSnapshot().scanFocus): Promise<void> {
-    const scanCategories = rows.map(({ category }) => category);
-    return ask(() => localSetup.scan({ ...describeProject(), scanCategories, scanFocus }));
+  function askInTurn(request: () => Promise<SetupSnapshot>): Promise<void> {
+    waiting++;
+    const turn = last.then(request).finally(() => waiting--);
+    last = turn.catch(() => {});
+    return ask(() => turn);
   }
 
-  function retry(rows: { category: DesktopInitScanCategory }[]): Promise<void> {
+  /** Once scans have begun, they all look in the same places. */
+  function readFocus(): DesktopInitScanFocus {
+    const hasBegun = readRows().some(({ status }) => status !== "queued");
+    return (!hasBegun && chosenFocus) || readSnapshot().scanFocus;
+  }
+
+  function scan(rows: { category: DesktopInitScanCategory }[]): Promise<void> {
     const scanCategories = rows.map(({ category }) => category);
-    return ask(() => localSetup.retry({ ...describeProject(), retryRequest: { scanCategories } }));
+    return askInTurn(() => localSetup.scan({ ...describeScans(), scanCategories }));
+  }
+
+  function repeat(rows: LocalPrepScanRow[]): Promise<void> {
+    const scanCategories = rows.map(({ category }) => category);
+    if (!rows.every(isInterrupted)) {
+      const sections = readSections().filter(({ scanCategory }) => scanCategories.includes(scanCategory));
+      return rescan("section", sections, "The last scan failed. Run it again.");
+    }
+    const isOneOfRunning = readSnapshot().phase === "local_scan_running";
+    return (isOneOfRunning ? ask : askInTurn)(() =>
+      localSetup.retry({ ...describeProject(), retryRequest: { scanCategories } }),
+    );
   }
 
   function rescan(
@@ -72,6 +107,11 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     const sections = targets.map(({ section }) => section);
     const scanCategories = [...new Set(targets.map(({ scanCategory }) => scanCategory))];
     const rescanRequest = { scope, sections, scanCategories, feedback };
-    return ask(() => localSetup.rescan({ ...describeProject(), rescanRequest }));
+    return askInTurn(() => localSetup.rescan({ ...describeProject(), rescanRequest }));
   }
+}
+
+/** The client repeats such a scan as it was, also while others run. */
+export function isInterrupted({ error }: LocalPrepScanRow): boolean {
+  return /^desktop_local_codex_scan_(stopped|transport_interrupted)$/.test(error?.code ?? "");
 }

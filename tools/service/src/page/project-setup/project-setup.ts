@@ -58,13 +58,15 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
       show(target, el("div", { class: "sheet-content" }, message));
       return;
     }
-    const { approvals, latestError, warnings } = snapshot;
+    const { approvals, latestError, scanState, warnings } = snapshot;
     // It opens when all scans have ended once.
     const isReviewOpen = approvals.env_files.status === "needs_review";
     const { content, footer } = isReviewOpen
       ? reviewView(snapshot, { choices, files, scans })
       : scansView(snapshot, scans);
-    const problem = failure ?? latestError?.userMessage ?? latestError?.message;
+    // A scan that failed says so itself.
+    const isKnown = Object.values(scanState).some(({ error }) => error?.message === latestError?.message);
+    const problem = failure ?? (isKnown ? null : (latestError?.userMessage ?? latestError?.message));
     show(
       target,
       el(

@@ -35,7 +35,7 @@ export function reviewSection(
   const { errorMessage, items, scanCategory, section: name, status, title } = section;
   const decided = choices.read();
   const { latestMessage, skippedAt } = scanState[scanCategory];
-  const isScanning = phase === "local_scan_running";
+  const isScanning = phase === "local_scan_running" || scans.isWaiting();
   const isOwnScanRunning = status === "running" || status === "rescanning";
   return el(
     "section",

@@ -6,10 +6,10 @@ import { type ReviewActions, reviewSection } from "./review-section.ts";
 
 /** What the scans have found, for the person to change and approve. */
 export function reviewView(snapshot: SetupSnapshot, actions: ReviewActions): { content: Child; footer: Child } {
-  const { phase, setupReviewState: review } = snapshot;
+  const { phase, scanState, setupReviewState: review } = snapshot;
   const { choices, scans } = actions;
   if (!review) return { content: null, footer: null };
-  const isScanning = phase === "local_scan_running";
+  const isScanning = phase === "local_scan_running" || scans.isWaiting();
   const failed = review.sections.filter(({ status }) => status === "failed").map(({ title }) => title.toLowerCase());
   const instructions = el("textarea", {
     id: "instructions",
@@ -26,6 +26,7 @@ export function reviewView(snapshot: SetupSnapshot, actions: ReviewActions): { c
         el("header", { class: "list-title" }, el("h2", {}, "What the machine gets")),
         el("p", {}, "Untick what stays here. Nothing goes to a machine before you approve."),
         !isScanning &&
+          Object.values(scanState).some(({ skippedAt }) => !skippedAt) &&
           rescanForm({
             key: "all",
             label: "Scan everything again…",
@@ -49,6 +50,7 @@ export function reviewView(snapshot: SetupSnapshot, actions: ReviewActions): { c
         ]
       : [
           el("button", { class: "primary", disabled: isScanning, onclick: () => choices.approve(review) }, "Approve"),
+          !isScanning && failed.length > 0 && el("button", { onclick: scans.repeatFailed }, "Repeat what failed"),
           el(
             "small",
             { role: "status" },

@@ -2,7 +2,7 @@ import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contrac
 import type { LocalPrepScanRow } from "@orvane/init-prep/state/local-prep-state";
 import { type Child, el } from "../dom.ts";
 import { showName } from "../new-project/show-name.ts";
-import type { ScanActions } from "./create-scan-actions.ts";
+import { isInterrupted, type ScanActions } from "./create-scan-actions.ts";
 import type { SetupSnapshot } from "./local-setup.ts";
 
 const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> = {
@@ -16,6 +16,7 @@ const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> =
 /** The five scans, each with what it does, and what the person can do about it. */
 export function scanList({ phase, scanState, setupReviewState }: SetupSnapshot, actions: ScanActions): Child {
   const isRunning = phase === "local_scan_running";
+  const disabled = !isRunning && actions.isWaiting();
   return el(
     "ul",
     { class: "scans" },
@@ -38,6 +39,7 @@ export function scanList({ phase, scanState, setupReviewState }: SetupSnapshot, 
         return SCANS[category][1];
       case "running":
       case "rescanning":
+        if (actions.isStopping(category)) return "Stopping…";
         return latestMessage ? showName(latestMessage) : "Looking…";
       case "failed":
         return error ? showName(error.userMessage ?? error.message) : "It failed";
@@ -49,21 +51,26 @@ export function scanList({ phase, scanState, setupReviewState }: SetupSnapshot, 
     }
   }
 
-  function control({ category, error, skippedAt, status }: LocalPrepScanRow): Child {
+  function control(row: LocalPrepScanRow): Child {
+    const { category, skippedAt, status } = row;
     const name = SCANS[category][0];
     const button = (text: string, act: (category: DesktopInitScanCategory) => unknown) =>
-      el("button", { class: "plain", "aria-label": `${text}: ${name}`, onclick: () => act(category) }, text);
+      el(
+        "button",
+        {
+          class: "plain",
+          "aria-label": `${text}: ${name}`,
+          disabled: disabled && act !== actions.leaveOut,
+          onclick: () => act(category),
+        },
+        text,
+      );
     if (status === "running" || status === "rescanning") {
-      return actions.isStopping(category) ? el("small", {}, "Stopping…") : button("Stop", actions.stop);
+      return !actions.isStopping(category) && button("Stop", actions.stop);
     }
-    if (status === "failed") return (!isRunning || isInterruption(error)) && button("Try again", actions.tryAgain);
+    if (status === "failed") return (!isRunning || isInterrupted(row)) && button("Try again", actions.tryAgain);
     if (isRunning) return null;
     if (skippedAt) return button("Scan", actions.scan);
     return status === "queued" && button("Leave out", actions.leaveOut);
   }
-}
-
-/** The client repeats such a scan as it was, also while others run. */
-export function isInterruption(error: LocalPrepScanRow["error"]): boolean {
-  return /^desktop_local_codex_scan_(stopped|transport_interrupted)$/.test(error?.code ?? "");
 }

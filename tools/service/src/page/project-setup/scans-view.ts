@@ -1,15 +1,18 @@
 import { type Child, el } from "../dom.ts";
 import type { ScanActions } from "./create-scan-actions.ts";
 import type { SetupSnapshot } from "./local-setup.ts";
-import { isInterruption, scanList } from "./scan-list.ts";
+import { scanList } from "./scan-list.ts";
 
 /** The first scans of a project: before, while and after they run. */
 export function scansView(snapshot: SetupSnapshot, actions: ScanActions): { content: Child; footer: Child } {
-  const { codexInstalling, currentMessage, phase, scanFocus, scanState } = snapshot;
+  const { codexInstalling, currentMessage, phase, scanState } = snapshot;
   const rows = Object.values(scanState);
   const isRunning = phase === "local_scan_running";
+  const disabled = actions.isWaiting();
   const queued = rows.filter(({ status }) => status === "queued");
-  const interrupted = rows.filter(({ error, status }) => status === "failed" && isInterruption(error));
+  const unfinished = rows.filter(({ status }) => status === "running" || status === "rescanning");
+  // The last steps are no scans, and have only their message.
+  const progress = unfinished.length > 0 ? `${rows.length - unfinished.length} of ${rows.length} done` : currentMessage;
   return {
     content: [
       el(
@@ -35,7 +38,14 @@ export function scansView(snapshot: SetupSnapshot, actions: ScanActions): { cont
         el(
           "label",
           { class: "beyond" },
-          el("input", { type: "checkbox", id: "beyond-project", checked: scanFocus === "project_with_local_config" }),
+          el("input", {
+            type: "checkbox",
+            checked: actions.readFocus() === "project_with_local_config",
+            onchange: (event: Event) =>
+              actions.chooseFocus(
+                (event.target as HTMLInputElement).checked ? "project_with_local_config" : "project_only",
+              ),
+          }),
           el(
             "span",
             {},
@@ -45,32 +55,22 @@ export function scansView(snapshot: SetupSnapshot, actions: ScanActions): { cont
     ],
     footer: isRunning
       ? [
-          el("progress", { max: rows.length, value: rows.length - unfinished().length }),
-          el("small", { role: "status" }, currentMessage),
+          el("progress", { max: rows.length, value: rows.length - unfinished.length }),
+          el("small", { role: "status" }, progress),
         ]
       : queued.length > 0
         ? [
             el(
               "button",
-              { class: "primary", onclick: () => actions.scanAll(readsBeyondProject()) },
+              { class: "primary", disabled, onclick: actions.scanAll },
               queued.length === rows.length ? "Start the scans" : "Scan the rest",
             ),
-            el("button", { onclick: actions.goOn }, "Go on without them"),
+            el("button", { disabled, onclick: actions.goOn }, "Go on without them"),
           ]
         : [
-            interrupted.length > 0 &&
-              el("button", { class: "primary", onclick: actions.repeatInterrupted }, "Repeat what stopped"),
-            el("button", { onclick: actions.goOn }, "Go on to the review"),
+            rows.some(({ status }) => status === "failed") &&
+              el("button", { class: "primary", disabled, onclick: actions.repeatFailed }, "Repeat what failed"),
+            el("button", { disabled, onclick: actions.goOn }, "Go on to the review"),
           ],
   };
-
-  function unfinished() {
-    return rows.filter(({ status }) => status === "running" || status === "rescanning");
-  }
-
-  /** Once scans have begun, they all look in the same places. */
-  function readsBeyondProject(): boolean {
-    const box = document.querySelector<HTMLInputElement>("#beyond-project");
-    return box ? box.checked : scanFocus === "project_with_local_config";
-  }
 }
