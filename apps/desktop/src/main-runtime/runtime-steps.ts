@@ -22,7 +22,6 @@ export const READY_STEPS = [
 /** What they do when the client quits, in this order. The log names the steps so. */
 export const QUIT_STEPS = [
   "desktopCodexTerminalService.closeAll",
-  "desktopLocalPrepService.stopLocalWork",
   "desktop-updater.prepareForQuit",
   "windowRuntime.clearDesktopTerminalBellAttention",
   "notificationRuntime.clearThreadReadyNotifications",
@@ -33,6 +32,7 @@ export const QUIT_STEPS = [
   "desktopEmbeddedIdeManager.prepareForQuit",
   "desktopAwsIdentityCenterOauth.close",
   "desktopGoogleCloudOauth.close",
+  "desktopLocalPrepService.stopLocalWork",
   "desktopControlPlaneClient.close",
 ] as const;
 

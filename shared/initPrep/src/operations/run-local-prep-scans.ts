@@ -48,7 +48,7 @@ export function createRunLocalPrepScans({ batches, completeScans }: ScanOperatio
       if (scanCategories.length === 0) {
         return requested.length > 0 && isCompletionDue(batch.state)
           ? completeScans(context, batch, { message: OPEN_REVIEW, projectLayout })
-          : context.emit(context.describeState(batch.state));
+          : context.emit(context.describeState(await context.requireState()));
       }
 
       const sections = findScannedSections(scanState, scanCategories);

@@ -37,7 +37,7 @@ export function createSkipLocalPrepScans({ batches, completeScans }: ScanOperati
           if (scanCategories.length === 0) {
             return requested.length > 0 && isCompletionDue(batch.state)
               ? complete()
-              : context.emit(context.describeState(batch.state));
+              : context.emit(context.describeState(await context.requireState()));
           }
           const sections = findScannedSections(batch.state.scanState, scanCategories);
           const skippedAt = new Date().toISOString();

@@ -1,6 +1,7 @@
 import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
 import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
 import { describeFailure } from "../format.ts";
+import { forgetReviewChoices } from "../project-setup/review-choices.ts";
 import type { Actions, PageState } from "../state.ts";
 import { findObstacle, hasBegun } from "./find-obstacle.ts";
 import { localProjects, type Selection } from "./local-projects.ts";
@@ -73,6 +74,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
       run(async (wait) => {
         changeState({ isBusy: true, problem: null });
         await wait(localProjects.giveUp({ repo }));
+        forgetReviewChoices(repo.projectId);
         startOver();
       }),
     startOver,
