@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
@@ -14,7 +14,7 @@ import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 function createComputer() {
   const { createRepo, root, write } = createTestProject();
   createRepo("shop", { ".gitignore": ".env*\n" });
-  write({ "shop/.env": "A=1\n", "shop/.env.test": "B=1\n", "home/.bashrc": "alias ll=ls\n" });
+  write({ "shop/.env": "A=1\n", "shop/.env.test": "B=1\n", "shop/.env.own": "C=1\n", "home/.bashrc": "alias ll=ls\n" });
   const homeDir = join(root, "home");
   const repo = { repoRoot: join(root, "shop"), projectId: "shop-1", alias: "shop" };
   const stateDir = resolveDesktopInitProjectStateDir({ accountScope: null, homeDir, projectId: repo.projectId });
@@ -53,7 +53,14 @@ function createComputer() {
     findCopy(snapshot: DesktopLocalPrepSnapshot, path: string) {
       const { id } = readReview(snapshot).setupPlan.envFiles.find((file) => file.path === path)!;
       const copy = join(stateDir, "env-staging", `${id}.env`);
-      return { read: () => readFileSync(copy, "utf8"), write: (text: string) => writeFileSync(copy, text) };
+      return {
+        read: () => readFileSync(copy, "utf8"),
+        write: (text: string) => writeFileSync(copy, text),
+        writeLongAgo(text: string) {
+          writeFileSync(copy, text);
+          utimesSync(copy, 0, 0);
+        },
+      };
     },
   };
 }
@@ -114,10 +121,11 @@ test("what a person writes while a scan runs stays; the rest comes anew with its
   const { answers, findCopy, repo, requests, service } = createComputer();
   const reviewed = await service.runLocalPrep({ repo });
   const [before, since] = [".env", ".env.test"].map((path) => findCopy(reviewed, path));
-  before!.write("A=edited before\n");
+  before!.writeLongAgo("A=edited before\n");
   answers.env_and_secrets = async () => {
     since!.write("B=edited since\n");
     await service.setGitSigningSetup({ repo, mode: "skip" });
+    await service.addEnvFile({ repo, sourcePath: join(repo.repoRoot, ".env.own") });
     return { envFiles: [{ path: ".env" }, { path: ".env.test" }], secretFiles: [{ path: "other key" }] };
   };
   const rescanRequest = { scope: "section", sections: ["env_files"], scanCategories: ["env_and_secrets"] };
@@ -137,7 +145,7 @@ test("what a person writes while a scan runs stays; the rest comes anew with its
   });
   // The person asked for other env files, and had approved the secrets.
   expect(listSections(rescanned).slice(0, 2)).toEqual([
-    ["reviewable", ".env,.env.test"],
+    ["reviewable", ".env,.env.test,.env.own"],
     ["approved", "key"],
   ]);
   expect(requests.at(-1)).toMatchObject({
