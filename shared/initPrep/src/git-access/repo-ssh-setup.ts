@@ -41,7 +41,7 @@ export function resolveRepoSshTargets({
     .map(({ path, convertHttpsOriginToSsh }) => {
       const repo = projectLayout.repos.find(({ relPath }) => relPath === path);
       if (!repo) throw new Error(`Choose a selected project repository for SSH setup: ${path}.`);
-      const target = describeTarget(repo, convertHttpsOriginToSsh === true);
+      const target = describeRepoSshTarget(repo, convertHttpsOriginToSsh === true);
       if (!target.sshRemoteUrl) throw new Error(`Repository ${path} needs a Git remote before SSH setup.`);
       return target;
     })
@@ -65,11 +65,15 @@ export function buildRepoSshSetupForLayoutRepo({
 
 function findTarget(repo: DesktopProjectLayoutRepo, setup: RepoSshSetup): RepoSshTarget | undefined {
   if (setup.targets) return setup.targets.find(({ relPath }) => relPath === repo.relPath);
-  const target = describeTarget(repo, setup.convertHttpsOriginToSsh);
+  const target = describeRepoSshTarget(repo, setup.convertHttpsOriginToSsh);
   return target.sshRemoteUrl && target.host === setup.host ? target : undefined;
 }
 
-function describeTarget({ relPath, origin }: DesktopProjectLayoutRepo, convertsHttps: boolean): RepoSshTarget {
+/** What the repository's origin says, with the person's wish for another address where that makes sense. */
+export function describeRepoSshTarget(
+  { relPath, origin }: Pick<DesktopProjectLayoutRepo, "origin" | "relPath">,
+  convertsHttps: boolean,
+): RepoSshTarget {
   const convertHttpsOriginToSsh = convertsHttps && /^https?:\/\//i.test(origin ?? "");
   return { relPath, ...parseGitRemoteHost(origin), convertHttpsOriginToSsh };
 }

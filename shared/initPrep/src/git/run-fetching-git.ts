@@ -19,5 +19,5 @@ export async function runFetchingGit(
   const settings = (await runGit(repoRoot, query).catch(ignoreExit(1)))?.split("\0") ?? [];
   const isNamed = settings.some((item, index) => index % 2 === 0 && (item === "local" || item === "worktree"));
   const env = { ...gitEnvironment(), GIT_TERMINAL_PROMPT: "0", ...(isNamed && INSPECTION_ENVIRONMENT) };
-  await runGit(repoRoot, ["-c", "core.hooksPath=/dev/null", ...args], { ...options, env });
+  await runGit(repoRoot, ["-c", "core.hooksPath=/dev/null", ...args], { ...options, env, ownGroup: true });
 }

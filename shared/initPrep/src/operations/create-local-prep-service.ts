@@ -30,9 +30,12 @@ import { setAgentThreadImportSelection } from "./set-agent-thread-import-selecti
 import { setCopyLocalChanges } from "./set-copy-local-changes.ts";
 import { setExplicitSetupFiles } from "./set-explicit-setup-files.ts";
 import { setGitSigningSetup } from "./set-git-signing-setup.ts";
+import { setManagedGithubAccess } from "./set-managed-github-access.ts";
 import { setProjectInstanceType } from "./set-project-instance-type.ts";
+import { setRepoSshSetup } from "./set-repo-ssh-setup.ts";
 import { createSkipLocalPrepScans } from "./skip-local-prep-scans.ts";
 import { createStopLocalPrepScan } from "./stop-local-prep-scan.ts";
+import { createVerifyRepoSshSetup, REPO_SSH_VERIFY_TIMEOUT_MS } from "./verify-repo-ssh-setup.ts";
 import { writeEnvStagingContent } from "./write-env-staging-content.ts";
 
 export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
@@ -51,6 +54,8 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
   onActiveLocalWorkChange?(): void;
   /** Hears of every change of a project. */
   onEvent?(snapshot: DesktopLocalPrepSnapshot): void;
+  /** Longest wait for one Git host. */
+  repoSshVerifyTimeoutMs?: number;
 }
 
 /** Brings projects from a folder on this computer to a machine. What pages send arrives here as it came. */
@@ -66,6 +71,7 @@ export function createDesktopLocalPrepService({
   onActiveLocalWorkChange = () => {},
   onEvent = () => {},
   prepareScanExecution,
+  repoSshVerifyTimeoutMs = REPO_SSH_VERIFY_TIMEOUT_MS,
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
   const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
@@ -104,9 +110,12 @@ export function createDesktopLocalPrepService({
     setCopyLocalChanges: operation(setCopyLocalChanges),
     setExplicitSetupFiles: operation(setExplicitSetupFiles),
     setGitSigningSetup: operation(setGitSigningSetup),
+    setManagedGithubAccess: operation(setManagedGithubAccess),
     setProjectInstanceType: operation(setProjectInstanceType),
     skipLocalPrepScans: operation(createSkipLocalPrepScans(scanning)),
     stopLocalPrepScan: operation(createStopLocalPrepScan({ batches })),
+    setRepoSshSetup: operation(setRepoSshSetup),
+    verifyRepoSshSetup: operation(createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs })),
     writeEnvStagingContent: operation(writeEnvStagingContent),
   };
 }

@@ -1,8 +1,10 @@
+import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { recoverAbandonedLocalScanState } from "../state/abandoned-scans.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
 import { createProjectSelectionSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import type { SaveState } from "../state/local-prep-store.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
@@ -20,20 +22,37 @@ export async function getSnapshot(
   });
 }
 
-/** Scans that nobody runs any more ended with an earlier client. */
-function loadRecovered({ loadState, project, repo, withStateMutation }: LocalPrepContext) {
-  return withStateMutation(async (saveState): Promise<DesktopLocalPrepState | null> => {
-    const found = await loadState();
-    if (found?.phase !== "local_scan_running") return found;
-    if (!(await acquireLocalLock({ ...project, repoRoot: repo.repoRoot, skipIfHeld: true }))) return found;
-    try {
-      const state = await loadState();
-      if (state?.phase !== "local_scan_running") return state;
-      recoverAbandonedLocalScanState(state);
-      await saveState(state);
-      return state;
-    } finally {
-      await releaseLocalLock(project);
-    }
+/** An earlier client may have left a state that needs something done. */
+function loadRecovered(context: LocalPrepContext): Promise<DesktopLocalPrepState | null> {
+  return context.withStateMutation(async (saveState) => {
+    const state = await loadWithoutAbandonedScans(context, saveState);
+    if (state?.repoSshSetup?.status !== "enabled" || state.repoSshPublicKey) return state;
+    // A page without the key says more than none. Whoever sets up or verifies the access hears what is wrong with it.
+    const key = await ensureGitRemoteSshKey(context.project).catch(() => null);
+    if (!key) return state;
+    state.repoSshSetup.publicKeyPath = key.publicKeyPath;
+    state.repoSshPublicKey = key.publicKey;
+    state.repoSshPublicKeyFingerprint = key.publicKeyFingerprint;
+    await saveState(state);
+    return state;
   });
+}
+
+/** Scans that nobody runs any more ended with an earlier client. */
+async function loadWithoutAbandonedScans(
+  { loadState, project, repo }: LocalPrepContext,
+  saveState: SaveState,
+): Promise<DesktopLocalPrepState | null> {
+  const found = await loadState();
+  if (found?.phase !== "local_scan_running") return found;
+  if (!(await acquireLocalLock({ ...project, repoRoot: repo.repoRoot, skipIfHeld: true }))) return found;
+  try {
+    const state = await loadState();
+    if (state?.phase !== "local_scan_running") return state;
+    recoverAbandonedLocalScanState(state);
+    await saveState(state);
+    return state;
+  } finally {
+    await releaseLocalLock(project);
+  }
 }

@@ -31,6 +31,8 @@ export interface LocalPrepContext extends LocalPrepStore {
   /** Tells pages, and gives the snapshot back. */
   emit(snapshot: DesktopLocalPrepSnapshot): DesktopLocalPrepSnapshot;
 
+  /** Keeps other programs off the project. Steps of this process may run beside each other, and beside its work. */
+  withLock<Result>(step: () => Promise<Result>): Promise<Result>;
   /** Runs work that has the project to itself, against other work of this process and against other programs. */
   trackWork<Result>(work: TrackedWork, step: (controls: WorkControls) => Promise<Result>): Promise<Result>;
   /**

@@ -58,6 +58,7 @@ export function createLocalPrepOpener({
       describeState,
       emit,
       requireState,
+      withLock,
 
       claimLayout: (selection) =>
         turns.claims.take(() =>

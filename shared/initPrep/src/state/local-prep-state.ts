@@ -12,6 +12,8 @@ import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { LocalPrepWarning } from "../git/shallow-history.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
+import type { ManagedGithubAccess } from "../git-access/managed-github-access.ts";
+import type { RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import type { ReviewEnvFileEntry } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
@@ -50,9 +52,10 @@ export interface DesktopLocalPrepState {
   setupReviewState: SetupReviewState | null;
   /** What the person added to those that the scan found. */
   userEnvFiles?: ReviewEnvFileEntry[];
-  githubAccessMode: string | null;
-  managedGithubAccess: JsonRecord | null;
-  repoSshSetup: JsonRecord | null;
+  /** How the machine reaches GitHub: by the service's connection, or by the account's SSH key. Null while nobody has chosen. */
+  githubAccessMode: "managed" | "ssh" | null;
+  managedGithubAccess: ManagedGithubAccess | null;
+  repoSshSetup: RepoSshSetup | null;
   repoSshPublicKey?: string | null;
   repoSshPublicKeyFingerprint?: string | null;
   initialProjectConfiguration?: JsonRecord;

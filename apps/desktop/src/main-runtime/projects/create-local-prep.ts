@@ -51,10 +51,7 @@ export function createLocalPrep({
       "resetForBundleRebuild",
       "resetForRepoSshRepair",
       "sendDecryptKeyEnvelope",
-      "setManagedGithubAccess",
-      "setRepoSshSetup",
       "uploadPreparedBundle",
-      "verifyRepoSshSetup",
     ]),
   };
 }

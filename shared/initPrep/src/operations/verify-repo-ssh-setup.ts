@@ -1,0 +1,57 @@
+import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { verifyRepoSshAccess } from "../git-access/verify-repo-ssh-access.ts";
+import { getRepoSshBundleDecisionKey } from "../state/change-git-access.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { toRedactedError } from "../state/redacted-error.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+export const REPO_SSH_VERIFY_TIMEOUT_MS = 30_000;
+
+/** Finds out whether the person has given the account's key to the project's Git hosts. */
+export function createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs: number }) {
+  return async function verifyRepoSshSetup(
+    context: LocalPrepContext,
+    /** A look before the person says that it's done finds nothing wrong. */
+    { precheck }: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const { changeState, env, project } = context;
+    return context.withLock(async () => {
+      const asked = await context.requireState();
+      const { repoSshSetup } = asked;
+      if (repoSshSetup?.status !== "enabled") throw new Error("Enable repo SSH setup before verifying access.");
+      if (!repoSshSetup.host || !repoSshSetup.sshRemoteUrl) {
+        throw new Error("Repo SSH setup is missing a host or SSH remote URL.");
+      }
+      const key = await ensureGitRemoteSshKey(project);
+      const failure = await verifyRepoSshAccess({
+        env,
+        key,
+        place: project,
+        repoSshSetup,
+        timeoutMs: repoSshVerifyTimeoutMs,
+      }).then(
+        () => null,
+        (error) => toRedactedError(error, "desktop_repo_ssh_verification_failed"),
+      );
+
+      return changeState((state) => {
+        // The person chose something else meanwhile.
+        if (getRepoSshBundleDecisionKey(state) !== getRepoSshBundleDecisionKey(asked) || !state.repoSshSetup) return;
+        const status = !failure ? "verified" : precheck === true ? "pending" : "failed";
+        state.repoSshSetup.localVerificationStatus = status;
+        state.repoSshSetup.publicKeyPath = key.publicKeyPath;
+        state.repoSshPublicKey = key.publicKey;
+        state.repoSshPublicKeyFingerprint = key.publicKeyFingerprint;
+        state.latestError = status === "failed" ? failure : null;
+        state.currentMessage = MESSAGES[status];
+      });
+    });
+  };
+}
+
+const MESSAGES = {
+  verified: "Repo SSH access was verified locally.",
+  pending: "Add the Git-host SSH key, then verify access.",
+  failed: "Repo SSH verification failed.",
+};

@@ -1,0 +1,16 @@
+import { readText } from "@orvane/forgebay-core/read-value";
+import type { DesktopLocalPrepState, LocalPrepPhase } from "./local-prep-state.ts";
+
+const FROZEN_PHASES: readonly LocalPrepPhase[] = ["uploading_bundle", "remote_provisioning", "complete"];
+
+/** From its upload on, a bundle and the machine that gets it agree about how Git hosts are reached. */
+export function assertGitAccessEditingAllowed({
+  backendJob,
+  phase,
+  upload,
+}: Pick<DesktopLocalPrepState, "backendJob" | "phase" | "upload">): void {
+  const hasStarted = backendJob || readText(upload.manifest?.jobId) || upload.status !== "not_started";
+  if (hasStarted || FROZEN_PHASES.includes(phase)) {
+    throw new Error("Cannot change Git access after upload has started.");
+  }
+}
