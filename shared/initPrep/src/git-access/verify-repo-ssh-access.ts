@@ -45,7 +45,14 @@ export async function verifyRepoSshAccess({
 }
 
 function isolate(env: NodeJS.ProcessEnv, privateKeyPath: string): NodeJS.ProcessEnv {
-  const quoted = `'${privateKeyPath.replaceAll("'", "'\\''")}'`;
+  const ssh = [
+    `ssh -F '/dev/null' -i '${privateKeyPath.replaceAll("'", "'\\''")}'`,
+    "-o IdentitiesOnly=yes -o StrictHostKeyChecking=accept-new",
+    // With a password, a host would let the person in, and later refuse the machine.
+    "-o BatchMode=yes",
+    // For when this process is killed meanwhile.
+    "-o ConnectTimeout=60",
+  ];
   return {
     ...gitEnvironment(env),
     GIT_CEILING_DIRECTORIES: dirname(privateKeyPath),
@@ -53,8 +60,7 @@ function isolate(env: NodeJS.ProcessEnv, privateKeyPath: string): NodeJS.Process
     GIT_CONFIG_GLOBAL: "/dev/null",
     GIT_CONFIG_NOSYSTEM: "1",
     GIT_CONFIG_PARAMETERS: undefined,
-    // With a password, a host would let the person in, and later refuse the machine.
-    GIT_SSH_COMMAND: `ssh -F '/dev/null' -i ${quoted} -o IdentitiesOnly=yes -o StrictHostKeyChecking=accept-new -o BatchMode=yes`,
+    GIT_SSH_COMMAND: ssh.join(" "),
     GIT_SSH_VARIANT: undefined,
   };
 }

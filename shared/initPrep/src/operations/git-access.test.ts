@@ -1,5 +1,5 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { resolveForgebayDir } from "@orvane/forgebay-core/state-directory";
 import { expect, test } from "vitest";
@@ -37,8 +37,9 @@ async function createClient({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs
   });
   const origin = gitHost.resolveUrl(join(root, "shop/api"));
   const repo = { repoRoot: join(root, "shop"), projectId: "shop-1", alias: "shop", origin };
-  await service.initializeLocalPrep({ repo });
   const statePath = resolveDesktopInitLocalPrepStatePath({ accountScope: null, homeDir, projectId: repo.projectId });
+  mkdirSync(dirname(statePath), { recursive: true });
+  writeFileSync(statePath, "{}");
   return {
     ...gitHost,
     repo,
@@ -177,7 +178,7 @@ test("a machine reaches GitHub by the person's connection or by the account's ke
   expect(await service.setManagedGithubAccess(github)).toMatchObject({ githubAccessMode: "ssh" });
 
   changeStoredState({ upload: { status: "uploading" } });
-  for (const change of [service.setManagedGithubAccess(connection), service.setRepoSshSetup(github)]) {
-    await expect(change).rejects.toThrow("Cannot change Git access after upload has started.");
+  for (const change of [service.setManagedGithubAccess, service.setRepoSshSetup]) {
+    await expect(change(connection)).rejects.toThrow("Cannot change Git access after upload has started.");
   }
 });

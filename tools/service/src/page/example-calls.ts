@@ -30,6 +30,15 @@ const DATABASE = {
   target: { mode: "tcp_url", ref: null },
   restoreHint: { commandFamily: "pg_restore", expectedFormat: "custom" },
 };
+const GITHUB_REPOSITORY = {
+  fullName: "harbor/api",
+  id: "1",
+  installationId: "1",
+  name: "api",
+  ownerLogin: "harbor",
+  disabledReason: null,
+  permissions: { push: true },
+};
 const SIGN_IN = { tokenStorageKey: "example_token", refreshTokenStorageKey: "example_refresh_token" };
 const SESSION = { sessionId: "session_1" };
 const FLOW = { flowId: "flow_1" };
@@ -200,6 +209,11 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       setGitSigningSetup: [{ ...PROJECT, mode: "skip" }],
       recordGitSigningHostVerification: [
         { ...PROJECT, host: "git.example", format: "ssh", publicKeyFingerprint: "SHA256:example" },
+      ],
+      setRepoSshSetup: [{ ...PROJECT, enabled: true, convertHttpsOriginToSsh: true }],
+      verifyRepoSshSetup: [{ ...PROJECT, precheck: true }],
+      setManagedGithubAccess: [
+        { ...PROJECT, enabled: true, githubConnectionId: "connection_1", repositories: [GITHUB_REPOSITORY] },
       ],
       setAgentConfigSelection: [{ ...PROJECT, selection: { "claude:settings": true } }],
       setAgentThreadImportSelection: [{ ...PROJECT, selection: {} }],
