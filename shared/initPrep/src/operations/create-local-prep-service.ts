@@ -112,9 +112,9 @@ export function createDesktopLocalPrepService({
     setGitSigningSetup: operation(setGitSigningSetup),
     setManagedGithubAccess: operation(setManagedGithubAccess),
     setProjectInstanceType: operation(setProjectInstanceType),
+    setRepoSshSetup: operation(setRepoSshSetup),
     skipLocalPrepScans: operation(createSkipLocalPrepScans(scanning)),
     stopLocalPrepScan: operation(createStopLocalPrepScan({ batches })),
-    setRepoSshSetup: operation(setRepoSshSetup),
     verifyRepoSshSetup: operation(createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs })),
     writeEnvStagingContent: operation(writeEnvStagingContent),
   };

@@ -23,6 +23,7 @@ async function createClient({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs
   }
   const homeDir = join(root, "home");
   const service = createDesktopLocalPrepService({
+    ...createTestScans(),
     controlPlaneClient: {
       destroyDesktopInitAndStartOver: async () => ({}),
       fetchDesktopInitJobProgress: async () => ({}),
@@ -32,7 +33,6 @@ async function createClient({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs
       ...{ SSH_ASKPASS: join(root, "ask-person"), SSH_ASKPASS_REQUIRE: "force" },
     },
     homeDir,
-    ...createTestScans(),
     repoSshVerifyTimeoutMs,
   });
   const origin = gitHost.resolveUrl(join(root, "shop/api"));
