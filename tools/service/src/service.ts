@@ -5,17 +5,21 @@ import { type Backend, createBackend } from "./backend/backend.ts";
 import { createCertificates } from "./certificates.ts";
 import { type CodexRelay, createCodexRelay } from "./codex/codex-relay.ts";
 import { createControlPlane } from "./control-plane/control-plane.ts";
-import { createIdentityProvider } from "./control-plane/identity-provider.ts";
 import { createSessions, type Sessions } from "./control-plane/sessions.ts";
 import { createSignIns } from "./control-plane/sign-ins.ts";
 import { createCrashReportReceiver } from "./crash-reports/crash-reports.ts";
 import { createEventLog, type EventLog } from "./event-log.ts";
+import { createHttpsProxy } from "./https-proxy.ts";
 import { createControlGrants } from "./machines/control-grants.ts";
 import { createMachineDaemons, type MachineDaemons } from "./machines/machine-daemon.ts";
 import { keepMemory, readMemory } from "./memory.ts";
 import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
+import { createAnthropic } from "./providers/anthropic.ts";
+import { createProviders, type Providers } from "./providers/create-providers.ts";
+import { createIdentityProvider, IDENTITY_PROVIDER_HOST } from "./providers/identity-provider.ts";
+import { createOpenAi } from "./providers/open-ai.ts";
 import { createObjectStorage, type ObjectStorage } from "./storage/object-storage.ts";
 import { createUpdateFeed, type UpdateFeed } from "./updates/update-feed.ts";
 import { createWebApplication, type WebApplication } from "./web/web-application.ts";
@@ -59,7 +63,8 @@ export interface ServiceControl {
   backend: Pick<Backend, "fail" | "recover" | "failFunction" | "dropConnections">;
   controlPlane: Pick<PeerServer, "fail" | "recover">;
   relay: Pick<CodexRelay, "fail" | "issueToken" | "recover">;
-  identityProvider: Pick<PeerServer, "fail" | "recover">;
+  /** All of them: OpenAI, Anthropic and who signs people in to Orvane. */
+  providers: Pick<PeerServer, "fail" | "recover">;
   machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections">;
   storage: Pick<ObjectStorage, "expireAddresses" | "fail" | "partSizeBytes" | "read" | "recover">;
   crashReports: Pick<PeerServer, "fail" | "recover">;
@@ -70,7 +75,6 @@ export interface ServiceControl {
 }
 
 const USUAL_PORTS = { web: 4710, backend: 4711, controlPlane: 4712, storage: 4713 };
-const PROVIDER_HOST = "accounts.identity.example";
 
 /** Brings up every outside peer of the desktop client on loopback, with its state in memory. */
 export async function startService({ memoryFile, port, packaged = false }: ServiceOptions = {}): Promise<Service> {
@@ -80,14 +84,6 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     controlPlane: buildSettings.controlPlaneHost,
     updates: new URL(buildSettings.updateFeedUrl).host,
   };
-  const certificates = await createCertificates([
-    ...Object.values(hosts),
-    PROVIDER_HOST,
-    `*.${buildSettings.portHostDomain}`,
-    "localhost",
-    "127.0.0.1",
-  ]);
-  const tls = packaged ? certificates.server : undefined;
   const events = createEventLog();
   const memory = readMemory(memoryFile);
   const store = createStore({ ...createSampleModel(), ...memory.model });
@@ -97,7 +93,27 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
   const sessions = createSessions(tokens, store);
   const signIns = createSignIns({ webOrigin: buildSettings.webOrigin });
   const grants = createControlGrants();
+  const relay = await createCodexRelay({
+    store,
+    onRequest: ({ schema }) =>
+      events.add({ kind: "codex-request", answerFields: Object.keys(readRecord(schema?.properties)) }),
+  });
+  const providers: Providers = {
+    [IDENTITY_PROVIDER_HOST]: createIdentityProvider({ store, signIns }),
+    ...createOpenAi({ relay, store }),
+    ...createAnthropic({ store }),
+  };
+  const providerHosts = Object.keys(providers);
+  const certificates = await createCertificates([
+    ...Object.values(hosts),
+    ...providerHosts,
+    `*.${buildSettings.portHostDomain}`,
+    "localhost",
+    "127.0.0.1",
+  ]);
+  const tls = packaged ? certificates.server : undefined;
 
+  const { plain: plainProviders, secure: secureProviders } = await createProviders(providers, certificates.server);
   const storage = await createObjectStorage({
     port: ports.storage,
     store,
@@ -113,13 +129,6 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     storage,
     address: () => addresses.backend,
     onCall: ({ kind, name, args }) => events.add({ kind: "backend-call", functionKind: kind, name, args }),
-  });
-  const identityProvider = await createIdentityProvider({ store, signIns });
-  const secureIdentityProvider = await createIdentityProvider({ store, signIns, tls: certificates.server });
-  const relay = await createCodexRelay({
-    store,
-    onRequest: ({ schema }) =>
-      events.add({ kind: "codex-request", answerFields: Object.keys(readRecord(schema?.properties)) }),
   });
   const controlPlane = await createControlPlane({
     port: ports.controlPlane,
@@ -154,8 +163,8 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     web: packaged ? buildSettings.webOrigin : `http://localhost:${web.port}`,
     backend: packaged ? `https://${hosts.backend}` : `http://127.0.0.1:${backend.port}`,
     controlPlane: packaged ? `https://${hosts.controlPlane}` : `http://127.0.0.1:${controlPlane.port}`,
-    identityProvider: `http://127.0.0.1:${identityProvider.port}`,
-    secureIdentityProvider: `https://${PROVIDER_HOST}`,
+    identityProvider: `http://127.0.0.1:${plainProviders.port}/${IDENTITY_PROVIDER_HOST}`,
+    secureIdentityProvider: `https://${IDENTITY_PROVIDER_HOST}`,
     crashReportDsn: crashReports.dsn,
     relay: `http://127.0.0.1:${relay.port}`,
   };
@@ -168,11 +177,12 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
         ] as [string, number][])
       : []),
     [hosts.updates, updates.port],
-    [PROVIDER_HOST, secureIdentityProvider.port],
+    ...providerHosts.map((host): [string, number] => [host, secureProviders.port]),
     [`.${buildSettings.portHostDomain}`, machines.port],
   ];
+  const proxy = await createHttpsProxy(routes);
   const peers = [
-    ...[web, backend, controlPlane, identityProvider, secureIdentityProvider],
+    ...[web, backend, controlPlane, plainProviders, secureProviders, proxy],
     ...[machines, relay, storage, crashReports, updates],
   ];
 
@@ -192,13 +202,14 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
       // The client's built-in roots don't know this authority, the computer's store does.
       SSL_CERT_FILE: certificates.storeFile,
       ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
+      ORVANE_CODEX_PROXY: `http://127.0.0.1:${proxy.port}`,
     },
     browserArguments: [
       `--host-resolver-rules=${routes.map(([host, target]) => `MAP ${host.replace(/^\./, "*.")} 127.0.0.1:${target}`).join(",")}`,
       `--ignore-certificate-errors-spki-list=${certificates.publicKeyHash}`,
     ],
     control: {
-      ...{ web, backend, controlPlane, identityProvider, relay, machines, storage, crashReports, updates },
+      ...{ web, backend, controlPlane, providers: secureProviders, relay, machines, storage, crashReports, updates },
       ...{ sessions, store, events },
     },
     async close() {

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import { createZstdDecompress } from "node:zlib";
 import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault, type PeerServer } from "../peer-server.ts";
 import { findSchemaMistake } from "./find-schema-mistake.ts";
@@ -19,6 +20,8 @@ export interface CodexRelay extends Omit<PeerServer, "fail"> {
   fail(fault: CodexFault): Promise<void>;
   /** Lets its bearer use the model for as long as this relay runs. */
   issueToken(): string;
+  /** Lets a request use the model that someone else has let in. */
+  converse(request: IncomingMessage, response: ServerResponse): Promise<void>;
 }
 
 export interface CodexRelayOptions {
@@ -43,6 +46,7 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
       fault = null;
       await server.recover();
     },
+    converse,
     issueToken() {
       const token = `relay_${randomBytes(16).toString("hex")}`;
       tokens.add(token);
@@ -52,15 +56,20 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
   return relay;
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const refuse = (status: number, message: string): void => {
-      response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify({ error: { message } }));
-    };
-    if (request.method !== "POST" || request.url !== "/v1/responses") return refuse(404, "There is nothing here.");
+    if (request.method !== "POST" || request.url !== "/v1/responses") {
+      return refuse(response, 404, "There is nothing here.");
+    }
     const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? "")?.[1];
-    if (!token || !tokens.has(token)) return refuse(401, "This needs a relay token that is still valid.");
-    const conversation = readConversation(await json(request));
+    if (!token || !tokens.has(token)) return refuse(response, 401, "This needs a relay token that is still valid.");
+    await converse(request, response);
+  }
+
+  async function converse(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    // As the CLI sends it to ChatGPT.
+    const isPacked = request.headers["content-encoding"] === "zstd";
+    const conversation = readConversation(await json(isPacked ? request.pipe(createZstdDecompress()) : request));
     const mistake = conversation.schema && findSchemaMistake(conversation.schema);
-    if (mistake) return refuse(400, `Invalid schema for the answer: ${mistake}`);
+    if (mistake) return refuse(response, 400, `Invalid schema for the answer: ${mistake}`);
     onRequest?.(conversation);
 
     response.writeHead(200, { "content-type": "text/event-stream" });
@@ -86,6 +95,10 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
       response.write(`data: ${JSON.stringify(event)}\n\n`);
     }
   }
+}
+
+function refuse(response: ServerResponse, status: number, message: string): void {
+  response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify({ error: { message } }));
 }
 
 function describeMessage(phase: "commentary" | "final_answer", text: string): object {

@@ -1,0 +1,93 @@
+import { createHash, randomBytes } from "node:crypto";
+import type { Account } from "../model/model.ts";
+import type { Visit } from "./create-providers.ts";
+import { escapeHtml, listAccounts, sendSignInPage } from "./sign-in-page.ts";
+
+/** What a provider expects of an authorization page's address. */
+export interface AuthorizationRules {
+  provider: string;
+  clientId: string;
+  redirectUri: RegExp;
+  scopes: readonly string[];
+}
+
+interface Grant {
+  account: Account;
+  challenge: string;
+  redirectUri: string;
+  scope: string;
+}
+
+type TokenRequest = Partial<Record<"client_id" | "code" | "code_verifier" | "redirect_uri", unknown>>;
+
+/** Authorization codes, each for one use by whoever has the verifier. */
+export function createAuthorizationCodes(accounts: () => Account[], rules: AuthorizationRules) {
+  const grants = new Map<string, Grant>();
+  return { grant, redeem, showPage };
+
+  function grant(given: Grant): string {
+    const code = `code_${randomBytes(16).toString("base64url")}`;
+    grants.set(code, given);
+    return code;
+  }
+
+  /** Null for a request that the real provider would refuse. */
+  function redeem({ client_id, code, code_verifier, redirect_uri }: TokenRequest): Grant | null {
+    const given = grants.get(String(code));
+    grants.delete(String(code));
+    const challenge = createHash("sha256").update(String(code_verifier)).digest("base64url");
+    const isTheirs = given?.challenge === challenge && given.redirectUri === redirect_uri;
+    return isTheirs && client_id === rules.clientId ? given : null;
+  }
+
+  /** The page on which a person chooses an account, and the way back from it. */
+  function showPage({ base, response, url }: Visit): void {
+    const { searchParams: query } = url;
+    const mistake = findMistake(query);
+    if (mistake) {
+      const content = `<p>The address has a wrong ${escapeHtml(mistake)}.</p>`;
+      sendSignInPage(response, { status: 400, heading: "This can’t work", provider: rules.provider, content });
+      return;
+    }
+    const chosen = query.get("choose");
+    if (chosen === null) {
+      const links = listAccounts(accounts(), (account) => {
+        const next = new URLSearchParams(query);
+        next.set("choose", account?.id ?? "");
+        return `${base}${url.pathname}?${next}`;
+      });
+      const content = `<p>to continue to <b>Orvane</b></p>${links}`;
+      sendSignInPage(response, { heading: "Choose an account", provider: rules.provider, content });
+      return;
+    }
+    const account = accounts().find(({ id }) => id === chosen);
+    const redirectUri = query.get("redirect_uri")!;
+    const target = new URL(redirectUri);
+    if (account) {
+      const code = grant({
+        account,
+        challenge: query.get("code_challenge")!,
+        redirectUri,
+        scope: query.get("scope")!,
+      });
+      target.searchParams.set("code", code);
+    } else {
+      target.searchParams.set("error", "access_denied");
+    }
+    target.searchParams.set("state", query.get("state")!);
+    response.writeHead(302, { location: target.href }).end();
+  }
+
+  function findMistake(query: URLSearchParams): string | undefined {
+    const rulesByName: Record<string, (value: string) => boolean> = {
+      response_type: (value) => value === "code",
+      client_id: (value) => value === rules.clientId,
+      redirect_uri: (value) => rules.redirectUri.test(value),
+      scope: (value) => rules.scopes.includes(value),
+      code_challenge: (value) => /^[\w-]{43}$/.test(value),
+      code_challenge_method: (value) => value === "S256",
+      state: (value) => value.length >= 32,
+    };
+    return Object.keys(rulesByName).find((name) => !rulesByName[name]!(query.get(name) ?? ""));
+  }
+}
