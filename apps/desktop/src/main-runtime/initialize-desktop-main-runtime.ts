@@ -5,6 +5,7 @@ import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createAccounts } from "./accounts/create-accounts.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
+import { createAgentAuth } from "./create-agent-auth.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
 import { createLifecycle } from "./create-lifecycle.ts";
 import { createSettings } from "./create-settings.ts";
@@ -81,6 +82,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createPorts({ ...core, accounts, externalOpener, mainWindowServices, quit, selectedAlias, settings }),
   );
   add(createProjects({ ...core, accounts }));
+  add(createAgentAuth({ ...core, accounts, externalOpener }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({
       ...core,

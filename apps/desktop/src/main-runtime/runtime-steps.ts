@@ -30,6 +30,7 @@ export const QUIT_STEPS = [
   "desktopPasskeyBroker.dispose",
   "desktopMcpCallbackHolds.releaseAll",
   "desktopEmbeddedIdeManager.prepareForQuit",
+  "desktopAgentAuth.cancelAll",
   "desktopAwsIdentityCenterOauth.close",
   "desktopGoogleCloudOauth.close",
   "desktopLocalPrepService.stopLocalWork",

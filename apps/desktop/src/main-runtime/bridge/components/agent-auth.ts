@@ -1,6 +1,6 @@
+import type { DesktopAgentAuthProgressEvent } from "../../../agent-auth/codex/desktop-agent-auth-progress-event.ts";
 import type {
   Agent,
-  DesktopAgentAuthProgressEvent,
   DesktopOnboardingAgentAuthAcquisitionRequest,
   DesktopOnboardingAgentAuthRefreshRequest,
   DesktopOnboardingAgentStatus,

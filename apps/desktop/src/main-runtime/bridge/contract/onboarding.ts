@@ -2,6 +2,8 @@ import type { DesktopProjectPick } from "@orvane/init-prep/selection/create-desk
 import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
 import type { DesktopProjectAliasValidation } from "@orvane/init-prep/selection/validate-project-alias";
 import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
+import type { ClaudeCapturedCredentials } from "../../../agent-auth/claude/create-claude-credentials.ts";
+import type { DesktopAgentAuthProgressEvent } from "../../../agent-auth/codex/desktop-agent-auth-progress-event.ts";
 import type { DesktopOnboardingState } from "../../../settings/onboarding-state.ts";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
@@ -89,32 +91,7 @@ export type DesktopOnboardingAgentAuthAcquisitionRequest =
 
 export type DesktopOnboardingAgentAuthAcquisitionResult =
   | { agent: "codex"; method: "browser" | "device_code"; authJson: string }
-  | {
-      agent: "claude";
-      authMode: "oauth";
-      token: string;
-      exchangeIdentity: ClaudeExchangeIdentity;
-      tokenResponse?: ClaudeLoginTokenResponse;
-    };
-
-export interface ClaudeExchangeIdentity {
-  accountEmail: string | null;
-  accountUuid: string | null;
-  organizationUuid: string | null;
-}
-
-/** Given only for a login with a full account. */
-export interface ClaudeLoginTokenResponse {
-  access_token: string;
-  refresh_token: string;
-  expires_in: number;
-  refresh_token_expires_in: number;
-  scope: string;
-}
-
-export type DesktopAgentAuthProgressEvent =
-  | { type: "codex_browser_login_url"; loginUrl: string }
-  | { type: "codex_device_code"; verificationUrl: string; userCode: string };
+  | ({ agent: "claude" } & ClaudeCapturedCredentials);
 
 export interface DesktopCodingAgentPreference {
   codex: boolean;

@@ -1,12 +1,12 @@
 import { readText } from "@orvane/forgebay-core/read-value";
+import type { ClaudeExchangeIdentity } from "../../../agent-auth/claude/create-claude-credentials.ts";
+import type { ClaudeLoginTokenResponse } from "../../../agent-auth/claude/exchange-claude-setup-oauth-code.ts";
 import { type Fields, oneOf, record, text } from "../checks.ts";
 import { fieldOf, isText } from "../contract/event-readers.ts";
 import {
   AGENTS,
   type Agent,
   CLAUDE_AUTH_METHODS,
-  type ClaudeExchangeIdentity,
-  type ClaudeLoginTokenResponse,
   CODEX_AUTH_METHODS,
   type DesktopCodingAgentPreference,
   type DesktopOnboardingAgentAuthAcquisitionRequest,

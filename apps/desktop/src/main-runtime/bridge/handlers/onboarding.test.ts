@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { DesktopClaudeOauthError } from "../../../agent-auth/claude/desktop-claude-oauth-error.ts";
 import type { DesktopPageObjects } from "../page/create-page-objects.ts";
 import { openBridge } from "../testing/open-bridge.ts";
 import { reachedBy } from "../testing/reached-by.ts";
@@ -115,7 +116,7 @@ test.each([
   [
     "a Claude error",
     "browser",
-    Object.assign(new Error("secret"), { code: "token_exchange_failed", stage: "token_exchange" }),
+    new DesktopClaudeOauthError("token_exchange_failed", { cause: new Error("secret") }),
     { code: "token_exchange_failed", stage: "token_exchange" },
   ],
   ["a cancelled sign-in", "browser", Object.assign(new Error("secret"), { name: "AbortError" }), null],
@@ -128,7 +129,7 @@ test.each([
   }).load();
 
   const query = { agent: "claude", method, anthropicApiKey: "secret" } as const;
-  await expect(desktopOnboarding.refreshAgentAuth(query as never)).rejects.toThrow("secret");
+  await expect(desktopOnboarding.refreshAgentAuth(query as never)).rejects.toThrow(failure.message);
   expect(captureException).toHaveBeenCalledTimes(reported ? 1 : 0);
   if (!reported) return;
   const [error, context] = captureException.mock.calls[0]!;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { DesktopAgentAuthProgressEvent } from "../contract/onboarding.ts";
+import type { DesktopAgentAuthProgressEvent } from "../../../agent-auth/codex/desktop-agent-auth-progress-event.ts";
 import { openBridge } from "../testing/open-bridge.ts";
 
 const code: DesktopAgentAuthProgressEvent = {

@@ -1,9 +1,9 @@
+import type { DesktopAgentAuthProgressEvent } from "../../../agent-auth/codex/desktop-agent-auth-progress-event.ts";
 import { fieldOf } from "../contract/event-readers.ts";
 import {
   type AgentAuthAcquisitionQuery,
   type AgentAuthRefreshQuery,
   agentAuthChannels,
-  type DesktopAgentAuthProgressEvent,
   type DesktopOnboardingAgentAuthAcquisitionResult,
   onboardingChannels,
 } from "../contract/onboarding.ts";

@@ -1,0 +1,80 @@
+import { randomUUID } from "node:crypto";
+import http, { type IncomingMessage } from "node:http";
+import https from "node:https";
+import { promisify } from "node:util";
+import { brotliDecompress, gunzip, inflate } from "node:zlib";
+import { withSystemTrustRetry } from "@orvane/forgebay-core/system-trust";
+import { throwIfDesktopAgentAuthCanceled } from "../../sign-in/desktop-agent-auth-cancellation.ts";
+import { LOG_TAG } from "./create-claude-oauth-log.ts";
+
+export const CLAUDE_SETUP_REQUEST_TIMEOUT_MS = 15_000;
+const LONGEST_ANSWER = 1024 * 1024;
+
+const DECODERS = [
+  ["br", promisify<Buffer, object, Buffer>(brotliDecompress)],
+  ["gzip", promisify<Buffer, object, Buffer>(gunzip)],
+  ["deflate", promisify<Buffer, object, Buffer>(inflate)],
+] as const;
+
+export interface ClaudeSetupJsonRequest {
+  url: URL;
+  bodyText: string;
+  /** Names and values in turn. They go out in this order, which `fetch` wouldn't keep. */
+  headers: readonly string[];
+  signal?: AbortSignal | null;
+  /** How long the other side may stay silent. */
+  timeoutMs?: number;
+}
+
+export interface ClaudeSetupJsonAnswer {
+  body: string;
+  contentType: string;
+  statusCode: number;
+}
+
+/** Posts to the server itself and follows it nowhere. */
+export async function sendClaudeSetupJsonRequest(request: ClaudeSetupJsonRequest): Promise<ClaudeSetupJsonAnswer> {
+  const { signal, url } = request;
+  throwIfDesktopAgentAuthCanceled(signal);
+  const line = { requestId: randomUUID(), method: "POST", host: url.host, path: url.pathname };
+  console.info(LOG_TAG, { ...line, status: "start" });
+  try {
+    const { body, response } = await withSystemTrustRetry(() => attempt(request), { signal });
+    const { headers, statusCode = 0 } = response;
+    console.info(LOG_TAG, { ...line, status: statusCode });
+    const text = (await decode(body, headers["content-encoding"] ?? "")).toString("utf8");
+    return { body: text, contentType: headers["content-type"] ?? "unknown", statusCode };
+  } catch (error) {
+    throwIfDesktopAgentAuthCanceled(signal);
+    throw error;
+  }
+}
+
+async function attempt({
+  bodyText,
+  headers,
+  signal,
+  timeoutMs = CLAUDE_SETUP_REQUEST_TIMEOUT_MS,
+  url,
+}: ClaudeSetupJsonRequest): Promise<{ body: Buffer; response: IncomingMessage }> {
+  const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
+  const { request: send } = url.protocol === "https:" ? https : http;
+  const request = send(url, { method: "POST", headers, signal: signal ?? undefined, timeout: timeoutMs }, resolve);
+  request.on("error", reject);
+  request.on("timeout", () => request.destroy(new Error(`Claude setup OAuth request timed out after ${timeoutMs}ms.`)));
+  request.end(bodyText);
+  const response = await promise;
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of response) {
+    chunks.push(chunk);
+    length += chunk.length;
+    if (length > LONGEST_ANSWER) throw new Error("The answer is too long.");
+  }
+  return { body: Buffer.concat(chunks), response };
+}
+
+async function decode(body: Buffer, encoding: string): Promise<Buffer> {
+  const [, decompress] = DECODERS.find(([name]) => encoding.toLowerCase().includes(name)) ?? [];
+  return decompress ? decompress(body, { maxOutputLength: LONGEST_ANSWER }) : body;
+}

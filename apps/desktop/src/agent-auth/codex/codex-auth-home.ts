@@ -1,0 +1,76 @@
+import { randomUUID } from "node:crypto";
+import { rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { takeTurnAt } from "@orvane/forgebay-core/git-access/take-turn-at";
+import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+
+export const CODEX_AUTH_FILE = "auth.json";
+
+/** A new `CODEX_HOME` beside the account's own, which it replaces as a whole or not at all. */
+export interface FreshManagedCodexAuthHome {
+  authHomeDir: string;
+  commit(): Promise<void>;
+  /** Removes it, unless it is in place already. */
+  rollback(): Promise<void>;
+}
+
+export async function prepareFreshManagedCodexAuthHome(canonicalDir: string): Promise<FreshManagedCodexAuthHome> {
+  const parent = dirname(canonicalDir);
+  const suffix = `${Date.now()}-${randomUUID().slice(0, 8)}`;
+  await ensurePrivateFolder(parent);
+  const authHomeDir = await ensurePrivateFolder(join(parent, `.auth-tmp-${suffix}`));
+  const backupDir = join(parent, `.auth-backup-${suffix}`);
+  let isSettled = false;
+
+  return { authHomeDir, commit: () => takeTurnAt(canonicalDir, commit), rollback };
+
+  async function commit(): Promise<void> {
+    if (isSettled) return;
+    const hasBackup = await moveIfPresent(canonicalDir, backupDir);
+    try {
+      await rename(authHomeDir, canonicalDir);
+    } catch (error) {
+      await remove(canonicalDir).catch(() => {});
+      if (hasBackup) await rename(backupDir, canonicalDir);
+      throw error;
+    }
+    isSettled = true;
+    await remove(backupDir);
+  }
+
+  async function rollback(): Promise<void> {
+    if (isSettled) return;
+    isSettled = true;
+    await remove(authHomeDir).catch(() => {});
+  }
+}
+
+/** Afterwards the account's `CODEX_HOME` holds this sign-in and nothing else. */
+export async function commitManagedCodexAuthJson(canonicalDir: string, authJson: string): Promise<void> {
+  const home = await prepareFreshManagedCodexAuthHome(canonicalDir);
+  try {
+    await writeFile(join(home.authHomeDir, CODEX_AUTH_FILE), authJson, { flag: "wx", mode: PRIVATE_FILE.mode });
+    await home.commit();
+  } catch (error) {
+    await home.rollback();
+    throw error;
+  }
+}
+
+export function removeManagedCodexAuthHome(canonicalDir: string): Promise<void> {
+  return takeTurnAt(canonicalDir, () => remove(canonicalDir));
+}
+
+async function moveIfPresent(from: string, to: string): Promise<boolean> {
+  try {
+    await rename(from, to);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;
+    throw error;
+  }
+}
+
+function remove(path: string): Promise<void> {
+  return rm(path, { recursive: true, force: true, maxRetries: 3 });
+}

@@ -1,0 +1,52 @@
+import type { ManagedCodexPlace } from "../../managed-codex/managed-codex-paths.ts";
+import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
+import { createSignInSlot } from "../create-sign-in-slot.ts";
+import { removeManagedCodexAuthHome } from "./codex-auth-home.ts";
+import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
+import {
+  type CodexCredentials,
+  type CodexCredentialsRequest,
+  refreshCodexCredentials,
+  storeCodexAuthJson,
+} from "./refresh-codex-credentials.ts";
+
+export interface GlobalCodexCredentialsRequest extends Omit<CodexCredentialsRequest, "place"> {
+  findPlace(): Promise<ManagedCodexPlace>;
+  onProgress?(event: DesktopAgentAuthProgressEvent): void;
+}
+
+/** Codex's credentials, for everyone in the client who connects or disconnects it. */
+export function createCodexCredentials() {
+  const slot = createSignInSlot<CodexCredentials, DesktopAgentAuthProgressEvent>();
+
+  return {
+    /** Joins a sign-in of the same account that runs already. */
+    async refreshGlobalCodexCredentials({ findPlace, onProgress, ...options }: GlobalCodexCredentialsRequest) {
+      const place = await slot.prepare(findPlace());
+      const request = { ...options, place };
+      return slot.signIn({
+        account: place.accountScope?.accountKey ?? null,
+        stores: !request.captureOnly,
+        isOwn: request.method === "api_key",
+        onProgress,
+        run: (run) => refreshCodexCredentials(request, run),
+        async store({ authJson, ...captured }) {
+          return { ...captured, updatedAt: await storeCodexAuthJson(request, authJson!) };
+        },
+      });
+    },
+    cancelGlobalCodexCredentialsRefresh: slot.cancel,
+    /** Leaves a running sign-in alone, which then connects Codex again. */
+    async clearGlobalCodexCredentials({
+      clearCodexAuthCache,
+      place,
+    }: {
+      clearCodexAuthCache(): Promise<void>;
+      place: ManagedCodexPlace;
+    }): Promise<{ ok: true }> {
+      await removeManagedCodexAuthHome(resolveManagedCodexAuthHomeDir(place));
+      await clearCodexAuthCache();
+      return { ok: true };
+    },
+  };
+}

@@ -1,0 +1,2 @@
+/** Starts the log lines of Codex sign-ins. */
+export const LOG_TAG = "[desktop-codex-auth]";

@@ -1,0 +1,84 @@
+import { randomUUID } from "node:crypto";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { type ManagedCodexPlace, resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
+import { throwIfDesktopAgentAuthCanceled } from "../../sign-in/desktop-agent-auth-cancellation.ts";
+import type { SignInRun } from "../create-sign-in-slot.ts";
+import { commitManagedCodexAuthJson } from "./codex-auth-home.ts";
+import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
+import { LOG_TAG } from "./log-tag.ts";
+import { runDesktopCodexBrowserSignIn } from "./run-desktop-codex-browser-sign-in.ts";
+import { signInWithManagedCodex } from "./sign-in-with-managed-codex.ts";
+
+export interface CodexCredentialsRequest {
+  method: "browser" | "device_code" | "api_key";
+  apiKey?: string | null;
+  /** Hands the credential back and keeps nothing of it. */
+  captureOnly?: boolean;
+  openExternalUrl(url: string): Promise<unknown>;
+  place: ManagedCodexPlace;
+  /** Gives the credential to the service. */
+  storeCodexAuthCache(authJson: string): Promise<{ updatedAt: number }>;
+}
+
+export interface CodexCredentials {
+  /** `CODEX_HOME` of the account. */
+  authHomeDir: string;
+  /** The text of Codex's "auth.json", for who captures it. */
+  authJson?: string;
+  method: CodexCredentialsRequest["method"];
+  /** By the service's clock; null when it has stored nothing. */
+  updatedAt: number | null;
+}
+
+export type CodexSignInRun = SignInRun<DesktopAgentAuthProgressEvent>;
+
+/** One sign-in to Codex. The credential goes to the service, for all machines, and into the account's `CODEX_HOME`. */
+export async function refreshCodexCredentials(
+  request: CodexCredentialsRequest,
+  run: CodexSignInRun,
+): Promise<CodexCredentials> {
+  const requestId = randomUUID();
+  console.info(LOG_TAG, { requestId, status: "start" });
+  try {
+    throwIfDesktopAgentAuthCanceled(run.signal);
+    const { method } = request;
+    const { authJson, updatedAt, ...details } =
+      method === "browser"
+        ? await signInByBrowser(request, run, requestId)
+        : await signInWithManagedCodex(request, run);
+    console.info(LOG_TAG, { requestId, status: "ok", ...details, method, updatedAt });
+    const authHomeDir = resolveManagedCodexAuthHomeDir(request.place);
+    return { authHomeDir, ...(request.captureOnly && { authJson }), method, updatedAt };
+  } catch (error) {
+    console.warn(LOG_TAG, { requestId, status: "error", error: errorMessage(error) });
+    throw error;
+  }
+}
+
+/** Keeps a credential that is here already. Gives the service's time. */
+export async function storeCodexAuthJson(
+  { place, storeCodexAuthCache }: Pick<CodexCredentialsRequest, "place" | "storeCodexAuthCache">,
+  authJson: string,
+): Promise<number> {
+  // A failed upload leaves the sign-in of this computer as it was.
+  const { updatedAt } = await storeCodexAuthCache(authJson);
+  await commitManagedCodexAuthJson(resolveManagedCodexAuthHomeDir(place), authJson);
+  return updatedAt;
+}
+
+async function signInByBrowser(request: CodexCredentialsRequest, run: CodexSignInRun, requestId: string) {
+  let authJson = "";
+  let updatedAt: number | null = null;
+  await runDesktopCodexBrowserSignIn({
+    ...run,
+    openExternalUrl: request.openExternalUrl,
+    requestId,
+    async saveAuthJson(text) {
+      authJson = text;
+      if (request.captureOnly) return;
+      run.onStoring();
+      updatedAt = await storeCodexAuthJson(request, text);
+    },
+  });
+  return { authJson, updatedAt };
+}

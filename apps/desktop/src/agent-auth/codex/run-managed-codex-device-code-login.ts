@@ -1,0 +1,49 @@
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
+import { COMMAND_MAX_BUFFER_BYTES, formatCommandFailure } from "../../managed-codex/run-command-captured.ts";
+import {
+  buildManagedCodexDeviceCodeLoginArgs,
+  MANAGED_CODEX_LOGIN_TIMEOUT_MS,
+} from "../../managed-codex/sign-in-commands.ts";
+import { CHATGPT_SIGN_IN_MESSAGES } from "./chatgpt-browser-sign-in-error.ts";
+import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
+import { LOG_TAG } from "./log-tag.ts";
+import { parseManagedCodexDeviceCodePrompt } from "./parse-managed-codex-device-code-prompt.ts";
+import { type ManagedCodexCli, runManagedCodex } from "./run-managed-codex.ts";
+
+/** Lets the person enter a code on any device, and waits until they have. */
+export async function runManagedCodexDeviceCodeLogin(
+  cli: ManagedCodexCli,
+  onProgress: (event: DesktopAgentAuthProgressEvent) => void,
+): Promise<void> {
+  let output = "";
+  const shownCodes: string[] = [];
+  const args = buildManagedCodexDeviceCodeLoginArgs();
+  const result = await runManagedCodex(cli, args, {
+    onStderrChunk: followLines(),
+    onStdoutChunk: followLines(),
+    timeoutMs: MANAGED_CODEX_LOGIN_TIMEOUT_MS,
+  });
+  if (result.code === 0) return;
+  // A code that nobody has used still works for whoever reads it. Standard output is where the CLI shows it.
+  const stderr = quoteAnswer(result.stderr, shownCodes);
+  const error = formatCommandFailure({ ...result, command: cli.entryPath, args, stderr, stdout: "" });
+  console.warn(LOG_TAG, { status: "device_login_failed", error });
+  throw new Error(CHATGPT_SIGN_IN_MESSAGES[result.code === null ? "timed_out" : "token_exchange_failed"]);
+
+  /** Half a line may hold half a code, which looks like a whole one. */
+  function followLines(): (chunk: Buffer) => Buffer {
+    let line = "";
+    return (chunk) => {
+      if (shownCodes.length > 0 || output.length + line.length >= COMMAND_MAX_BUFFER_BYTES) return chunk;
+      line += chunk.toString("utf8");
+      const end = line.lastIndexOf("\n") + 1;
+      output += line.slice(0, end);
+      line = line.slice(end);
+      const prompt = end > 0 && parseManagedCodexDeviceCodePrompt(output);
+      if (!prompt) return chunk;
+      shownCodes.push(prompt.userCode);
+      onProgress({ type: "codex_device_code", ...prompt });
+      return chunk;
+    };
+  }
+}

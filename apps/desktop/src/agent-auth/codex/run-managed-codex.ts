@@ -1,0 +1,25 @@
+import {
+  buildManagedCodexCommand,
+  type ManagedCodexNodeCommandOptions,
+} from "../../managed-codex/build-managed-codex-command.ts";
+import {
+  type CapturedCommandResult,
+  type RunCommandCapturedOptions,
+  runCommandCaptured,
+} from "../../managed-codex/run-command-captured.ts";
+
+/** The installed CLI with the sign-in that it works on, `CODEX_HOME` of `env`. */
+export interface ManagedCodexCli extends ManagedCodexNodeCommandOptions {
+  entryPath: string;
+  env: NodeJS.ProcessEnv;
+  signal: AbortSignal;
+}
+
+export function runManagedCodex(
+  { signal, ...cli }: ManagedCodexCli,
+  args: readonly string[],
+  options: Omit<RunCommandCapturedOptions, "env" | "signal"> = {},
+): Promise<CapturedCommandResult> {
+  const command = buildManagedCodexCommand({ ...cli, args });
+  return runCommandCaptured(command.command, command.args, { ...options, env: command.env, signal });
+}

@@ -1,0 +1,95 @@
+import { expect, test, vi } from "vitest";
+import { createDesktopAgentAuthCanceledError } from "../sign-in/desktop-agent-auth-cancellation.ts";
+import { createSignInSlot, type SignInCall, type SignInRun } from "./create-sign-in-slot.ts";
+
+const CANCELED = "Desktop agent authentication canceled.";
+
+/** A slot, and sign-ins that wait until the test decides about them. */
+function open() {
+  const slot = createSignInSlot<string, string>();
+  const runs: { finish(result: string): void; fail(error: Error): void; run: SignInRun<string> }[] = [];
+  const store = vi.fn(async (captured: string) => `stored ${captured}`);
+  const signIn = (change: Partial<SignInCall<string, string>> = {}) =>
+    slot.signIn({
+      account: "anna",
+      stores: true,
+      run(run) {
+        const { promise, resolve, reject } = Promise.withResolvers<string>();
+        runs.push({ finish: resolve, fail: reject, run });
+        run.signal.addEventListener("abort", () => reject(createDesktopAgentAuthCanceledError()));
+        return promise;
+      },
+      store,
+      ...change,
+    });
+  return { runs, signIn, slot, store };
+}
+
+test("two quick clicks share one sign-in, and the second hears at once what it shows", async () => {
+  const { runs, signIn } = open();
+  const first = signIn();
+  runs[0]!.run.onProgress("code");
+  const onProgress = vi.fn();
+  const second = signIn({ onProgress });
+  expect(onProgress).toHaveBeenCalledWith("code");
+  runs[0]!.finish("token");
+  expect(await Promise.all([first, second])).toEqual(["token", "token"]);
+  expect(runs).toHaveLength(1);
+
+  const next = signIn();
+  runs[1]!.fail(new Error("refused"));
+  await expect(next).rejects.toThrow("refused");
+  void signIn();
+  expect(runs).toHaveLength(3);
+});
+
+test("who asked to store has it stored, though the sign-in was only to hand the credential back", async () => {
+  const { runs, signIn, store } = open();
+  const capture = signIn({ stores: false });
+  const storing = [signIn(), signIn()];
+  runs[0]!.finish("token");
+  expect(await capture).toBe("token");
+  expect(await Promise.all(storing)).toEqual(["stored token", "stored token"]);
+  expect(store).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ["another account", { account: "ben" }],
+  ["a key of its own", { isOwn: true }],
+])("a call with %s waits for its turn", async (_name, change) => {
+  const { runs, signIn } = open();
+  const first = signIn();
+  const other = signIn(change);
+  runs[0]!.fail(new Error("refused"));
+  await expect(first).rejects.toThrow("refused");
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  runs[1]!.finish("token");
+  expect(await other).toBe("token");
+});
+
+test("a cancel ends everyone who waits, but nothing that is being stored", async () => {
+  const { runs, signIn, slot } = open();
+  expect(await slot.cancel()).toBe(false);
+  const waiting = [signIn(), signIn(), signIn({ account: "ben" })];
+  for (const each of waiting) each.catch(() => {});
+  expect(await slot.cancel()).toBe(true);
+  for (const each of waiting) await expect(each).rejects.toThrow(CANCELED);
+
+  const unprepared = slot.prepare(new Promise(() => {}));
+  const outcome = expect(unprepared).rejects.toThrow(CANCELED);
+  expect(await slot.cancel()).toBe(true);
+  await outcome;
+
+  const late = signIn();
+  runs[1]!.run.onStoring();
+  expect(await slot.cancel()).toBe(false);
+  runs[1]!.finish("token");
+  expect(await late).toBe("token");
+
+  const failing = signIn({
+    run: ({ signal }) =>
+      new Promise((_resolve, reject) => signal.addEventListener("abort", () => reject(new Error("disk full")))),
+  });
+  failing.catch(() => {});
+  await expect(slot.cancel()).rejects.toThrow("disk full");
+});

@@ -1,0 +1,128 @@
+import { untilAborted } from "@orvane/forgebay-core/time-limit";
+import {
+  createDesktopAgentAuthCanceledError,
+  isDesktopAgentAuthCanceledError,
+} from "../sign-in/desktop-agent-auth-cancellation.ts";
+
+/** What a running sign-in works with. */
+export interface SignInRun<Progress = never> {
+  signal: AbortSignal;
+  onProgress(event: Progress): void;
+  /** From here on it can't be canceled. */
+  onStoring(): void;
+}
+
+export interface SignInCall<Result, Progress = never> {
+  /** Whose sign-in it is; nobody else gets its result. */
+  account: string | null;
+  /** Whether its result is kept, or only handed back. */
+  stores: boolean;
+  /** Has something of its own to store, such as a key. */
+  isOwn?: boolean;
+  onProgress?(event: Progress): void;
+  run(run: SignInRun<Progress>): Promise<Result>;
+  /** Keeps what another call was only handed. */
+  store(captured: Result): Promise<Result>;
+}
+
+interface Operation<Result, Progress> {
+  account: string | null;
+  stores: boolean;
+  isCancelable: boolean;
+  canceling: AbortController;
+  latestProgress: { event: Progress } | null;
+  listeners: ((event: Progress) => void)[];
+  outcome: Promise<Result>;
+}
+
+/** One sign-in of an agent at a time, in the whole client: two quick clicks open one page and share what comes of it. */
+export function createSignInSlot<Result, Progress = never>() {
+  let running: Operation<Result, Progress> | null = null;
+  const preparing = new Set<AbortController>();
+  return { prepare, signIn, cancel };
+
+  /** Waits for what a sign-in needs before it can begin. The person may cancel it there already. */
+  async function prepare<Needed>(needed: Promise<Needed>): Promise<Needed> {
+    const canceling = new AbortController();
+    preparing.add(canceling);
+    try {
+      return await untilAborted(needed, canceling.signal);
+    } finally {
+      preparing.delete(canceling);
+    }
+  }
+
+  async function signIn(call: SignInCall<Result, Progress>): Promise<Result> {
+    const { account, isOwn = false, onProgress, stores } = call;
+    let { run } = call;
+    for (;;) {
+      const operation = running;
+      if (!operation) return start({ ...call, run });
+      if (isOwn || operation.account !== account) {
+        await operation.outcome.catch(() => {});
+        // The person wanted all of it to end.
+        if (operation.canceling.signal.aborted) throw createDesktopAgentAuthCanceledError();
+        continue;
+      }
+      if (onProgress) follow(operation, onProgress);
+      const result = await operation.outcome;
+      if (operation.stores || !stores) return result;
+      // Others who waited for the same result follow this one in turn.
+      run = async ({ onStoring }) => {
+        onStoring();
+        return call.store(result);
+      };
+    }
+  }
+
+  function start({ account, onProgress, run, stores }: SignInCall<Result, Progress>): Promise<Result> {
+    const { promise: outcome, resolve } = Promise.withResolvers<Result>();
+    const operation: Operation<Result, Progress> = {
+      account,
+      stores,
+      isCancelable: true,
+      canceling: new AbortController(),
+      latestProgress: null,
+      listeners: onProgress ? [onProgress] : [],
+      outcome,
+    };
+    running = operation;
+    const result = run({
+      signal: operation.canceling.signal,
+      onProgress(event) {
+        operation.latestProgress = { event };
+        for (const listener of operation.listeners) listener(event);
+      },
+      onStoring() {
+        operation.isCancelable = false;
+      },
+    });
+    resolve(
+      result.finally(() => {
+        running = null;
+      }),
+    );
+    return outcome;
+  }
+
+  /** Waits until the running sign-in has ended. False when there is none, or it is storing its result already. */
+  async function cancel(): Promise<boolean> {
+    const operation = running;
+    const wasPreparing = preparing.size > 0;
+    for (const canceling of preparing) canceling.abort(createDesktopAgentAuthCanceledError());
+    if (!operation?.isCancelable) return wasPreparing;
+    operation.canceling.abort();
+    await operation.outcome.catch((error: unknown) => {
+      if (!isDesktopAgentAuthCanceledError(error)) throw error;
+    });
+    return true;
+  }
+}
+
+function follow<Progress>(
+  { latestProgress, listeners }: Operation<unknown, Progress>,
+  listener: (event: Progress) => void,
+): void {
+  listeners.push(listener);
+  if (latestProgress) listener(latestProgress.event);
+}

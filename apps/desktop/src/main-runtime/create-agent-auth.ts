@@ -1,0 +1,128 @@
+import { createClaudeCredentials } from "../agent-auth/claude/create-claude-credentials.ts";
+import {
+  createCodexCredentials,
+  type GlobalCodexCredentialsRequest,
+} from "../agent-auth/codex/create-codex-credentials.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { Accounts } from "./accounts/create-accounts.ts";
+import type { agentAuth } from "./bridge/components/agent-auth.ts";
+import type { Agent } from "./bridge/contract/onboarding.ts";
+import type { ExternalOpener } from "./external-opener.ts";
+
+export interface AgentAuthDeps {
+  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "serviceClient">;
+  externalOpener: Pick<ExternalOpener, "openValidatedExternalUrlOrThrow">;
+  platform: { app: Pick<Platform["app"], "isPackaged"> };
+}
+
+/** Connects the coding agents to the user's account, each in the way that the page asks for. */
+export function createAgentAuth({
+  accounts: { homeDir, resolveDesktopAccountScope, serviceClient },
+  externalOpener: { openValidatedExternalUrlOrThrow },
+  platform: { app },
+}: AgentAuthDeps) {
+  const claude = createClaudeCredentials();
+  const codex = createCodexCredentials();
+  const component: typeof agentAuth = {
+    async refreshDesktopAgentAuth(request) {
+      if (request.agent === "codex") return refreshCodex("method" in request ? request : { method: "browser" });
+      if (!("method" in request) || request.method === "browser") return refreshClaude({});
+      return request.method === "api_key"
+        ? claude.storeGlobalClaudeCredentialsFromApiKey(
+            request.anthropicApiKey,
+            serviceClient.storeClaudeAnthropicApiKey,
+          )
+        : claude.storeGlobalClaudeCredentialsFromToken(
+            request.claudeCodeOauthToken,
+            serviceClient.storeClaudeCodeOauthToken,
+          );
+    },
+
+    async acquireDesktopAgentAuth(request) {
+      const { agent } = request;
+      if (agent === "claude")
+        return { agent, ...(await refreshClaude({ capture: request.claudeLogin ? "login" : "token" })) };
+      const { authJson, method } = await refreshCodex({ ...request, captureOnly: true });
+      return { agent, authJson, method };
+    },
+
+    async cancelDesktopAgentAuth({ agent }) {
+      const canceled = await cancel(agent);
+      console.info("[desktop-agent-auth]", { agent, operation: "cancel", status: canceled ? "ok" : "not_active" });
+      return { canceled };
+    },
+
+    async disconnectDesktopAgentAuth({ agent }) {
+      const { clearClaudeCodeOauthToken, clearCodexAuthCache } = serviceClient;
+      if (agent === "codex")
+        return codex.clearGlobalCodexCredentials({ clearCodexAuthCache, place: await findPlace() });
+      await clearClaudeCodeOauthToken();
+      return { ok: true };
+    },
+
+    async getDesktopOnboardingAgentStatus() {
+      const [{ codingAgents, updatedAt }, codexStatus, claudeStatus, hosting] = await Promise.all([
+        serviceClient.fetchViewerCodingAgentPreference(),
+        serviceClient.fetchCodexAuthCacheStatus(),
+        serviceClient.fetchClaudeTokenStatus(),
+        serviceClient.fetchHostingAccessStatus(),
+      ]);
+      return { codingAgents, codingAgentsUpdatedAt: updatedAt, codex: codexStatus, claude: claudeStatus, hosting };
+    },
+  };
+  return {
+    part: {
+      bridge: { agentAuth: component },
+      atQuit: { "desktopAgentAuth.cancelAll": () => Promise.all([cancel("claude"), cancel("codex")]) },
+    },
+  };
+
+  async function refreshCodex(
+    request: Pick<GlobalCodexCredentialsRequest, "apiKey" | "captureOnly" | "method" | "onProgress">,
+  ) {
+    const { storeCodexAuthCache } = await forThisAccount();
+    return codex.refreshGlobalCodexCredentials({
+      ...request,
+      findPlace,
+      openExternalUrl: (url) => openValidatedExternalUrlOrThrow(url, "desktop-codex-auth"),
+      storeCodexAuthCache,
+    });
+  }
+
+  async function refreshClaude({ capture }: { capture?: "login" | "token" }) {
+    const { account, storeClaudeCodeOauthToken } = await forThisAccount();
+    return claude.refreshGlobalClaudeCredentials({
+      account,
+      capture,
+      openExternalUrl: (url) => openValidatedExternalUrlOrThrow(url, "desktop-claude-auth"),
+      storeClaudeCodeOauthToken,
+    });
+  }
+
+  function cancel(agent: Agent): Promise<boolean> {
+    return agent === "claude"
+      ? claude.cancelGlobalClaudeCredentialsRefresh()
+      : codex.cancelGlobalCodexCredentialsRefresh();
+  }
+
+  async function findPlace() {
+    return { accountScope: await resolveDesktopAccountScope(), homeDir, isPackaged: app.isPackaged };
+  }
+
+  /** The service client works for whoever is signed in by then, who may not be the one that connects an agent now. */
+  async function forThisAccount() {
+    const account = await serviceClient.readStoredViewerUserId();
+    return {
+      account,
+      storeClaudeCodeOauthToken: keepToAccount(serviceClient.storeClaudeCodeOauthToken),
+      storeCodexAuthCache: keepToAccount(serviceClient.storeCodexAuthCache),
+    };
+
+    function keepToAccount<Input extends unknown[], Result>(store: (...input: Input) => Promise<Result>) {
+      return async (...input: Input): Promise<Result> => {
+        if ((await serviceClient.readStoredViewerUserId()) === account) return store(...input);
+        throw new Error("You have switched to another Orvane account. Connect again to retry.");
+      };
+    }
+  }
+}
