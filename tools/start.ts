@@ -113,10 +113,11 @@ async function runClient(service: Service | null): Promise<number> {
   }
 }
 
-/** Lets the client find the service's machines, whose host names end on this computer. Electron loads no TypeScript. */
+/** Lets the client find the service's host names, which end on this computer. Electron loads no TypeScript. */
 async function compileRoutes(): Promise<string> {
   const outfile = join(root, "node_modules/.cache/route-hosts.cjs");
-  await build({ entryPoints: [join(root, "tools/service/src/route-hosts.ts")], outfile, format: "cjs" });
+  const entryPoints = [join(root, "tools/service/src/route-hosts.ts")];
+  await build({ bundle: true, entryPoints, format: "cjs", outfile, platform: "node" });
   return outfile;
 }
 

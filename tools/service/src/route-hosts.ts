@@ -5,6 +5,7 @@
  */
 import { Socket } from "node:net";
 import { findRoutedPort, type HostRoute } from "./find-routed-port.ts";
+import { routeLinks } from "./route-links.ts";
 
 const routes = (process.env.ORVANE_HOST_ROUTES ?? "").split(" ").map((route): HostRoute => {
   const [host = "", port] = route.split("=");
@@ -21,6 +22,14 @@ Socket.prototype.connect = function (this: Socket, ...args: unknown[]): Socket {
   return connect.apply(this, args);
 } as typeof Socket.prototype.connect;
 
+const { ORVANE_BROWSER, ORVANE_CODEX_PROXY, ORVANE_PROVIDER_PAGES } = process.env;
+
 // The Codex CLI's script starts a program that isn't Node but follows a proxy. Nothing else gets it: the person's own
 // browser, which the client may start, outlives the proxy.
-if (process.argv[1]?.endsWith("/codex/bin/codex.js")) process.env.HTTPS_PROXY = process.env.ORVANE_CODEX_PROXY;
+if (ORVANE_CODEX_PROXY && process.argv[1]?.endsWith("/codex/bin/codex.js"))
+  process.env.HTTPS_PROXY = ORVANE_CODEX_PROXY;
+
+// The shell's own browser knows the host names.
+if (ORVANE_PROVIDER_PAGES && (ORVANE_BROWSER || process.versions.electron)) {
+  routeLinks(new Map(ORVANE_PROVIDER_PAGES.split(" ").map((page) => [new URL(page).pathname.slice(1), page])));
+}

@@ -202,6 +202,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
       // The client's built-in roots don't know this authority, the computer's store does.
       SSL_CERT_FILE: certificates.storeFile,
       ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
+      ORVANE_PROVIDER_PAGES: providerHosts.map((host) => `http://127.0.0.1:${plainProviders.port}/${host}`).join(" "),
       ORVANE_CODEX_PROXY: `http://127.0.0.1:${proxy.port}`,
     },
     browserArguments: [

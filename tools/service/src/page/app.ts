@@ -1,6 +1,6 @@
 import type { Thread } from "../model/model.ts";
 import { createActions } from "./actions.ts";
-import { agentsView } from "./agents-view.ts";
+import { createAgents } from "./agents/create-agents.ts";
 import { type BackendLink, linkBackend } from "./backend-link.ts";
 import { checkoutView } from "./checkout-view.ts";
 import { followClientEvents } from "./client-events.ts";
@@ -28,7 +28,6 @@ import { threadView } from "./thread-view.ts";
 const VIEWS = {
   thread: threadView,
   client: clientView,
-  agents: agentsView,
   signin: signInView,
 };
 
@@ -62,7 +61,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     dark: theme.startsDark,
   };
   const newProject = createNewProject(state, renderSoon);
-  const views = { ...VIEWS, "new-project": newProject.view };
+  const views = { ...VIEWS, agents: createAgents(renderSoon), "new-project": newProject.view };
   const session = createSession(peers);
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),

@@ -35,6 +35,7 @@ export function sideBar(state: PageState, actions: Actions): Child {
     el(
       "div",
       { class: "side-foot" },
+      el("a", { class: "row", ...linkTo("agents", route) }, "Agents"),
       el(
         "a",
         { class: "row", ...linkTo("client", route) },

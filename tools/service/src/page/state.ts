@@ -9,7 +9,13 @@ export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "
 export type MachineSummary = Omit<Machine, "ownerId" | "initStatus" | "wakesAt"> & { threads: ThreadSummary[] };
 
 export interface Overview {
-  viewer: { name: string; email: string; agents: Thread["agent"][] } | null;
+  viewer: {
+    name: string;
+    email: string;
+    agents: Thread["agent"][];
+    /** With what each agent signs in; null for one that can't. */
+    connections: Record<Thread["agent"], string | null>;
+  } | null;
   machines: MachineSummary[];
 }
 

@@ -1,3 +1,6 @@
+import { readChatGptJwtClaims } from "@orvane/forgebay-core/codex-chatgpt-auth-json";
+import { readRecord } from "@orvane/forgebay-core/read-value";
+import type { Account } from "../../model/model.ts";
 import {
   BackendError,
   type BackendFunctions,
@@ -57,16 +60,15 @@ export const agentCredentialFunctions: BackendFunctions = {
   "codexAuthCaches:getForViewer": query((context) => {
     const { codex } = requireViewer(context);
     if (!codex) return { hasAuth: false };
-    const { OPENAI_API_KEY: key } = parseAuthJson(codex.authJson);
-    const byKey = typeof key === "string" && key !== "";
+    const { claims, key } = readCodexAuth(codex.authJson);
     return {
       ...NEVER_CHECKED,
       hasAuth: true,
-      authMode: byKey ? "api_key" : "chatgpt",
-      accountEmail: null,
-      accountPlan: null,
+      authMode: key ? "api_key" : "chatgpt",
+      accountEmail: claims.email,
+      accountPlan: claims.planType,
       updatedAt: codex.updatedAt,
-      maskedKeyHint: byKey ? mask(key) : null,
+      maskedKeyHint: key && mask(key),
     };
   }),
 
@@ -87,6 +89,27 @@ export const agentCredentialFunctions: BackendFunctions = {
     return null;
   }),
 };
+
+/** With what the agents sign in, in a person's words; null for an agent that can't. */
+export function describeConnections({ claude, codex }: Account): Record<"claude" | "codex", string | null> {
+  const { claims, key } = readCodexAuth(codex?.authJson ?? "{}");
+  return {
+    codex: codex && (key ? `API key ${mask(key)}` : `ChatGPT account ${claims.email}`),
+    claude:
+      claude &&
+      (claude.authMode === "api_key"
+        ? `API key ${mask(claude.token)}`
+        : claude.accountEmail
+          ? `Claude account ${claude.accountEmail}`
+          : `Token ${mask(claude.token)}`),
+  };
+}
+
+function readCodexAuth(authJson: string) {
+  const { OPENAI_API_KEY: key, tokens } = parseAuthJson(authJson);
+  const claims = readChatGptJwtClaims(String(readRecord(tokens).id_token));
+  return { claims, key: typeof key === "string" && key !== "" ? key : null };
+}
 
 function parseAuthJson(text: string): Record<string, unknown> {
   try {

@@ -16,6 +16,7 @@ import {
   requireViewer,
   textArgument,
 } from "../backend-function.ts";
+import { describeConnections } from "./agent-credentials.ts";
 
 /** What the workbench page shows. Visitors without an account look at the sample workspace. */
 export const workbenchFunctions: BackendFunctions = {
@@ -123,8 +124,15 @@ function requireMachine(context: CallContext, { instanceId }: FunctionArguments)
 }
 
 /** Who has never chosen works with both agents. */
-function describeViewer({ name, email, agents: { usesCodex = true, usesClaudeCode = true } }: Account) {
-  return { name, email, agents: [...(usesCodex ? ["codex"] : []), ...(usesClaudeCode ? ["claude"] : [])] };
+function describeViewer(account: Account) {
+  const { name, email, agents } = account;
+  const { usesCodex = true, usesClaudeCode = true } = agents;
+  return {
+    name,
+    email,
+    agents: [...(usesCodex ? ["codex"] : []), ...(usesClaudeCode ? ["claude"] : [])],
+    connections: describeConnections(account),
+  };
 }
 
 function describeMachine({ instanceId, alias, provider, providerInstanceId, power, size, project, ports }: Machine) {

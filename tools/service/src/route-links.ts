@@ -1,0 +1,27 @@
+import Module from "node:module";
+
+type OpenExternal = (url: string, ...options: unknown[]) => Promise<void>;
+
+const loader = Module as unknown as {
+  _load(request: string, ...rest: unknown[]): { shell: { openExternal: OpenExternal } };
+};
+
+/**
+ * Has a client open the pages of the service's providers where any browser finds them, by host name. Else the person's own
+ * browser would go to the real ones.
+ */
+export function routeLinks(pages: ReadonlyMap<string, string>): void {
+  const { _load: load } = loader;
+  loader._load = function (request, ...rest) {
+    const loaded = load.call(this, request, ...rest);
+    if (request !== "electron") return loaded;
+    loader._load = load;
+    const { openExternal } = loaded.shell;
+    loaded.shell.openExternal = (url, ...options) => {
+      const { host = "", hash = "", pathname = "", search = "" } = URL.parse(url) ?? {};
+      const page = pages.get(host);
+      return openExternal(page ? page + pathname + search + hash : url, ...options);
+    };
+    return loaded;
+  };
+}
