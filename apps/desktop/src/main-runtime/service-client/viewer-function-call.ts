@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { isObject } from "@orvane/forgebay-core/read-value";
+import { createServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import { coerceUpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
@@ -43,8 +44,16 @@ export async function callWithTimeLimit(
   try {
     return await withTimeout(connection.call(kind, functionName, args), timeoutMs, message);
   } catch (error) {
-    throw findUpgradeRequired(error) ?? new Error(describeFailure(error, args));
+    const describedFailure = describeFailure(error, args);
+    const refusal = isAnswer(error) ? createServiceRefusal(describedFailure) : new Error(describedFailure);
+    throw findUpgradeRequired(error) ?? refusal;
   }
+}
+
+/** The realtime client puts the same text around what the service said and around its own word on a lost connection. */
+function isAnswer(error: unknown): boolean {
+  const message = errorMessage(error);
+  return message.startsWith("[CONVEX ") && !message.includes("Connection lost while action was in flight");
 }
 
 /** The service's own word lies in the error's data, or within the text that the realtime client puts around it. */
