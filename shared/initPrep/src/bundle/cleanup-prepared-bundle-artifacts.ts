@@ -1,19 +1,25 @@
-import { rename, rm } from "node:fs/promises";
-import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
-import { nameTemporary } from "@orvane/forgebay-core/replace-file";
+import { rm } from "node:fs/promises";
+import { readText } from "@orvane/forgebay-core/read-value";
 
-/** Deletes the files of a prepared bundle. They hold copies of what the person chose, so none may stay behind. */
-export async function cleanupPreparedBundleArtifacts(bundle: Readonly<JsonRecord> | null): Promise<void> {
-  const paths = [bundle?.stagingRoot, bundle?.tarPath, bundle?.encryptedPath].map(readText).filter(Boolean);
-  await Promise.all(
-    paths.map(async (path) => {
-      // Should the client end meanwhile, half a folder would pass for the bundle.
-      const aside = nameTemporary(path);
-      const place = await rename(path, aside).then(
-        () => aside,
-        () => path,
-      );
-      await rm(place, { recursive: true, force: true });
-    }),
-  );
+interface BundleFiles {
+  stagingRoot: string;
+  tarPath?: string;
+  encryptedPath?: string;
+}
+
+/**
+ * Deletes the files of a prepared bundle, but for those that its successor names too. They hold copies of what the person
+ * chose, so none may stay behind.
+ */
+export async function cleanupPreparedBundleArtifacts(
+  bundle: BundleFiles | null,
+  successor: BundleFiles | null = null,
+): Promise<void> {
+  const kept = listFiles(successor);
+  const dropped = listFiles(bundle).filter((path) => !kept.includes(path));
+  await Promise.all(dropped.map((path) => rm(path, { recursive: true, force: true })));
+}
+
+function listFiles(bundle: BundleFiles | null): string[] {
+  return [bundle?.stagingRoot, bundle?.tarPath, bundle?.encryptedPath].map(readText).filter(Boolean);
 }

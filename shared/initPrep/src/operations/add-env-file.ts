@@ -47,7 +47,7 @@ export async function addEnvFile(
     }
     state.userEnvFiles = [...userEnvFiles, entry];
     await refreshSetupReviewStateFromScans({ project, projectLayout, state });
-    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+    clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
   });
 }
 

@@ -28,7 +28,7 @@ export function createSetImportSelection({
       if (!Array.isArray(scan?.items)) throw new Error(texts.notScanned);
       const selection = asRecord(request.selection) ?? asRecord(request[selectionField]);
       if (!selection) throw new Error(texts.notSelected);
-      await clearPreparedBundleAfterBundleAffectingChange(state, label);
+      clearPreparedBundleAfterBundleAffectingChange(state, label);
       state[selectionField] = normalize(scan, selection);
       state.latestError = null;
       state.currentMessage = texts.updated;

@@ -3,6 +3,7 @@ import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { cleanupPreparedBundleArtifacts } from "../bundle/cleanup-prepared-bundle-artifacts.ts";
 import { claimDesktopProjectLayout } from "../project/project-layout.ts";
 import { normalizeRepo } from "../project/repo-identity.ts";
 import { addLayoutClaims } from "../state/layout-claims-journal.ts";
@@ -10,6 +11,7 @@ import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
 import { createSnapshotFromState, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createLocalPrepStore } from "../state/local-prep-store.ts";
+import type { PreparedBundleRecord } from "../state/prepared-bundle.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 import { removeLocalPrepState } from "../state/remove-local-prep-state.ts";
 import { isDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
@@ -70,8 +72,9 @@ export function createLocalPrepOpener({
 
       replaceState: (state) =>
         store.withStateMutation(async (saveState) => {
+          const before = await store.loadState();
           await saveState(state);
-          return emit(describeState(state));
+          return finishChange(before?.bundle ?? null, state);
         }),
 
       removeState: () => turns.claims.take(() => removeLocalPrepState({ project, repo, store })),
@@ -112,10 +115,18 @@ export function createLocalPrepOpener({
     function changeState(change: (state: DesktopLocalPrepState) => Promise<void> | void) {
       return store.withStateMutation(async (saveState) => {
         const state = await requireState();
+        const bundle = state.bundle && { ...state.bundle };
         await change(state);
         await saveState(state);
-        return emit(describeState(state));
+        return finishChange(bundle, state);
       });
+    }
+
+    /** Files go only when the state no longer names them: should the client end meanwhile, nobody sends half a bundle. */
+    async function finishChange(bundleBefore: PreparedBundleRecord | null, state: DesktopLocalPrepState) {
+      const snapshot = emit(describeState(state));
+      await cleanupPreparedBundleArtifacts(bundleBefore, state.bundle);
+      return snapshot;
     }
 
     async function requireState(): Promise<DesktopLocalPrepState> {

@@ -29,6 +29,6 @@ export async function removeEnvFile(
     // Before the review: where a scan found the file, too, that takes a new copy.
     await deleteEditableSetupFile({ id, kind: "env", stagingDir: resolveDesktopInitEnvStagingDir(project) });
     await refreshSetupReviewStateFromScans({ project, projectLayout, state });
-    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+    clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
   });
 }

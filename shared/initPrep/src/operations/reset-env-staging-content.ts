@@ -30,7 +30,7 @@ export async function resetEnvStagingContent(
       throw createUserFacingEnvFileError("The original setup file is no longer available to reset from.");
     }
     content = await readEditableSetupFileContents(file.copy);
-    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+    clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
   });
   return { content };
 

@@ -14,7 +14,7 @@ export async function setCopyLocalChanges(
   return context.changeState(async (state) => {
     const dirtyWorktree = await readProjectDirtyWorktreeState(projectLayout, copyLocalChanges);
     const wereCopied = state.dirtyWorktree?.copyLocalChanges !== false;
-    if (copyLocalChanges !== wereCopied) await clearPreparedBundleAfterBundleAffectingChange(state, "local changes");
+    if (copyLocalChanges !== wereCopied) clearPreparedBundleAfterBundleAffectingChange(state, "local changes");
     state.dirtyWorktree = dirtyWorktree;
     state.currentMessage = copyLocalChanges
       ? "Local changes will be included in the encrypted bundle."

@@ -37,7 +37,7 @@ export async function setExplicitSetupFiles(
       stagingDir: resolveDesktopInitEnvStagingDir(project),
     });
     const setupPlanPath = await writeDesktopLocalCodexSetupPlan({ ...project, setupPlan });
-    await clearPreparedBundleAfterBundleAffectingChange(state, "setup file selection");
+    clearPreparedBundleAfterBundleAffectingChange(state, "setup file selection");
     state.userEnvFiles = setupPlan.envFiles;
     state.setupPlanPath = setupPlanPath;
     state.setupReviewState = createDesktopSetupReviewState({

@@ -30,7 +30,7 @@ export async function setGitSigningSetup(
       previousDecision: state.gitSigningSetup,
       projectLayout,
     });
-    await clearPreparedBundleAfterBundleAffectingChange(state, LABEL);
+    clearPreparedBundleAfterBundleAffectingChange(state, LABEL);
     state.gitSigningSetup = decision;
     state.latestError = null;
     state.currentMessage =

@@ -16,7 +16,7 @@ export async function writeEnvStagingContent(
     assertUploadNotCommitted(state, "setup files");
     const { copy } = findReviewEditableFile(context, state, envFileId);
     await writeEditableSetupFileContents({ ...copy, content: typeof content === "string" ? content : "" });
-    await clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
+    clearPreparedBundleAfterBundleAffectingChange(state, "setup files");
   });
   return { ok: true };
 }

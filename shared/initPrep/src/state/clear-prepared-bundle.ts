@@ -1,5 +1,5 @@
-import { cleanupPreparedBundleArtifacts } from "../bundle/cleanup-prepared-bundle-artifacts.ts";
 import type { DesktopLocalPrepState, LocalPrepPhase } from "./local-prep-state.ts";
+import type { PreparedBundleRecord } from "./prepared-bundle.ts";
 import { createUploadState, isUploadCommitted } from "./upload-progress.ts";
 
 const BUNDLE_PHASES: readonly LocalPrepPhase[] = [
@@ -10,20 +10,38 @@ const BUNDLE_PHASES: readonly LocalPrepPhase[] = [
 ];
 
 /**
- * Drops a bundle that no longer holds what the person chose; the label names what changes. For a step of `changeState`.
- * Work that is packing meanwhile finds its phase gone, and has to begin again.
+ * Drops a bundle that no longer holds what the person chose; the label names what changes. For a step of `changeState`,
+ * which deletes the files afterwards. Work that is packing meanwhile finds its phase gone, and has to begin again.
  */
-export async function clearPreparedBundleAfterBundleAffectingChange(
-  state: DesktopLocalPrepState,
-  label: string,
-): Promise<void> {
+export function clearPreparedBundleAfterBundleAffectingChange(state: DesktopLocalPrepState, label: string): void {
   assertUploadNotCommitted(state, label);
-  await cleanupPreparedBundleArtifacts(state.bundle);
   state.upload = createUploadState();
   state.bundle = null;
   if (BUNDLE_PHASES.includes(state.phase)) state.phase = "awaiting_setup_review";
 }
 
-export function assertUploadNotCommitted({ upload }: Pick<DesktopLocalPrepState, "upload">, label: string): void {
-  if (isUploadCommitted(upload)) throw new Error(`Cannot change ${label} after upload is committed.`);
+/** Refuses a change of what travels once it can't be taken back, and while it is on its way. */
+export function assertUploadNotCommitted(state: Pick<DesktopLocalPrepState, "bundle" | "upload">, label: string): void {
+  if (isUploadCommitted(state.upload)) throw new Error(`Cannot change ${label} after upload is committed.`);
+  assertBundleNotHeld(state);
+}
+
+export function assertBundleNotHeld({ bundle }: Pick<DesktopLocalPrepState, "bundle">): void {
+  if (bundle && held.has(bundle.stagingRoot)) throw new Error("Desktop setup is already running for this project.");
+}
+
+/** The folders of the bundles that this process sends right now. */
+const held = new Set<string>();
+
+/** Keeps a bundle as it is until the step has ended. */
+export async function holdPreparedBundle<Result>(
+  { stagingRoot }: PreparedBundleRecord,
+  step: () => Promise<Result>,
+): Promise<Result> {
+  held.add(stagingRoot);
+  try {
+    return await step();
+  } finally {
+    held.delete(stagingRoot);
+  }
 }

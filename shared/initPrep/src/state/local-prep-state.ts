@@ -21,6 +21,7 @@ import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import { type BundleOptions, createBundleOptions } from "./bundle-options.ts";
 import { createForkStartupScriptSetup, type ForkStartupScriptSetup } from "./fork-startup-script-setup.ts";
+import type { PreparedBundleRecord } from "./prepared-bundle.ts";
 import type { RedactedLocalPrepError } from "./redacted-error.ts";
 import { createUploadState, type UploadState } from "./upload-progress.ts";
 
@@ -59,7 +60,9 @@ export interface DesktopLocalPrepState {
   repoSshPublicKey?: string | null;
   repoSshPublicKeyFingerprint?: string | null;
   initialProjectConfiguration?: JsonRecord;
-  bundle: JsonRecord | null;
+  /** Which model leads the setup on the machine, as the page chose it. */
+  setupThreadModelChoice?: unknown;
+  bundle: PreparedBundleRecord | null;
   warnings: LocalPrepWarning[];
   shallowRepoWarnings: LocalPrepWarning[];
   /** As the service last described it. */

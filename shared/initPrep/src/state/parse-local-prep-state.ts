@@ -3,7 +3,7 @@ import {
   DESKTOP_INIT_SCAN_CATEGORIES,
   DESKTOP_INIT_SCAN_FOCI,
 } from "@orvane/forgebay-core/init-contract/scans";
-import { asRecord, type JsonRecord, readChoice, readRecord } from "@orvane/forgebay-core/read-value";
+import { asRecord, type JsonRecord, readChoice, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import {
   buildDirtyWorktreeState,
   createPathPreviewAccumulator,
@@ -18,6 +18,7 @@ import {
   LOCAL_PREP_SCAN_STATUSES,
   type LocalPrepScanState,
 } from "./local-prep-state.ts";
+import type { PreparedBundleRecord } from "./prepared-bundle.ts";
 
 /** Reads a project's stored state. An older client may have written less into it, or left something unfinished. */
 export function parseLocalPrepState(stored: Readonly<JsonRecord>, askedFor: RepoIdentity): DesktopLocalPrepState {
@@ -44,6 +45,8 @@ export function parseLocalPrepState(stored: Readonly<JsonRecord>, askedFor: Repo
     bundleOptions: takeRecord("bundleOptions"),
     forkStartupScript: takeRecord("forkStartupScript"),
     upload: takeRecord("upload"),
+    // Without its folder it can't be sent.
+    bundle: readText(readRecord(stored.bundle).stagingRoot) ? (stored.bundle as PreparedBundleRecord) : null,
   };
 }
 

@@ -1,17 +1,20 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { MultipartUploadState } from "./multipart-upload-state.ts";
+import type { DesktopInitUploadManifest } from "./upload-manifest.ts";
 
 /** How far a project's bundle got on its way to the service. */
 export interface UploadState {
   /** "uploaded": all bytes are there; "committed": the service has taken them over. */
   status: "not_started" | "uploading" | "uploaded" | "committed" | "key_envelope_sent";
   sessionId: string | null;
-  manifest: JsonRecord | null;
-  multipartUpload: JsonRecord | null;
+  manifest: DesktopInitUploadManifest | null;
+  multipartUpload: MultipartUploadState | null;
   confirmedBytes: number;
   transferringBytes: number;
   uploadedBytes: number;
   /** Null until it is known. */
   totalBytes: number | null;
+  /** The service didn't take it when it was last tried. If that happens again, another upload has to begin. */
+  wasRefused?: true;
 }
 
 export function createUploadState(): UploadState {
