@@ -1,0 +1,62 @@
+import { type PutFileRangeOptions, type PutFileRangeResult, putFileRange } from "./put-file-range.ts";
+import { isDesktopInitUploadRejectedError, isRetryableDesktopInitUploadError } from "./upload-errors.ts";
+import { calculateRetryDelayMs, UPLOAD_TIMING } from "./upload-timing.ts";
+
+const UPLOAD_RETRY_COUNT = 6;
+
+export interface BundleUploadRetryEvent {
+  /** The one that failed, counted from 1. */
+  attempt: number;
+  delayMs: number;
+  error: unknown;
+}
+
+export interface PutWithRetriesOptions extends Omit<PutFileRangeOptions, "onBytes"> {
+  /** Hears how many bytes of the range are on their way; 0 when an attempt has failed. */
+  onAttemptBytes(count: number): void;
+  /** Each failure is waited for before the next attempt. */
+  onRetry?(event: BundleUploadRetryEvent): unknown;
+  /** After a success that took more than one attempt. */
+  onRecovered?(): unknown;
+  /** Asked once, when storage no longer takes the address. */
+  refreshUploadUrl?(): Promise<string>;
+}
+
+/** Sends a part of a file, again and again while the reason of a failure can pass by itself. */
+export async function putFileRangeWithRetries({
+  onAttemptBytes,
+  onRecovered,
+  onRetry,
+  refreshUploadUrl,
+  uploadUrl,
+  ...range
+}: PutWithRetriesOptions): Promise<PutFileRangeResult> {
+  const { signal, timing = UPLOAD_TIMING } = range;
+  let url = uploadUrl;
+  let isRefreshed = false;
+  for (let attempt = 1; ; ) {
+    let sentBytes = 0;
+    const onBytes = (count: number) => {
+      sentBytes += count;
+      onAttemptBytes(sentBytes);
+    };
+    try {
+      const result = await putFileRange({ ...range, uploadUrl: url, onBytes });
+      if (attempt > 1 || isRefreshed) await onRecovered?.();
+      return result;
+    } catch (error) {
+      onAttemptBytes(0);
+      signal?.throwIfAborted();
+      if (refreshUploadUrl && !isRefreshed && isDesktopInitUploadRejectedError(error)) {
+        url = await refreshUploadUrl();
+        isRefreshed = true;
+        continue;
+      }
+      if (!isRetryableDesktopInitUploadError(error) || attempt === UPLOAD_RETRY_COUNT) throw error;
+      const delayMs = calculateRetryDelayMs(attempt);
+      await onRetry?.({ attempt, delayMs, error });
+      await timing.wait(delayMs, signal);
+      attempt += 1;
+    }
+  }
+}
