@@ -17,6 +17,8 @@ export interface BuildSettings {
   portHostDomain: string;
   /** Goes into the names of machines in stable local addresses; the web application's own text, less its last NUL. */
   localPreviewHashDomain: string;
+  /** Goes into the key that wraps a bundle's key for its machine; the machine side's own text. */
+  initKeyEnvelopeInfo: string;
   /** Folder of the AppImage releases: one JSON file for each processor architecture, and the releases themselves. */
   updateFeedUrl: string;
   /** Address of the crash-report service; empty turns reporting off. */
@@ -41,6 +43,7 @@ export const buildSettings: Readonly<BuildSettings> = {
   relayBaseUrl: "https://relay.orvane.example",
   portHostDomain: "ports.example",
   localPreviewHashDomain: "orvane.example/local-preview/v1",
+  initKeyEnvelopeInfo: "orvane.example/init-key-envelope/v1",
   updateFeedUrl: "https://updates.orvane.example/linux",
   crashReportDsn: "",
   crashReportEnvironment: "",

@@ -7,6 +7,7 @@ export type ServiceEvent =
   /** Each step of the model is one. */
   | { kind: "codex-request"; answerFields: string[] }
   | { kind: "backend-call"; functionKind: FunctionKind; name: string; args: Record<string, unknown> }
+  | { kind: "stored-part"; uploadId: string; partNumber: number }
   | { kind: "machine-connection"; alias: string; audience: "exec" | "session" }
   | { kind: "crash-report"; type: string; payload: unknown };
 

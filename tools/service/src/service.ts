@@ -119,6 +119,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     store,
     folder: memoryFile && `${memoryFile}.objects`,
     key: memory.key,
+    onPart: (part) => events.add({ kind: "stored-part", ...part }),
   });
   const backend = await createBackend({
     port: ports.backend,

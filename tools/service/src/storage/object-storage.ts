@@ -54,6 +54,8 @@ export interface ObjectStorageOptions {
   folder?: string;
   /** Signs the addresses. */
   key: string;
+  /** Hears of each part that is kept, also when it was there before. */
+  onPart?(part: { uploadId: string; partNumber: number }): void;
 }
 
 /** Object storage behind presigned addresses: whoever has one may send that one object or part. */
@@ -147,6 +149,7 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
     }
     if (files.find(upload, partNumber)) digests.restart(upload);
     files.keep(upload, partNumber, arrival, checksum);
+    options.onPart?.({ uploadId: upload.uploadId, partNumber });
     if (isOnePiece) markComplete(upload);
     response.writeHead(200, { etag: `"${checksum}"` }).end();
     // Whoever completes the upload hears of a failure.
