@@ -5,6 +5,7 @@ import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope"
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, test, vi } from "vitest";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
@@ -26,7 +27,7 @@ function createClient() {
   };
   const service = createDesktopLocalPrepService({
     accountScopeProvider,
-    controlPlaneClient,
+    controlPlaneClient: createTestInitJobService(controlPlaneClient),
     env: { PATH: process.env.PATH },
     homeDir,
     ...createTestScans(),

@@ -2,13 +2,16 @@ import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { InitJobService } from "../upload/init-job-service.ts";
+import type { UploadTiming } from "../upload/transport/upload-timing.ts";
 import { createActiveLocalWork } from "./active-local-work.ts";
 import { addEnvFile } from "./add-env-file.ts";
+import { cleanupAfterRemoteExtraction } from "./cleanup-after-remote-extraction.ts";
 import { createCompleteScans } from "./complete-scans.ts";
 import { createDestroyLocalState } from "./destroy-local-state.ts";
-import type { InitJobService } from "./destroy-remote-init.ts";
 import { enumerateUntrackedFileTree } from "./enumerate-untracked-file-tree.ts";
 import { enumerateUntrackedTreeChildren } from "./enumerate-untracked-tree-children.ts";
+import { createFinalizeCompletedInit } from "./finalize-completed-init.ts";
 import { getSnapshot } from "./get-snapshot.ts";
 import { initializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
@@ -20,11 +23,13 @@ import { removeEnvFile } from "./remove-env-file.ts";
 import { createRepeatScans } from "./repeat-scans.ts";
 import { createRescanSetupReview } from "./rescan-setup-review.ts";
 import { resetEnvStagingContent } from "./reset-env-staging-content.ts";
+import { createResetForBundleRebuild } from "./reset-for-bundle-rebuild.ts";
 import { createRetryFailedSetupScans } from "./retry-failed-setup-scans.ts";
 import { createRunLocalPrep } from "./run-local-prep.ts";
 import { createRunLocalPrepScans } from "./run-local-prep-scans.ts";
 import type { RunScansDeps } from "./run-scans.ts";
 import { createScanBatches } from "./scan-batches.ts";
+import { createSendDecryptKeyEnvelope } from "./send-decrypt-key-envelope.ts";
 import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
 import { setAgentThreadImportSelection } from "./set-agent-thread-import-selection.ts";
 import { setCopyLocalChanges } from "./set-copy-local-changes.ts";
@@ -35,6 +40,7 @@ import { setProjectInstanceType } from "./set-project-instance-type.ts";
 import { setRepoSshSetup } from "./set-repo-ssh-setup.ts";
 import { createSkipLocalPrepScans } from "./skip-local-prep-scans.ts";
 import { createStopLocalPrepScan } from "./stop-local-prep-scan.ts";
+import { createUploadPreparedBundle } from "./upload-prepared-bundle.ts";
 import { createVerifyRepoSshSetup, REPO_SSH_VERIFY_TIMEOUT_MS } from "./verify-repo-ssh-setup.ts";
 import { writeEnvStagingContent } from "./write-env-staging-content.ts";
 
@@ -56,6 +62,8 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
   onEvent?(snapshot: DesktopLocalPrepSnapshot): void;
   /** Longest wait for one Git host. */
   repoSshVerifyTimeoutMs?: number;
+  /** How long uploads wait for storage. */
+  uploadTiming?: UploadTiming;
 }
 
 /** Brings projects from a folder on this computer to a machine. What pages send arrives here as it came. */
@@ -72,6 +80,7 @@ export function createDesktopLocalPrepService({
   onEvent = () => {},
   prepareScanExecution,
   repoSshVerifyTimeoutMs = REPO_SSH_VERIFY_TIMEOUT_MS,
+  uploadTiming,
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
   const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
@@ -91,9 +100,11 @@ export function createDesktopLocalPrepService({
     stopLocalWork: activeWork.stopAll,
 
     addEnvFile: operation(addEnvFile),
+    cleanupAfterRemoteExtraction: operation(cleanupAfterRemoteExtraction),
     destroyLocalState: operation(createDestroyLocalState({ controlPlaneClient })),
     enumerateUntrackedFileTree: operation(enumerateUntrackedFileTree),
     enumerateUntrackedTreeChildren: operation(enumerateUntrackedTreeChildren),
+    finalizeCompletedInit: operation(createFinalizeCompletedInit({ controlPlaneClient })),
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(initializeLocalPrep),
     preflightDatabaseDumps: operation(createPreflightDatabaseDumps({ databaseDumpToolResolver })),
@@ -105,6 +116,9 @@ export function createDesktopLocalPrepService({
     retryFailedSetupScans: operation(createRetryFailedSetupScans({ batches, repeatScans })),
     runLocalPrep: operation(createRunLocalPrep({ runLocalPrepScans })),
     runLocalPrepScans: operation(runLocalPrepScans),
+    resetForBundleRebuild: operation(createResetForBundleRebuild({ controlPlaneClient })),
+    resetForRepoSshRepair: operation(createResetForBundleRebuild({ controlPlaneClient, isRepoSshRepair: true })),
+    sendDecryptKeyEnvelope: operation(createSendDecryptKeyEnvelope({ controlPlaneClient })),
     setAgentConfigSelection: operation(setAgentConfigSelection),
     setAgentThreadImportSelection: operation(setAgentThreadImportSelection),
     setCopyLocalChanges: operation(setCopyLocalChanges),
@@ -116,6 +130,7 @@ export function createDesktopLocalPrepService({
     skipLocalPrepScans: operation(createSkipLocalPrepScans(scanning)),
     stopLocalPrepScan: operation(createStopLocalPrepScan({ batches })),
     verifyRepoSshSetup: operation(createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs })),
+    uploadPreparedBundle: operation(createUploadPreparedBundle({ controlPlaneClient, uploadTiming })),
     writeEnvStagingContent: operation(writeEnvStagingContent),
   };
 }

@@ -1,7 +1,8 @@
-import { type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { createDestroyedLocalPrepSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
-import { destroyRemoteInit, type InitJobService } from "./destroy-remote-init.ts";
+import { createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
+import { destroyRemoteInit } from "./destroy-remote-init.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Gives a project up: first what the service has of it, then what this computer has. */
@@ -16,17 +17,9 @@ export function createDestroyLocalState({ controlPlaneClient }: { controlPlaneCl
       const state = await context.loadState();
       const { resourceConfigKey } = state ?? {};
       const snapshot = createDestroyedLocalPrepSnapshot({ repo, resourceConfigKey, selectedAgents });
-      const jobId = readJobId(state?.backendJob) || readJobId(request.backendJob);
-      if (jobId) {
-        await destroyRemoteInit({ controlPlaneClient, jobId, repo });
-        await context.confirmAccount();
-      }
+      await destroyRemoteInit(createInitJobCalls({ ...context, controlPlaneClient }), { request, state });
       await context.removeState();
       return snapshot;
     });
   };
-}
-
-function readJobId(job: unknown): string {
-  return readText(readRecord(job).jobId);
 }

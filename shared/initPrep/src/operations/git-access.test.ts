@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { resolveForgebayDir } from "@orvane/forgebay-core/state-directory";
 import { expect, test } from "vitest";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { startGitHost } from "../testing/start-git-host.ts";
@@ -24,10 +25,7 @@ async function createClient({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs
   const homeDir = join(root, "home");
   const service = createDesktopLocalPrepService({
     ...createTestScans(),
-    controlPlaneClient: {
-      destroyDesktopInitAndStartOver: async () => ({}),
-      fetchDesktopInitJobProgress: async () => ({}),
-    },
+    controlPlaneClient: createTestInitJobService(),
     env: {
       ...{ ...process.env, PATH: gitHost.PATH },
       ...{ SSH_ASKPASS: join(root, "ask-person"), SSH_ASKPASS_REQUIRE: "force" },

@@ -3,6 +3,7 @@ import { assertGitSigningReadyForBundle } from "../git-access/assert-git-signing
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createSigningProject } from "../testing/create-signing-project.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
@@ -12,10 +13,7 @@ test("the person decides how a machine signs, registers its key once, and may ch
   git("api", "remote", "add", "origin", "git@git.example:api.git");
   const ownKey = addOpenPgpKey("Mira <mira@example.com>");
   const service = createDesktopLocalPrepService({
-    controlPlaneClient: {
-      destroyDesktopInitAndStartOver: async () => ({}),
-      fetchDesktopInitJobProgress: async () => ({}),
-    },
+    controlPlaneClient: createTestInitJobService(),
     env: { PATH: process.env.PATH, ...env },
     homeDir,
     ...createTestScans(),

@@ -5,6 +5,7 @@ import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init
 import { expect, test, vi } from "vitest";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestHome, TEST_SECRET } from "../testing/create-test-home.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
@@ -14,10 +15,7 @@ function createClient() {
   execFileSync("git", ["init", "--quiet", projectRoot]);
   const messages: unknown[] = [];
   const service = createDesktopLocalPrepService({
-    controlPlaneClient: {
-      destroyDesktopInitAndStartOver: async () => ({}),
-      fetchDesktopInitJobProgress: async () => ({}),
-    },
+    controlPlaneClient: createTestInitJobService(),
     env: { PATH: process.env.PATH },
     homeDir,
     individualAgentSkills: true,

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
@@ -10,10 +11,7 @@ test("a page learns which databases can be copied, with the tools and settings o
   addTool("pg_dump", 'echo "$PGDATABASE $@" > asked');
   write({ "home/.profile": `export PATH=${root}/bin:$PATH DATABASE_URL=postgres:///shop` });
   const service = createDesktopLocalPrepService({
-    controlPlaneClient: {
-      destroyDesktopInitAndStartOver: async () => ({}),
-      fetchDesktopInitJobProgress: async () => ({}),
-    },
+    controlPlaneClient: createTestInitJobService(),
     env: { HOME: place.homeDir, PATH: process.env.PATH, SHELL: "/bin/sh" },
     homeDir: place.homeDir,
     ...createTestScans(),

@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
@@ -23,10 +24,7 @@ async function createScannedProject() {
   const repo = { repoRoot: join(root, "shop"), projectId: "shop-1", alias: "shop" };
   const homeDir = join(root, "home");
   const service = createDesktopLocalPrepService({
-    controlPlaneClient: {
-      destroyDesktopInitAndStartOver: async () => ({}),
-      fetchDesktopInitJobProgress: async () => ({}),
-    },
+    controlPlaneClient: createTestInitJobService(),
     env: { PATH: process.env.PATH },
     homeDir,
     ...createTestScans(),

@@ -6,6 +6,7 @@ import { expect, test, vi } from "vitest";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { LocalPrepScanState } from "../state/local-prep-state.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createInterruption, createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
@@ -27,10 +28,7 @@ function createComputer() {
   const events: DesktopLocalPrepSnapshot[] = [];
   const startClient = () =>
     createDesktopLocalPrepService({
-      controlPlaneClient: {
-        destroyDesktopInitAndStartOver: async () => ({}),
-        fetchDesktopInitJobProgress: async () => ({}),
-      },
+      controlPlaneClient: createTestInitJobService(),
       env: { PATH: process.env.PATH },
       homeDir,
       onEvent: (snapshot) => events.push(snapshot),

@@ -20,7 +20,7 @@ export async function changeGitAccess(
 ): Promise<void> {
   assertGitAccessEditingAllowed(state);
   if (getRepoSshBundleDecisionKey({ ...state, ...change }) !== getRepoSshBundleDecisionKey(state)) {
-    await clearPreparedBundleAfterBundleAffectingChange(state, "Git access");
+    clearPreparedBundleAfterBundleAffectingChange(state, "Git access");
   }
   const warnings = state.warnings.filter(({ code }) => code !== GIT_ACCESS_WARNING);
   Object.assign(state, change, { currentMessage, latestError: null, warnings });

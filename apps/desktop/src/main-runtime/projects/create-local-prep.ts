@@ -43,15 +43,6 @@ export function createLocalPrep({
   return {
     describeActiveLocalWork,
     stopLocalWork,
-    localPrep: builtInPart(localPrep, operations, [
-      "cleanupAfterRemoteExtraction",
-      "finalizeCompletedInit",
-      "packageAndUpload",
-      "prepareBundle",
-      "resetForBundleRebuild",
-      "resetForRepoSshRepair",
-      "sendDecryptKeyEnvelope",
-      "uploadPreparedBundle",
-    ]),
+    localPrep: builtInPart(localPrep, operations, ["packageAndUpload", "prepareBundle"]),
   };
 }

@@ -1,0 +1,32 @@
+import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { assertBundleNotHeld } from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { readCommittedManifest, readKeyEnvelopeStatus } from "../upload/init-job.ts";
+import { removePendingDataKey } from "../upload/pending-data-key.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+/** Deletes the bundle and its key once the machine has taken everything out of it. */
+export async function cleanupAfterRemoteExtraction(
+  { changeState, project, requireState }: LocalPrepContext,
+  { backendJob }: Readonly<JsonRecord>,
+): Promise<DesktopLocalPrepSnapshot> {
+  const state = await requireState();
+  const job = isRecord(backendJob) ? backendJob : state.backendJob;
+  const manifest = job && readCommittedManifest(job);
+  const keyStatus = readKeyEnvelopeStatus(manifest) || readKeyEnvelopeStatus(state.upload.manifest);
+  if (keyStatus !== "extracted") {
+    return changeState((state) => {
+      state.currentMessage = "Waiting for remote bundle extraction.";
+    });
+  }
+  const snapshot = await changeState((state) => {
+    assertBundleNotHeld(state);
+    state.backendJob = job;
+    state.upload.status = "key_envelope_sent";
+    state.upload.manifest = manifest ?? state.upload.manifest;
+    state.bundle = null;
+    state.currentMessage = "Remote bundle extracted; temporary local key material was removed.";
+  });
+  await removePendingDataKey(project);
+  return snapshot;
+}

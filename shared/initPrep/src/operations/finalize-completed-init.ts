@@ -1,0 +1,62 @@
+import { isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { assertBundleNotHeld } from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { writeRepoMarker } from "../state/repo-marker.ts";
+import { cleanupTemporaryLocalFiles } from "../upload/cleanup-temporary-local-files.ts";
+import { type DesktopInitJob, readCommittedManifest, readInitJob, requireInitJob } from "../upload/init-job.ts";
+import { type CallInitJobService, createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+/** Ends a project's init once its machine is set up: other programs learn of the machine, and what was made for it goes. */
+export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
+  return async function finalizeCompletedInit(
+    context: LocalPrepContext,
+    { backendJob }: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const state = await context.requireState();
+    const known = requireInitJob(isRecord(backendJob) ? backendJob : state.backendJob);
+    if (known.phase !== "complete" && known.status !== "complete") {
+      return context.changeState((state) => {
+        state.backendJob = known;
+        state.currentMessage = "Waiting for desktop setup to finish.";
+      });
+    }
+    const call = createInitJobCalls({ ...context, controlPlaneClient });
+    const { job, repaired } = await repairLocalMarker(context, { call, job: known });
+    const snapshot = await context.changeState((state) => {
+      assertBundleNotHeld(state);
+      state.phase = "complete";
+      state.backendJob = job;
+      state.upload.status = "key_envelope_sent";
+      state.upload.manifest = readCommittedManifest(job) ?? state.upload.manifest;
+      state.bundle = null;
+      state.currentMessage = repaired
+        ? "Project setup is complete and local metadata was updated."
+        : "Project setup is complete.";
+      state.latestError = null;
+    });
+    await cleanupTemporaryLocalFiles(context.project);
+    return context.emit({ ...snapshot, localMarkerRepair: repaired ? "repaired" : "skipped" });
+  };
+}
+
+/** Names the project's machine to other programs, where the service says that they should know it. */
+async function repairLocalMarker(
+  { project, repo }: LocalPrepContext,
+  { call, job: known }: { call: CallInitJobService; job: DesktopInitJob },
+): Promise<{ job: DesktopInitJob; repaired: boolean }> {
+  const answer = readRecord(await call("fetchDesktopInitMarkerRepairState", { jobId: known.jobId }));
+  const job = readInitJob(answer.job) ?? known;
+  if (answer.repairable !== true) return { job, repaired: false };
+  const { canonicalWorkdir, instanceId, providerInstanceId } = readRecord(job.providerState);
+  const alias = readText(job.alias) || repo.alias;
+  await writeRepoMarker({
+    ...project,
+    fingerprint: repo.fingerprint,
+    canonical: readText(providerInstanceId) || readText(instanceId) || alias,
+    canonicalWorkdir: readText(canonicalWorkdir) || `~/${repo.alias}`,
+    alias,
+    computeProvider: "e2b",
+  });
+  return { job, repaired: true };
+}
