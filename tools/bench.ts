@@ -1,5 +1,7 @@
 import { measureBackend } from "./bench/measure-backend.ts";
 import { measureBridge } from "./bench/measure-bridge.ts";
+import { measureBundlePacking } from "./bench/measure-bundle-packing.ts";
+import { measureBundleUpload } from "./bench/measure-bundle-upload.ts";
 import { measureConversations } from "./bench/measure-conversations.ts";
 import { measureForwardedPorts } from "./bench/measure-forwarded-ports.ts";
 import { measureStart } from "./bench/measure-start.ts";
@@ -9,7 +11,7 @@ import { buildDesktop } from "./build.ts";
 import { installPrograms } from "./install-programs.ts";
 import { startService } from "./service/src/service.ts";
 
-installPrograms(["chromium", "openssl"]);
+installPrograms(["chromium", "curl", "openssl"]);
 await buildDesktop();
 const untracked = await measureUntrackedFiles();
 printComparison("Counting 100,000 untracked files", "ms", untracked, "git ls-files --others");
@@ -19,6 +21,14 @@ printComparison("Listing 2,000 conversations (1 GB)", "ms", conversations, "head
 console.log(
   `Memory that the listing added: ${conversations.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${conversations.longestBlockMs.toFixed(0)} ms`,
 );
+const packing = await measureBundlePacking();
+printComparison("Packing and encrypting 256 MB", "ms", packing, "tar, gzip and openssl");
+console.log(
+  `Memory that the packing added: ${packing.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${packing.longestBlockMs.toFixed(0)} ms`,
+);
+const bundleUpload = await measureBundleUpload();
+printComparison("Uploading 512 MB in parts", "ms", bundleUpload, "curl");
+console.log(`Memory that the upload added: ${bundleUpload.addedMegabytes.toFixed(0)} MB`);
 const { download, firstByte, upload } = await measureForwardedPorts();
 printComparison("From a machine's port", "MB/s", download, "plain loopback");
 printComparison("To a machine's port", "MB/s", upload, "plain loopback");

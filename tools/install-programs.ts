@@ -8,6 +8,7 @@ import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 const programs = {
   // When there is none, only a name is left.
   chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
+  curl: () => !spawnSync("curl", ["--version"]).error,
   "git-lfs": () => !spawnSync("git-lfs", ["version"]).error,
   gnupg: () => !spawnSync("gpgconf", ["--version"]).error && !spawnSync("gpg", ["--version"]).error,
   openssl: () => !spawnSync("openssl", ["version"]).error,
