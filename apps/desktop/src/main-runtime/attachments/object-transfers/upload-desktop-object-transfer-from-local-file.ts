@@ -1,0 +1,113 @@
+import { constants } from "node:fs";
+import { type FileHandle, open } from "node:fs/promises";
+import { readText } from "@orvane/forgebay-core/read-value";
+import type { DesktopObjectTransferUploadResult } from "../../bridge/contract/attachments.ts";
+import { type MultipartPart, normalizeUploadSession } from "./normalize-upload-session.ts";
+import { type PutFileRangeOptions, putFileRange } from "./put-file-range.ts";
+
+export interface ObjectTransferUpload {
+  /** The service's own record of where to send the bytes, as it came. */
+  uploadSession: unknown;
+  /** Read in place of the path, and left open. Nothing reads it any more once the upload has ended. */
+  fileHandle?: FileHandle | null;
+  filePath?: string;
+  onProgress?(progress: { totalBytes: number; uploadedBytes: number }): void;
+  signal?: AbortSignal | null;
+}
+
+type Transfer = Pick<PutFileRangeOptions, "file" | "signal"> & {
+  sizeBytes: number;
+  report(uploadedBytes: number): void;
+};
+
+const DESKTOP_OBJECT_TRANSFER_PART_CONCURRENCY = 3;
+// A pipe at this path would otherwise wait for its writer, for ever.
+const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+/**
+ * Sends a local file to object storage, whole or in parts, as the service wants it. Telling the service how it went is the
+ * caller's.
+ */
+export async function uploadDesktopObjectTransferFromLocalFile({
+  fileHandle,
+  filePath,
+  onProgress,
+  signal,
+  uploadSession,
+}: ObjectTransferUpload): Promise<DesktopObjectTransferUploadResult> {
+  const session = normalizeUploadSession(uploadSession);
+  const { sizeBytes } = session;
+  if (!fileHandle && !readText(filePath)) throw new Error("Desktop transfer local file path is invalid.");
+  // Opened once, so that a file that is replaced meanwhile arrives as it was.
+  const file = fileHandle ?? (await open(filePath!, READ));
+  const stop = new AbortController();
+  const transfer: Transfer = {
+    file,
+    signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
+    sizeBytes,
+    report: (uploadedBytes) =>
+      onProgress?.({ totalBytes: sizeBytes, uploadedBytes: Math.min(uploadedBytes, sizeBytes) }),
+  };
+  try {
+    const details = await file.stat();
+    if (!details.isFile()) throw new Error("Desktop transfer source is no longer a file.");
+    if (details.size !== sizeBytes) throw new Error("Desktop transfer source file size changed.");
+    if (session.uploadStrategy === "single_put") {
+      await uploadSinglePutTransfer(transfer, session.singlePutUpload.uploadUrl, session.contentType);
+      return { completedParts: [] };
+    }
+    return { completedParts: await uploadMultipartTransfer(transfer, session.multipartUpload.parts, stop) };
+  } finally {
+    if (!fileHandle) await file.close().catch(() => {});
+  }
+}
+
+async function uploadSinglePutTransfer(
+  { report, sizeBytes, ...source }: Transfer,
+  uploadUrl: URL,
+  contentType: string,
+): Promise<void> {
+  await putFileRange({
+    ...source,
+    startByte: 0,
+    endByteExclusive: sizeBytes,
+    uploadUrl,
+    headers: { "content-type": contentType },
+    onProgress: report,
+  });
+  report(sizeBytes);
+}
+
+/** Sends the parts side by side. The first failure stops the others, and is told once nothing reads the file any more. */
+async function uploadMultipartTransfer(
+  { report, sizeBytes, ...source }: Transfer,
+  parts: readonly MultipartPart[],
+  stop: AbortController,
+): Promise<DesktopObjectTransferUploadResult["completedParts"]> {
+  const sentBytes = parts.map(() => 0);
+  const setSent = (index: number, byteCount: number) => {
+    sentBytes[index] = byteCount;
+    report(sentBytes.reduce((sum, count) => sum + count));
+  };
+  const etags: string[] = [];
+  const waiting = parts.entries();
+  report(0);
+  const workers = Array.from({ length: DESKTOP_OBJECT_TRANSFER_PART_CONCURRENCY }, async () => {
+    // All take from the same list.
+    for (const [index, { partNumber: _, ...range }] of waiting) {
+      const etag = await putFileRange({ ...source, ...range, onProgress: (byteCount) => setSent(index, byteCount) });
+      setSent(index, range.endByteExclusive - range.startByte);
+      if (!etag) throw new Error("Desktop transfer multipart upload part missing ETag.");
+      etags[index] = etag;
+    }
+  });
+  try {
+    await Promise.all(workers);
+  } catch (error) {
+    stop.abort(error);
+    await Promise.allSettled(workers);
+    throw error;
+  }
+  report(sizeBytes);
+  return parts.map(({ partNumber }, index) => ({ etag: etags[index]!, partNumber }));
+}

@@ -1,0 +1,90 @@
+import { once } from "node:events";
+import type { FileHandle } from "node:fs/promises";
+import http, { type ClientRequest, type IncomingMessage } from "node:http";
+import https from "node:https";
+import { CodedError } from "./coded-error.ts";
+import { delay, untilAborted } from "./time-limit.ts";
+
+export interface FileRange {
+  /** Read at explicit positions and left open. Nothing reads it any more once the sending has ended. */
+  file: FileHandle;
+  startByte: number;
+  endByteExclusive: number;
+  /** Hears of each chunk that goes to the connection next. */
+  onRead?(byteCount: number): void;
+  signal?: AbortSignal | null;
+}
+
+const CHUNK_BYTES = 1024 ** 2;
+/** Not every server says that it is ready. */
+const CONTINUE_TIMEOUT_MS = 1_000;
+/** For the answer's body, which says nothing. */
+const MAX_ANSWER_MS = 1_000;
+
+/**
+ * Sends a part of an open file as the body of a request that `createPutRequest` made, and gives the answer, whatever its
+ * status. Fails with the code "file_shrank" when the file has become too short, and with "ECONNABORTED" when it is said
+ * to be stored before all of it was sent.
+ */
+export async function sendFileRange(request: ClientRequest, range: FileRange): Promise<IncomingMessage> {
+  const answer = readAnswer(request);
+  const closed = new Promise<void>((resolve) => request.once("close", resolve));
+  // Whoever refuses an address may hang up on what is sent after it, and the refusal would be lost.
+  const sending = Promise.race([once(request, "continue"), delay(CONTINUE_TIMEOUT_MS), closed])
+    .then(() => sendBody(request, range, closed))
+    .catch((error) => request.destroy(error));
+  try {
+    return await (range.signal ? untilAborted(answer, range.signal) : answer);
+  } finally {
+    request.destroy();
+    await sending;
+  }
+}
+
+/** Follows no redirect: what it sends is meant for this address alone. */
+export function createPutRequest(
+  url: URL,
+  sizeBytes: number,
+  { headers, ...options }: https.RequestOptions & { headers?: http.OutgoingHttpHeaders } = {},
+): ClientRequest {
+  return (url.protocol === "http:" ? http : https).request(url, {
+    ...options,
+    method: "PUT",
+    headers: { ...headers, "content-length": sizeBytes, expect: "100-continue" },
+  });
+}
+
+/** One chunk is read while the other is sent: new memory for each would cost more than the sending. */
+async function sendBody(
+  request: ClientRequest,
+  { endByteExclusive, file, onRead, startByte }: FileRange,
+  closed: Promise<void>,
+): Promise<void> {
+  const size = Math.min(CHUNK_BYTES, endByteExclusive - startByte);
+  const chunks = Array.from({ length: 2 }, () => ({ buffer: Buffer.allocUnsafeSlow(size), sent: Promise.resolve() }));
+  for (let position = startByte; position < endByteExclusive; ) {
+    const chunk = chunks.shift()!;
+    chunks.push(chunk);
+    await Promise.race([chunk.sent, closed]);
+    if (request.destroyed) return;
+    const { bytesRead } = await file.read(chunk.buffer, 0, Math.min(size, endByteExclusive - position), position);
+    if (request.destroyed) return;
+    if (bytesRead === 0) throw new CodedError("The file has become shorter.", "file_shrank");
+    position += bytesRead;
+    chunk.sent = new Promise((resolve) => request.write(chunk.buffer.subarray(0, bytesRead), () => resolve()));
+    onRead?.(bytesRead);
+  }
+  request.end();
+}
+
+async function readAnswer(request: ClientRequest): Promise<IncomingMessage> {
+  // Those after the outcome say nothing new.
+  request.on("error", () => {});
+  const [response] = (await once(request, "response")) as [IncomingMessage];
+  const { statusCode = 0 } = response;
+  if (statusCode < 200 || statusCode > 299) return response;
+  if (!request.writableFinished) throw new CodedError("The upload was answered before its end.", "ECONNABORTED");
+  // Read to its end, the connection serves the next request too.
+  await once(response.resume(), "end", { signal: AbortSignal.timeout(MAX_ANSWER_MS) }).catch(() => {});
+  return response;
+}
