@@ -4,6 +4,7 @@ import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from ".
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createAccounts } from "./accounts/create-accounts.ts";
+import { createAttachments } from "./attachments/create-attachments.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
 import { createAgentAuth } from "./create-agent-auth.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
@@ -46,6 +47,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const externalOpener = createExternalOpener(platform);
   const mainWindowServices = createMainWindowServices({ ...core, app: platform.app });
 
+  add(createAttachments(core));
   const { defaultStartUrl, launchUrls } = add(createStartPages(core));
   const accounts = add(
     createAccounts({

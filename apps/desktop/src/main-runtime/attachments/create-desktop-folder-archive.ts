@@ -1,0 +1,53 @@
+import { once } from "node:events";
+import { open } from "node:fs/promises";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
+import { TEMP_ROOT_PREFIX } from "./temp-roots.ts";
+
+export interface FolderArchiveOptions {
+  folderPath: string;
+  maxBytes: number;
+  outputPath: string;
+}
+
+const STDERR_TAIL_LENGTH = 2_048;
+// The last are the client's own, this archive's among them: it may grow in the folder that it is made of.
+const LEFT_OUT = [".DS_Store", "._*", `${TEMP_ROOT_PREFIX}??????`];
+
+/**
+ * Packs a folder's content with the system's tar and gives the archive's size, or null as soon as it passes the limit.
+ * Removing what was written then, or before a failure, is the caller's.
+ */
+export async function createDesktopFolderArchive({
+  folderPath,
+  maxBytes,
+  outputPath,
+}: FolderArchiveOptions): Promise<number | null> {
+  await using output = await open(outputPath, "w", PRIVATE_FILE.mode);
+  await takeStartTurn();
+  const tar = startProgram(
+    "tar",
+    ["-czf", "-", "--no-xattrs", ...LEFT_OUT.map((name) => `--exclude=${name}`), "-C", folderPath, "."],
+    // Without it, the tar of macOS adds a file of its own for each.
+    { env: { ...process.env, COPYFILE_DISABLE: "1" }, ownGroup: true },
+  );
+  const closed = once(tar, "close");
+  closed.catch(() => {});
+  let complaints = "";
+  tar.stderr.setEncoding("utf8").on("data", (text: string) => {
+    complaints = (complaints + text).slice(-STDERR_TAIL_LENGTH);
+  });
+  let sizeBytes = 0;
+  try {
+    for await (const chunk of tar.stdout) {
+      sizeBytes += chunk.length;
+      if (sizeBytes > maxBytes) return null;
+      await output.appendFile(chunk);
+    }
+    const [exitCode] = await closed;
+    if (exitCode !== 0) throw new Error(complaints.trim() || `tar failed with code ${exitCode}`);
+    return sizeBytes;
+  } finally {
+    stopProgram(tar);
+  }
+}

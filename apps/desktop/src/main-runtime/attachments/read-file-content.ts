@@ -1,0 +1,36 @@
+import { createHash } from "node:crypto";
+import type { FileHandle } from "node:fs/promises";
+
+const CHUNK_BYTES = 1024 ** 2;
+/** More would take the memory of the whole client, and pages couldn't take it either. */
+const MAX_CONTENT_BYTES = 2 * 1024 ** 3 - 1;
+
+/** The first bytes of an open file, or all that there are, in memory of their own. */
+export async function readFileContent(file: FileHandle, sizeBytes: number, signal: AbortSignal): Promise<Buffer> {
+  if (sizeBytes > MAX_CONTENT_BYTES) throw new Error("Selected attachment is too large to be read at once.");
+  const content = Buffer.allocUnsafeSlow(sizeBytes);
+  let length = 0;
+  for await (const chunk of readChunks(file, signal)) {
+    length += chunk.copy(content, length);
+    if (length === sizeBytes) break;
+  }
+  return content.subarray(0, length);
+}
+
+export async function computeFileSha256(file: FileHandle, signal: AbortSignal): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const chunk of readChunks(file, signal)) hash.update(chunk);
+  return hash.digest("hex");
+}
+
+/** Lends each chunk until the next one. An upload may read the same file at the same time, at places of its own. */
+async function* readChunks(file: FileHandle, signal: AbortSignal): AsyncIterable<Buffer> {
+  const memory = Buffer.allocUnsafeSlow(CHUNK_BYTES);
+  for (let position = 0; ; ) {
+    signal.throwIfAborted();
+    const { bytesRead } = await file.read(memory, 0, CHUNK_BYTES, position);
+    if (bytesRead === 0) return;
+    yield memory.subarray(0, bytesRead);
+    position += bytesRead;
+  }
+}
