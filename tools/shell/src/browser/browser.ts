@@ -26,6 +26,8 @@ export type AppEventOfBrowser =
 export interface ClipboardContent {
   text?: string;
   png?: Buffer;
+  /** Paths of files and folders, as a file manager copies them. */
+  files?: string[];
 }
 
 type BrowserPlatform = Pick<

@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ContextMenuParams, FindResult } from "../../../../apps/desktop/src/platform/web-contents.ts";
@@ -77,7 +78,7 @@ test("pages share the clipboard with the main process", async () => {
   await vi.waitFor(async () => expect(await run("pasted")).toBe("image/png"));
 });
 
-test("a dropped file's path is known to the bridge script alone", async () => {
+test("the path of a dropped or pasted file is known to the bridge script alone", async () => {
   const preload = writeFile(
     "preload.js",
     `const { contextBridge, webUtils } = require("electron");
@@ -85,12 +86,17 @@ test("a dropped file's path is known to the bridge script alone", async () => {
   );
   const { id, run } = await open(
     `<script>ondragover = (event) => event.preventDefault();
-    ondrop = (event) => { event.preventDefault(); paths = [...event.dataTransfer.files].map(pathOf); }</script>`,
+    ondrop = (event) => { event.preventDefault(); paths = [...event.dataTransfer.files].map(pathOf); }
+    document.onpaste = (event) => { paths = [...event.clipboardData.files].map(pathOf).reverse(); }</script>`,
     preload,
   );
   const file = writeFile("dropped file.txt", "content");
-  await input.drop(id, { x: 50, y: 50 }, [file]);
-  expect(await run("paths")).toEqual([file]);
+  const files = [file, dirname(file)];
+  await input.drop(id, { x: 50, y: 50 }, files);
+  expect(await run("paths")).toEqual(files);
+  clipboard.write({ files });
+  await input.press(id, "Control+V");
+  await vi.waitFor(async () => expect(await run("paths")).toEqual(files.toReversed()));
   expect(await run("pathOf(new File(['x'], 'made.txt'))")).toBe("");
 });
 

@@ -39,6 +39,7 @@ export function createControls(outside: Outside) {
     openUrl: (url: string) => callClient(() => app.openUrl(url)),
     activate: () => callClient(app.activate),
     copyText: (text: string) => clipboard.write({ text }),
+    copyFiles: (...files: string[]) => clipboard.write({ files }),
     copyPicture: (png: string) => clipboard.write({ png: Buffer.from(png, "base64") }),
 
     chooseMenuItem: (...path: string[]) => menus.choose(menus.applicationMenu(), path),

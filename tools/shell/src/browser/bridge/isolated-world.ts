@@ -44,6 +44,8 @@ export interface WorldStore {
   /** The main process's word on the last question. */
   answer?: unknown;
   file?: File;
+  /** The main process puts files of the computer into it. */
+  fileField?: HTMLInputElement;
   lastKey?: KeyboardEvent;
   search?: Search;
   paste(): Promise<void>;
@@ -86,8 +88,11 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
   const store: WorldStore = {
     paste: async () => {
       const id = ++lastId;
+      const fileField = Object.assign(document.createElement("input"), { type: "file", multiple: true });
+      store.fileField = fileField;
       tell({ kind: "read-clipboard", id });
-      pasteContent(await new Promise<object>((resolve) => waiting.set(id, ({ value }) => resolve(value as object))));
+      const content = await new Promise<object>((resolve) => waiting.set(id, ({ value }) => resolve(value as object)));
+      pasteContent({ ...content, files: fileField.files ?? [] });
     },
   };
   const held: MainMessage[] = [];

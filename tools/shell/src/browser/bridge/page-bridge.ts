@@ -140,15 +140,19 @@ export function createPageBridge({
     else if (message.kind === "ask" || message.kind === "ask-path") question = { world, message };
     else if (message.kind === "open-window") onOpenWindow(message.url);
     else if (message.kind === "copied") clipboard.write({ text: message.text });
-    else if (message.kind === "read-clipboard") {
-      const { text, png } = clipboard.read();
-      tell(world, { kind: "settled", id: message.id, value: { text, png: png?.toString("base64") } });
-    } else if (message.kind === "request-permission") {
+    else if (message.kind === "read-clipboard") giveClipboard(world, message.id).catch(() => {});
+    else if (message.kind === "request-permission") {
       const settle = (value: boolean) => tell(world, { kind: "settled", id: message.id, value });
       void onPermissionRequest(message.request, frame(world.frameId)).then(settle, () => settle(false));
     } else if (message.kind === "context-menu") onContextMenu({ ...message.params, frame: frame(world.frameId) });
     else if (message.kind === "preload-failed") console.error(`Unable to run a page's bridge script: ${message.error}`);
     else emit(message.channel, { ...identify(world.frameId), returnValue: undefined }, message.args);
+  }
+
+  async function giveClipboard(world: World, id: number): Promise<void> {
+    const { text, png, files = [] } = clipboard.read();
+    await useStored(world, "fileField", (objectId) => channel.send("DOM.setFileInputFiles", { files, objectId }));
+    tell(world, { kind: "settled", id, value: { text, png: png?.toString("base64") } });
   }
 
   function identify(frameId: string) {
@@ -191,8 +195,9 @@ export function createPageBridge({
     channel.post("Debugger.resume");
   }
 
-  async function answerAndStore({ uniqueId, frameId }: World, message: Question): Promise<void> {
-    const answer = message.kind === "ask" ? await askListeners(frameId, message) : await findPath(uniqueId);
+  async function answerAndStore(world: World, message: Question): Promise<void> {
+    const { uniqueId, frameId } = world;
+    const answer = message.kind === "ask" ? await askListeners(frameId, message) : await findPath(world);
     if (answer === undefined) return;
     const expression = `${names.receiver}.store.answer = JSON.parse(${JSON.stringify(JSON.stringify(answer))}); 0`;
     // Chromium lets the page go on as soon as it reads that command, so the answer has to be there before.
@@ -208,12 +213,21 @@ export function createPageBridge({
     });
   }
 
-  async function findPath(uniqueContextId: string): Promise<string | undefined> {
-    const expression = `${names.receiver}.store.file`;
-    const { result } = await channel.send("Runtime.evaluate", { expression, uniqueContextId });
-    if (!result.objectId) return undefined;
-    const { path } = await channel.send("DOM.getFileInfo", { objectId: result.objectId });
-    channel.post("Runtime.releaseObject", { objectId: result.objectId });
-    return path;
+  async function findPath(world: World): Promise<string | undefined> {
+    return (await useStored(world, "file", (objectId) => channel.send("DOM.getFileInfo", { objectId })))?.path;
+  }
+
+  /** What only Chromium can do with an object of the page. */
+  async function useStored<Result>(
+    { uniqueId: uniqueContextId }: World,
+    name: keyof WorldStore,
+    use: (objectId: string) => Promise<Result>,
+  ): Promise<Result | undefined> {
+    const expression = `${names.receiver}.store.${name}`;
+    const { objectId } = (await channel.send("Runtime.evaluate", { expression, uniqueContextId })).result;
+    if (!objectId) return undefined;
+    const result = await use(objectId);
+    channel.post("Runtime.releaseObject", { objectId });
+    return result;
   }
 }

@@ -6,8 +6,9 @@ export function selectedText(element: Element | null): string {
 }
 
 /** Offers the content to the page, which may take it itself; else text goes where the caret is. */
-export function pasteContent({ text, png }: { text?: string; png?: string }): void {
+export function pasteContent({ text, png, files }: { text?: string; png?: string; files: Iterable<File> }): void {
   const clipboardData = new DataTransfer();
+  for (const file of files) clipboardData.items.add(file);
   if (text !== undefined) clipboardData.setData("text/plain", text);
   if (png !== undefined) {
     const bytes = Uint8Array.from(atob(png), (character) => character.charCodeAt(0));
