@@ -99,11 +99,18 @@ export interface Thread {
 }
 
 export type ThreadEntry =
-  | { kind: "request"; at: number; text: string }
+  | { kind: "request"; at: number; text: string; attachments?: ThreadAttachment[] }
   | { kind: "answer"; at: number; text: string }
   | { kind: "command"; at: number; command: string; output: string; exitCode: number }
   | { kind: "file"; at: number; name: string; storageId: string }
   | { kind: "edit"; at: number; path: string; added: number; removed: number };
+
+/** What has arrived of a file that went along with a request. */
+export interface ThreadAttachment {
+  name: string;
+  sizeBytes: number;
+  sha256: string;
+}
 
 export interface InitJob {
   jobId: string;
@@ -133,7 +140,9 @@ export interface Upload {
   partSizeBytes: number | null;
   isComplete: boolean;
   expiresAt: string;
-  /** The init job whose bundle it is; null for a file that people or agents hand over. */
+  /** Of a file that people or agents hand over. */
+  fileName?: string;
+  /** The init job whose bundle it is; null for such a file. */
   bundle: { jobId: string; uncompressedSizeBytes: number; categories: unknown } | null;
 }
 

@@ -1,3 +1,4 @@
+import { createAttachments } from "./attachments/create-attachments.ts";
 import type { BackendLink } from "./backend-link.ts";
 import type { followClientEvents } from "./client-events.ts";
 import type { ClientLink } from "./client-link.ts";
@@ -45,21 +46,28 @@ export function createActions(deps: ActionDeps): Actions {
     attempt,
   } = deps;
   const call = (name: string, args: Record<string, unknown>) => attempt(() => backend().call(name, args));
+  const attachments = createAttachments({ state, change, call: (name, args) => backend().call(name, args) });
 
   const actions: Actions = {
+    attachments,
     go: (route) => navigate(new URL(buildPath(route), location.origin)),
     async send(text, agent) {
       const { thread, route } = state;
       const machine = selectedMachine(state);
       log("composer", { machine: machine?.alias, thread: thread?.id, characters: text.length });
-      if (route.thread && thread) return call("workbench:send", { threadId: thread.id, text });
+      if (route.thread && thread) {
+        return attempt(() =>
+          attachments.sendAlong(thread.id, (attachments) =>
+            backend().call("workbench:send", { threadId: thread.id, text, attachments }),
+          ),
+        );
+      }
       if (!machine) return false;
       return attempt(async () => {
-        const { threadId } = await backend().call<{ threadId: string }>("workbench:startThread", {
-          instanceId: machine.instanceId,
-          agent,
-          text,
-        });
+        const { instanceId } = machine;
+        const { threadId } = await attachments.sendAlong(instanceId, (attachments) =>
+          backend().call<{ threadId: string }>("workbench:startThread", { instanceId, agent, text, attachments }),
+        );
         actions.go({ box: machine.alias, thread: threadId });
       });
     },

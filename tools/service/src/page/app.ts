@@ -55,6 +55,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     portEntries: [],
     localhostOwner: null,
     localPreview: null,
+    attachments: [],
+    attachmentNote: null,
     detailsOpen: innerWidth >= 1100,
     terminalOpen: false,
     showsProvenance: false,

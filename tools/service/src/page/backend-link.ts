@@ -7,6 +7,7 @@ export interface BackendLink {
   signIn(accessToken: () => Promise<string | null>): void;
   signOut(): void;
   openThread(threadId: string | null): void;
+  /** Runs an action or a mutation: the modules of actions are the ones for Node. */
   call<T>(name: string, args: Record<string, unknown>): Promise<T>;
 }
 
@@ -39,7 +40,9 @@ export async function linkBackend(
     },
     async call(name, args) {
       try {
-        return await client.mutation(name as unknown as FunctionReference<"mutation">, args);
+        return name.includes("Node:")
+          ? await client.action(name as unknown as FunctionReference<"action">, args)
+          : await client.mutation(name as unknown as FunctionReference<"mutation">, args);
       } catch (error) {
         throw new Error(readRefusal(error), { cause: error });
       }

@@ -1,6 +1,9 @@
 export type Child = Node | string | false | null | undefined | Child[];
 
-const HANDLERS = ["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "onclose"] as const;
+const HANDLERS = [
+  ...(["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "onclose"] as const),
+  ...(["ondragover", "ondrop", "onpaste"] as const),
+];
 
 /** An element with its attributes, handlers and children. */
 export function el(tag: string, props: Record<string, unknown> = {}, ...children: Child[]): HTMLElement {

@@ -1,5 +1,6 @@
 import type { Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
+import type { Attachment, Attachments } from "./attachments/create-attachments.ts";
 import type { ClientEvents } from "./client-events.ts";
 import type { ClientObject } from "./client-objects.ts";
 import type { PortRules } from "./ports/port-rules.ts";
@@ -79,6 +80,10 @@ export interface PageState {
   localhostOwner: LocalhostOwner | null;
   /** Null while the client has none of the machine to which its ports belong. */
   localPreview: LocalPreview | null;
+  /** What goes out with the next requests, for all threads. */
+  attachments: Attachment[];
+  /** What became of the files that the person has just given, or that the client still prepares them. */
+  attachmentNote: { draftKey: string; text: string; isBusy: boolean } | null;
   detailsOpen: boolean;
   terminalOpen: boolean;
   /** Whether each entry of a thread says where it comes from. */
@@ -89,6 +94,7 @@ export interface PageState {
 /** What people can do in the views. */
 export interface Actions {
   go(route: Partial<Route>): void;
+  attachments: Attachments;
   /** False when the text did not go out. */
   send(text: string, agent: Thread["agent"]): Promise<boolean>;
   addressOf(storageId: string): string;

@@ -1,4 +1,6 @@
 import type { Thread, ThreadEntry } from "../model/model.ts";
+import { arrivedAttachments } from "./attachments/arrived-attachments.ts";
+import { attachmentFields } from "./attachments/attachment-fields.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
@@ -85,8 +87,9 @@ function log(thread: Thread, { showsProvenance }: PageState, actions: Actions): 
 function entryContent(entry: ThreadEntry, actions: Actions): Child {
   switch (entry.kind) {
     case "request":
+      return [describeText(entry.text), arrivedAttachments(entry.attachments)];
     case "answer":
-      return entry.text.split("\n\n").map((paragraph) => el("p", {}, paragraph));
+      return describeText(entry.text);
     case "file":
       return [
         entry.name.endsWith(".svg") && el("img", { src: actions.addressOf(entry.storageId), alt: entry.name }),
@@ -111,6 +114,10 @@ function entryContent(entry: ThreadEntry, actions: Actions): Child {
         el("pre", {}, entry.output || "No output"),
       );
   }
+}
+
+function describeText(text: string): Child {
+  return text.split("\n\n").map((paragraph) => el("p", {}, paragraph));
 }
 
 function welcome(machine: MachineSummary | undefined, { overview }: PageState): Child {
@@ -148,12 +155,13 @@ function composer(
 ): Child {
   if (!machine) return null;
   const draftKey = thread?.id ?? machine.instanceId;
+  const attachments = attachmentFields(draftKey, state, actions);
   const canSend = state.overview?.viewer != null;
   const submit = async (form: HTMLFormElement) => {
     const input = form.elements.namedItem("text") as HTMLTextAreaElement;
     const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
     const text = input.value;
-    if (text.trim() === "") return;
+    if (text.trim() === "" || !attachments.areReady) return;
     input.value = "";
     saveDraft(draftKey, "");
     const sent = await actions.send(text, agent === "claude" ? "claude" : "codex");
@@ -180,12 +188,14 @@ function composer(
     "form",
     {
       class: "composer",
+      ...attachments.handlers,
       onsubmit: (event: SubmitEvent) => {
         event.preventDefault();
         void submit(event.target as HTMLFormElement);
       },
     },
     field,
+    attachments.list,
     el(
       "footer",
       {},
@@ -198,7 +208,8 @@ function composer(
               el("option", { value: agent }, AGENT_NAMES[agent]),
             ),
           ),
-      el("button", { class: "primary", disabled: !canSend }, thread ? "Send" : "Start"),
+      attachments.buttons,
+      el("button", { class: "primary", disabled: !canSend || !attachments.areReady }, thread ? "Send" : "Start"),
     ),
   );
 }

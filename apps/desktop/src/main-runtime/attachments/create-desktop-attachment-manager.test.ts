@@ -158,7 +158,8 @@ test("a dropped file stays what was dropped, a picked one is read where it lies"
   expect([await read(dropped), await read(picked), await read(dropped)]).toEqual(["dropped", "another", "dropped"]);
 
   rmSync(path);
-  await expect(manager.computePickedFileSha256(picked)).rejects.toThrow("ENOENT");
+  // Without the path, which is none of the page's business.
+  await expect(manager.computePickedFileSha256(picked)).rejects.toThrow(/^ENOENT: no such file or directory$/);
   await expect(manager.readPickedFile(picked)).rejects.toThrow("Selected attachment is no longer available.");
   expect(await manager.describePickedFile(picked)).toBeNull();
   expect([await manager.revokePickedFile(dropped), await manager.revokePickedFile(dropped)]).toEqual([true, false]);

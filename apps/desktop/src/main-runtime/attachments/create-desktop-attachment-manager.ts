@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES } from "@orvane/forgebay-core/desktop-object-transfers";
 import type { OpenDialogOptions, PlatformDialog } from "../../platform/dialog.ts";
@@ -10,7 +9,7 @@ import { archiveFolder, describePath, keepBrowserFile, retainPath } from "./atta
 import { createAttachmentRecords, describeAttachment } from "./create-attachment-records.ts";
 import { maybeNormalizePhotoAttachment } from "./maybe-normalize-photo-attachment.ts";
 import { uploadDesktopObjectTransferFromLocalFile } from "./object-transfers/upload-desktop-object-transfer-from-local-file.ts";
-import { type PickedAttachmentRecord, withFile } from "./picked-attachment-record.ts";
+import { isFolder, type PickedAttachmentRecord, withFile } from "./picked-attachment-record.ts";
 import { computeFileSha256, readFileContent } from "./read-file-content.ts";
 
 export interface DesktopAttachmentManagerDeps {
@@ -60,11 +59,9 @@ export function createDesktopAttachmentManager({
     },
     async uploadPickedFileToObjectTransfer({ onProgress, pickedHandleId, uploadSession }) {
       const { record, signal } = await records.find(pickedHandleId);
-      const { fileHandle, path } = record;
-      return uploadDesktopObjectTransferFromLocalFile({
-        ...{ fileHandle, filePath: path },
-        ...{ onProgress, signal, uploadSession },
-      });
+      return withFile(record, (fileHandle) =>
+        uploadDesktopObjectTransferFromLocalFile({ fileHandle, onProgress, signal, uploadSession }),
+      );
     },
     revokePickedFile: records.revoke,
   };
@@ -90,7 +87,7 @@ export function createDesktopAttachmentManager({
   async function registerEntries(paths: string[]): Promise<PickedAttachmentBatch> {
     try {
       const files = await registerAll(paths, async (path) => {
-        if (!(await stat(path)).isDirectory()) return retainPath(path);
+        if (!(await isFolder(path))) return retainPath(path);
         const archive = await archiveFolder(path, maxFolderArchiveBytes);
         // The root of a disk has no name.
         if (!archive) throw new OversizedFolder(basename(path) || path);

@@ -1,4 +1,3 @@
-import type { Stats } from "node:fs";
 import { constants } from "node:fs";
 import { type FileHandle, open, rm, stat } from "node:fs/promises";
 
@@ -19,11 +18,15 @@ type FilePlace = Pick<PickedAttachmentRecord, "fileHandle" | "path">;
 
 /** Opens a file to read it, and never waits for somebody to write into a pipe. */
 export function openToRead(path: string): Promise<FileHandle> {
-  return open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  return hidePath(open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)));
+}
+
+export async function isFolder(path: string): Promise<boolean> {
+  return (await hidePath(stat(path))).isDirectory();
 }
 
 export async function measureFile({ fileHandle, path }: FilePlace): Promise<number> {
-  const details: Stats = await (fileHandle ? fileHandle.stat() : stat(path));
+  const details = await (fileHandle ? fileHandle.stat() : hidePath(stat(path)));
   if (!details.isFile()) throw new Error("Selected attachment is no longer a file.");
   return details.size;
 }
@@ -35,6 +38,16 @@ export async function withFile<Result>(
   if (fileHandle) return use(fileHandle);
   await using file = await openToRead(path);
   return await use(file);
+}
+
+/** Failures reach the page, which learns no paths. */
+async function hidePath<Result>(work: Promise<Result>): Promise<Result> {
+  try {
+    return await work;
+  } catch (error) {
+    const { code, message, path, syscall } = error as NodeJS.ErrnoException;
+    throw Object.assign(new Error(message.replace(`, ${syscall} '${path}'`, "")), { code });
+  }
 }
 
 /** The user's own files stay as they are. */

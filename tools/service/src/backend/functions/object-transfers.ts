@@ -32,6 +32,7 @@ export const objectTransferFunctions: BackendFunctions = {
     const upload = context.storage.open({
       sessionId: `transfer_${randomUUID()}`,
       ownerId,
+      fileName: args.fileName as string,
       objectKey: `transfers/${randomUUID()}`,
       sizeBytes,
       sha256: args.sha256 as string,

@@ -4,7 +4,7 @@ import {
   normalizeProjectPortForwardingSettings,
   type ProjectPortForwardingSettings,
 } from "@orvane/port-forwarding/project-port-forwarding-policy";
-import type { Account, Machine, Thread } from "../../model/model.ts";
+import type { Account, Machine, Thread, ThreadAttachment } from "../../model/model.ts";
 import {
   BackendError,
   type BackendFunctions,
@@ -52,7 +52,7 @@ export const workbenchFunctions: BackendFunctions = {
       agent: args.agent === "claude" ? "claude" : "codex",
       status: "working",
       updatedAt: context.now,
-      entries: [{ kind: "request", at: context.now, text }],
+      entries: [{ kind: "request", at: context.now, text, attachments: findAttachments(context, args) }],
     };
     context.model.threads.push(thread);
     machine.power = "running";
@@ -63,7 +63,8 @@ export const workbenchFunctions: BackendFunctions = {
     const thread = context.model.threads.find(({ id }) => id === args.threadId);
     const machine = thread && findMachine(context, thread.instanceId);
     if (!machine) throw new BackendError("This thread no longer exists.");
-    thread.entries.push({ kind: "request", at: context.now, text: textArgument(args, "text").trim() });
+    const text = textArgument(args, "text").trim();
+    thread.entries.push({ kind: "request", at: context.now, text, attachments: findAttachments(context, args) });
     thread.status = "working";
     thread.updatedAt = context.now;
     machine.power = "running";
@@ -112,6 +113,16 @@ export const workbenchFunctions: BackendFunctions = {
     return null;
   }),
 };
+
+/** Transfers by their ids; only what has arrived can go along. */
+function findAttachments(context: CallContext, { attachments = [] }: FunctionArguments): ThreadAttachment[] {
+  const { id: ownerId } = requireViewer(context);
+  return (attachments as unknown[]).map((transferId) => {
+    const upload = context.model.uploads.find((each) => each.sessionId === transferId && each.ownerId === ownerId);
+    if (!upload?.fileName || !upload.isComplete) throw new BackendError("An attachment has not arrived.");
+    return { name: upload.fileName, sizeBytes: upload.sizeBytes, sha256: upload.sha256 };
+  });
+}
 
 function ownerOf(context: CallContext): Account | undefined {
   return context.account ? requireViewer(context) : context.model.accounts[0];

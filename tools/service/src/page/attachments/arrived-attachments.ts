@@ -1,0 +1,17 @@
+import type { ThreadAttachment } from "../../model/model.ts";
+import { type Child, el } from "../dom.ts";
+import { describeSize } from "../new-project/describe-size.ts";
+import { showName } from "../new-project/show-name.ts";
+
+/** What the service has got, for people to compare with what they have. */
+export function arrivedAttachments(attachments: ThreadAttachment[] = []): Child {
+  return attachments.map(({ name, sha256, sizeBytes }) =>
+    el(
+      "dl",
+      { class: "arrived-attachment" },
+      el("dt", {}, showName(name)),
+      el("dd", {}, describeSize(0, sizeBytes, false), ` (${sizeBytes.toLocaleString("en")} bytes)`),
+      el("dd", {}, el("code", {}, sha256)),
+    ),
+  );
+}

@@ -1,0 +1,164 @@
+import { clientMethod } from "../client-objects.ts";
+import { describeFailure } from "../format.ts";
+import type { PageState } from "../state.ts";
+
+/** A file or packed folder on its way to an agent. */
+export interface Attachment {
+  pickedHandleId: string;
+  /** The thread that it goes to, or the machine where one will begin. */
+  draftKey: string;
+  name: string;
+  mimeType: string | null;
+  sizeBytes: number;
+  isImage: boolean;
+  /** A data URL, once the client has given it. */
+  thumbnail?: string;
+  step:
+    | { kind: "waiting" }
+    | { kind: "sending"; percent: number }
+    | { kind: "arrived"; transferId: string }
+    | { kind: "failed"; reason: string };
+}
+
+export type Attachments = ReturnType<typeof createAttachments>;
+
+interface Batch {
+  files: Omit<Attachment, "draftKey" | "step">[];
+  oversizedFolderName?: string | null;
+}
+
+interface AttachmentsDeps {
+  state: PageState;
+  change(patch: Partial<PageState>): void;
+  call<Answer>(name: string, args: Record<string, unknown>): Promise<Answer>;
+}
+
+const TRANSFERS = "desktopObjectTransfersNode";
+/** Larger pictures go without a thumbnail. */
+const MAX_THUMBNAIL_BYTES = 20_000_000;
+
+/** Takes files to the service as soon as the person has given them, one after the other. */
+export function createAttachments({ call, change, state }: AttachmentsDeps) {
+  let queue = Promise.resolve();
+
+  return {
+    isOffered: clientMethod("desktopAttachments.pickFiles") !== undefined,
+    pick: (draftKey: string, kind: "Files" | "Folders") => take(draftKey, () => ask(`pick${kind}`)),
+    /** Dropped or pasted ones. What has no place on this computer, as a picture of the screen, comes as its bytes. */
+    takeFiles: (draftKey: string, files: File[]) =>
+      take(draftKey, async () => {
+        try {
+          return await ask("adoptDroppedEntries", files);
+        } catch (error) {
+          if (!describeFailure(error).includes("is not a local file")) throw error;
+          return ask("importBrowserFiles", files);
+        }
+      }),
+    tryAgain(attachment: Attachment) {
+      update(attachment, { step: { kind: "waiting" } });
+      enqueue(attachment);
+    },
+    async takeBack({ pickedHandleId, step }: Attachment) {
+      change({ attachments: state.attachments.filter((each) => each.pickedHandleId !== pickedHandleId) });
+      await ask("revokePickedFile", pickedHandleId);
+      if (step.kind === "arrived") await giveUp(step.transferId, "taken_back");
+    },
+    /** Sends a request with the transfers that go along, which are done with when it has gone out. */
+    async sendAlong<Answer>(draftKey: string, send: (transferIds: string[]) => Promise<Answer>): Promise<Answer> {
+      const sent = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
+      const answer = await send(sent.flatMap(({ step }) => (step.kind === "arrived" ? [step.transferId] : [])));
+      change({ attachments: state.attachments.filter((attachment) => attachment.draftKey !== draftKey) });
+      for (const { pickedHandleId } of sent) void ask("revokePickedFile", pickedHandleId);
+      return answer;
+    },
+  };
+
+  async function take(draftKey: string, give: () => Promise<Batch>): Promise<void> {
+    const tell = (text: string, isBusy = false) => change({ attachmentNote: { draftKey, text, isBusy } });
+    tell("Preparing…", true);
+    try {
+      const { files, oversizedFolderName } = await give();
+      const attachments = files.map((file): Attachment => ({ ...file, draftKey, step: { kind: "waiting" } }));
+      change({ attachments: [...state.attachments, ...attachments] });
+      attachments.forEach(enqueue);
+      if (oversizedFolderName) {
+        tell(`The folder “${oversizedFolderName}” is too large, even packed. Nothing was attached.`);
+      } else change({ attachmentNote: null });
+    } catch (error) {
+      tell(`Nothing was attached. ${describeFailure(error)}`);
+    }
+  }
+
+  function enqueue(attachment: Attachment): void {
+    if (attachment.isImage && !attachment.thumbnail && attachment.sizeBytes <= MAX_THUMBNAIL_BYTES) {
+      ask<{ dataUrl: string }>("readPickedFile", attachment.pickedHandleId)
+        .then(({ dataUrl }) => update(attachment, { thumbnail: dataUrl }))
+        .catch(() => {});
+    }
+    queue = queue.then(() => send(attachment));
+  }
+
+  async function send(attachment: Attachment): Promise<void> {
+    const { mimeType, name, pickedHandleId } = attachment;
+    if (!isWanted(attachment)) return;
+    let transferId = "";
+    try {
+      update(attachment, { step: { kind: "sending", percent: 0 } });
+      const { sha256, sizeBytes } = await ask<{ sha256: string; sizeBytes: number }>(
+        "computePickedFileSha256",
+        pickedHandleId,
+      );
+      if (sizeBytes === 0) throw new Error("This file is empty.");
+      const uploadSession = await call<{ transferId: string; uploadStrategy: string }>(
+        `${TRANSFERS}:createUploadSessionForViewer`,
+        { contentType: mimeType, fileName: name, purpose: "thread_attachment", sha256, sizeBytes },
+      );
+      ({ transferId } = uploadSession);
+      const { completedParts } = await ask<{ completedParts: unknown[] }>("uploadPickedFileToObjectTransfer", {
+        pickedHandleId,
+        uploadSession,
+        onProgress: createProgressListener(attachment),
+      });
+      await call(`${TRANSFERS}:completeUploadForViewer`, {
+        transferId,
+        uploadStrategy: uploadSession.uploadStrategy,
+        ...(completedParts.length > 0 && { completedParts }),
+      });
+      if (!isWanted(attachment)) throw new Error("It was taken back.");
+      update(attachment, { sizeBytes, step: { kind: "arrived", transferId } });
+    } catch (error) {
+      update(attachment, { step: { kind: "failed", reason: describeFailure(error) } });
+      if (transferId) await giveUp(transferId, "upload_failed");
+    }
+  }
+
+  /** The client tells of every piece; people see whole percents. */
+  function createProgressListener(attachment: Attachment) {
+    let shown = 0;
+    return ({ totalBytes, uploadedBytes }: { totalBytes: number; uploadedBytes: number }): void => {
+      const percent = Math.floor((uploadedBytes / totalBytes) * 100);
+      if (percent !== shown) update(attachment, { step: { kind: "sending", percent } });
+      shown = percent;
+    };
+  }
+
+  async function giveUp(transferId: string, failureReason: string): Promise<void> {
+    await call(`${TRANSFERS}:failTransferForViewer`, { transferId, failureReason }).catch(() => {});
+  }
+
+  function isWanted({ pickedHandleId }: Attachment): boolean {
+    return state.attachments.some((attachment) => attachment.pickedHandleId === pickedHandleId);
+  }
+
+  function update({ pickedHandleId }: Attachment, patch: Partial<Attachment>): void {
+    change({
+      attachments: state.attachments.map((attachment) =>
+        attachment.pickedHandleId === pickedHandleId ? { ...attachment, ...patch } : attachment,
+      ),
+    });
+  }
+}
+
+async function ask<Answer = Batch>(method: string, ...args: unknown[]): Promise<Answer> {
+  return (await clientMethod(`desktopAttachments.${method}`)!(...args)) as Answer;
+}
