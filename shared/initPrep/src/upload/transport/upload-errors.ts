@@ -52,11 +52,6 @@ export function createUploadTimeoutError(): DesktopInitBundleUploadError {
   return createError("Setup bundle upload request timed out.", { code: "ETIMEDOUT" });
 }
 
-/** Storage claims to have what it was never sent. */
-export function createUploadEarlyAnswerError(): DesktopInitBundleUploadError {
-  return createError("Setup bundle upload was answered before its end.", { code: "ECONNABORTED" });
-}
-
 export function createUploadConnectTimeoutError(host: string): DesktopInitBundleUploadError {
   return createError(`Couldn't connect to ${host} within 10 seconds. ${CHECK_CONNECTION}`, {
     code: "ETIMEDOUT",
