@@ -13,7 +13,7 @@ export interface Memory {
   model: Partial<Model>;
 }
 
-const REMEMBERED = ["sessions", "initJobs", "uploads"] as const satisfies (keyof Model)[];
+const REMEMBERED = ["agentLogins", "sessions", "initJobs", "uploads"] as const satisfies (keyof Model)[];
 
 export function readMemory(file: string | undefined): Memory {
   try {

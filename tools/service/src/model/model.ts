@@ -6,6 +6,8 @@ export interface Model {
   accounts: Account[];
   /** Who is signed in: the subject of each refresh token. */
   sessions: Record<string, string>;
+  /** What each account's agents sign in with, by the account's id. */
+  agentLogins: Record<string, AgentLogins>;
   machines: Machine[];
   threads: Thread[];
   initJobs: InitJob[];
@@ -26,8 +28,6 @@ export interface Account {
   /** The compute provider's key; an empty one means that the account has no access to hosting. */
   hostingKey: string;
   agents: { usesCodex?: boolean; usesClaudeCode?: boolean; updatedAt?: number };
-  claude: ClaudeCredential | null;
-  codex: CodexCredential | null;
   /** What agents may do on the user's computer, by scope and id. */
   computerAccess: Record<string, string>;
   /** The phone that may approve their requests, and one that asks to become it. */
@@ -40,6 +40,11 @@ export interface PhonePairing {
   name: string;
   code: string;
   expiresAt: number;
+}
+
+export interface AgentLogins {
+  claude?: ClaudeCredential | null;
+  codex?: CodexCredential | null;
 }
 
 export interface ClaudeCredential {

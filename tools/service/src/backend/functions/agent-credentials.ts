@@ -1,9 +1,10 @@
 import { readChatGptJwtClaims } from "@orvane/forgebay-core/codex-chatgpt-auth-json";
 import { readRecord } from "@orvane/forgebay-core/read-value";
-import type { Account } from "../../model/model.ts";
+import type { AgentLogins, ClaudeCredential, CodexCredential } from "../../model/model.ts";
 import {
   BackendError,
   type BackendFunctions,
+  type CallContext,
   mutation,
   query,
   requireViewer,
@@ -21,7 +22,7 @@ const NEVER_CHECKED = {
 /** The coding agents' logins that the service keeps for its machines. */
 export const agentCredentialFunctions: BackendFunctions = {
   "claudeTokens:getForViewer": query((context) => {
-    const { claude } = requireViewer(context);
+    const { claude } = findLogins(context);
     if (!claude) return { hasToken: false };
     const { authMode, accountEmail, expiresAt, updatedAt, token } = claude;
     return {
@@ -37,12 +38,11 @@ export const agentCredentialFunctions: BackendFunctions = {
   }),
 
   "claudeTokens:setForViewer": mutation((context, args) => {
-    const viewer = requireViewer(context);
     const token = textArgument(args, "token");
     const authMode = args.authMode === "api_key" ? "api_key" : "oauth";
     const identity = args.exchangeIdentity as { accountEmail?: string | null } | undefined;
     const expiresAt = authMode === "oauth" ? context.now + YEAR_MS : null;
-    viewer.claude = {
+    findLogins(context).claude = {
       authMode,
       token,
       accountEmail: identity?.accountEmail ?? null,
@@ -53,12 +53,12 @@ export const agentCredentialFunctions: BackendFunctions = {
   }),
 
   "claudeTokens:clearForViewer": mutation((context) => {
-    requireViewer(context).claude = null;
+    findLogins(context).claude = null;
     return null;
   }),
 
   "codexAuthCaches:getForViewer": query((context) => {
-    const { codex } = requireViewer(context);
+    const { codex } = findLogins(context);
     if (!codex) return { hasAuth: false };
     const { claims, key } = readCodexAuth(codex.authJson);
     return {
@@ -73,36 +73,43 @@ export const agentCredentialFunctions: BackendFunctions = {
   }),
 
   "codexAuthCaches:getAuthJsonForViewer": query((context) => {
-    const { codex } = requireViewer(context);
-    return { hasAuth: codex !== null, authJson: codex?.authJson ?? null, updatedAt: codex?.updatedAt ?? null };
+    const { codex } = findLogins(context);
+    return { hasAuth: Boolean(codex), authJson: codex?.authJson ?? null, updatedAt: codex?.updatedAt ?? null };
   }),
 
   "codexAuthCaches:setForViewer": mutation((context, args) => {
     const authJson = textArgument(args, "authJson");
     parseAuthJson(authJson);
-    requireViewer(context).codex = { authJson, updatedAt: context.now };
+    findLogins(context).codex = { authJson, updatedAt: context.now };
     return { updatedAt: context.now };
   }),
 
   "codexAuthCaches:clearForViewer": mutation((context) => {
-    requireViewer(context).codex = null;
+    findLogins(context).codex = null;
     return null;
   }),
 };
 
 /** With what the agents sign in, in a person's words; null for an agent that can't. */
-export function describeConnections({ claude, codex }: Account): Record<"claude" | "codex", string | null> {
-  const { claims, key } = readCodexAuth(codex?.authJson ?? "{}");
-  return {
-    codex: codex && (key ? `API key ${mask(key)}` : `ChatGPT account ${claims.email}`),
-    claude:
-      claude &&
-      (claude.authMode === "api_key"
-        ? `API key ${mask(claude.token)}`
-        : claude.accountEmail
-          ? `Claude account ${claude.accountEmail}`
-          : `Token ${mask(claude.token)}`),
-  };
+export function describeConnections(context: CallContext): Record<"claude" | "codex", string | null> {
+  const { claude, codex } = findLogins(context);
+  return { claude: claude ? describeClaude(claude) : null, codex: codex ? describeCodex(codex) : null };
+}
+
+function describeClaude({ accountEmail, authMode, token }: ClaudeCredential): string {
+  if (authMode === "api_key") return `API key ${mask(token)}`;
+  return accountEmail ? `Claude account ${accountEmail}` : `Token ${mask(token)}`;
+}
+
+function describeCodex({ authJson }: CodexCredential): string {
+  const { claims, key } = readCodexAuth(authJson);
+  return key ? `API key ${mask(key)}` : `ChatGPT account ${claims.email}`;
+}
+
+function findLogins(context: CallContext): AgentLogins {
+  const { id } = requireViewer(context);
+  context.model.agentLogins[id] ??= {};
+  return context.model.agentLogins[id];
 }
 
 function readCodexAuth(authJson: string) {

@@ -24,7 +24,7 @@ export const workbenchFunctions: BackendFunctions = {
     const owner = ownerOf(context);
     const machines = context.model.machines.filter((machine) => machine.ownerId === owner?.id);
     return {
-      viewer: context.account && describeViewer(context.account),
+      viewer: context.account && describeViewer(context, context.account),
       machines: machines.map((machine) => ({
         ...describeMachine(machine),
         threads: context.model.threads
@@ -135,14 +135,14 @@ function requireMachine(context: CallContext, { instanceId }: FunctionArguments)
 }
 
 /** Who has never chosen works with both agents. */
-function describeViewer(account: Account) {
+function describeViewer(context: CallContext, account: Account) {
   const { name, email, agents } = account;
   const { usesCodex = true, usesClaudeCode = true } = agents;
   return {
     name,
     email,
     agents: [...(usesCodex ? ["codex"] : []), ...(usesClaudeCode ? ["claude"] : [])],
-    connections: describeConnections(account),
+    connections: describeConnections(context),
   };
 }
 

@@ -1,0 +1,50 @@
+import { startService } from "@orvane/service/service";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { followLink, reachProviders } from "../agent-auth/testing/reach-providers.ts";
+import { createAgentAuth } from "./create-agent-auth.ts";
+
+beforeEach(() => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+const openValidatedExternalUrlOrThrow = vi.fn(async (_url: string, _source: string) => {});
+const resolveDesktopAccountScope = vi.fn();
+const serviceClient = {
+  readStoredViewerUserId: vi.fn(async () => "mira"),
+  storeClaudeCodeOauthToken: vi.fn(async () => ({ expiresAt: 9, updatedAt: 5 })),
+};
+const { agentAuth } = createAgentAuth({
+  accounts: { homeDir: undefined, resolveDesktopAccountScope, serviceClient: serviceClient as never },
+  externalOpener: { openValidatedExternalUrlOrThrow },
+  platform: { app: { isPackaged: false } },
+}).part.bridge;
+
+test("a credential doesn't reach the account to which the person has switched meanwhile", async () => {
+  const service = await startService();
+  onTestFinished(() => service.close());
+  await reachProviders(service);
+  openValidatedExternalUrlOrThrow.mockImplementation(async (url) => void followLink(url, "continue"));
+  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "claude", alias: "harbor-api" });
+  expect(await connect()).toEqual({ expiresAt: 9, updatedAt: 5 });
+
+  serviceClient.readStoredViewerUserId.mockResolvedValueOnce("mira").mockResolvedValueOnce("tomas");
+  await expect(connect()).rejects.toThrow("You have switched to another Orvane account. Connect again to retry.");
+  expect(serviceClient.storeClaudeCodeOauthToken).toHaveBeenCalledTimes(1);
+});
+
+test("Codex needs to know whose it is before a browser opens, and can be canceled until then", async () => {
+  openValidatedExternalUrlOrThrow.mockClear();
+  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "codex", alias: "harbor-api" });
+  resolveDesktopAccountScope.mockRejectedValueOnce(new Error("Sign in to Orvane before using local project state."));
+  await expect(connect()).rejects.toThrow("Sign in to Orvane");
+
+  resolveDesktopAccountScope.mockReturnValueOnce(new Promise(() => {}));
+  const canceled = connect();
+  canceled.catch(() => {});
+  await vi.waitFor(() => expect(resolveDesktopAccountScope).toHaveBeenCalledTimes(2));
+  expect(await agentAuth.cancelDesktopAgentAuth({ agent: "codex" })).toEqual({ canceled: true });
+  await expect(canceled).rejects.toThrow("Desktop agent authentication canceled.");
+  expect(await agentAuth.cancelDesktopAgentAuth({ agent: "codex" })).toEqual({ canceled: false });
+  expect(openValidatedExternalUrlOrThrow).not.toHaveBeenCalled();
+});
