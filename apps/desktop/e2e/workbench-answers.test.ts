@@ -53,7 +53,8 @@ test("each method comes with an example that the client takes, and repeated even
   await workbench.see(`/WindowZoomChanged\\s+3 times/.test(document.querySelector(".events").innerText)`);
 
   // Those that take the page away, or wait for a person.
-  const others = /^(subscribe|addEnvFile|restart|hide|open|quit|pick|signIn|confirm|adopt|import|request|showTerminal)/;
+  const others =
+    /^(subscribe|addEnvFile|acquire|refreshAgentAuth|restart|hide|open|quit|pick|signIn|confirm|adopt|import|request|showTerminal)/;
   const refusals = await workbench.read(`(async () => {
     const { exampleArguments } = await import("/example-calls.ts");
     const { callClientMethod, findClientObjects } = await import("/client-objects.ts");
