@@ -8,7 +8,7 @@ const service = await startService({ port: Number(values.port), packaged: values
 
 const variables = Object.entries(service.environment).map(([name, value]) => `${name}='${value}'`);
 const start = values.packaged
-  ? "npx node --import ./tools/service/src/route-hosts.ts tools/shell/src/run.ts --packaged apps/desktop/build/packaged/app"
+  ? `NODE_OPTIONS=--import=${import.meta.resolve("./route-hosts.ts")} node_modules/.bin/node tools/shell/src/run.ts --packaged apps/desktop/build/packaged/app`
   : "npm start --";
 const switches = service.browserArguments.map((argument) => `'${argument}'`);
 console.info(`Workbench: ${service.addresses.web}/desktop\n\nA client that uses this service:`);

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import { isDesktopAgentAuthCanceledError } from "../../sign-in/desktop-agent-auth-cancellation.ts";
+import { parsePrivateJson } from "../../sign-in/parse-private-json.ts";
 import {
   CLAUDE_OAUTH_CLIENT_ID,
   CLAUDE_OAUTH_HTTP_USER_AGENT,
@@ -16,7 +17,7 @@ export interface ClaudeSetupCodeExchange {
   login: boolean;
   /** As the browser's page got it. */
   redirectUrl: string;
-  signal?: AbortSignal | null;
+  signal: AbortSignal;
   state: string;
 }
 
@@ -89,8 +90,8 @@ function buildExplicitJsonRequestHeaders(url: URL, bodyText: string): string[] {
 }
 
 function readTokenExchange(body: string, login: boolean): ClaudeSetupTokenExchange {
-  const answer: unknown = JSON.parse(body);
-  if (!isRecord(answer)) throw new Error("Claude setup OAuth answer must be an object.");
+  const answer = parsePrivateJson(body, "Claude's answer");
+  if (!isRecord(answer)) throw new Error("Claude's answer must be an object.");
   const account = readRecord(answer.account);
   const exchange = {
     accessToken: requireText(answer, "access_token"),

@@ -60,9 +60,9 @@ export async function launchDesktopClaudeSetupBrowserFlow({
       log("flow", "canceled");
       throw createDesktopAgentAuthCanceledError();
     }
-    const { code: errorCode, stage } =
-      error instanceof DesktopClaudeOauthError ? error : { code: "unknown", stage: "flow" };
-    log(stage, "error", { errorCode });
+    const { code, context, stage } =
+      error instanceof DesktopClaudeOauthError ? error : { code: "unknown", context: {}, stage: "flow" };
+    log(stage, "error", { errorCode: code, ...context });
     throw error;
   } finally {
     await callback.close();

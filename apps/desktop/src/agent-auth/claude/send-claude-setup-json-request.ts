@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
-import http, { type IncomingMessage } from "node:http";
-import https from "node:https";
+import type { IncomingMessage } from "node:http";
+import { request as send } from "node:https";
 import { promisify } from "node:util";
 import { brotliDecompress, gunzip, inflate } from "node:zlib";
 import { withSystemTrustRetry } from "@orvane/forgebay-core/system-trust";
 import { throwIfDesktopAgentAuthCanceled } from "../../sign-in/desktop-agent-auth-cancellation.ts";
 import { LOG_TAG } from "./create-claude-oauth-log.ts";
 
+/** How long the other side may stay silent. */
 export const CLAUDE_SETUP_REQUEST_TIMEOUT_MS = 15_000;
 const LONGEST_ANSWER = 1024 * 1024;
 
@@ -21,9 +22,7 @@ export interface ClaudeSetupJsonRequest {
   bodyText: string;
   /** Names and values in turn. They go out in this order, which `fetch` wouldn't keep. */
   headers: readonly string[];
-  signal?: AbortSignal | null;
-  /** How long the other side may stay silent. */
-  timeoutMs?: number;
+  signal: AbortSignal;
 }
 
 export interface ClaudeSetupJsonAnswer {
@@ -54,14 +53,13 @@ async function attempt({
   bodyText,
   headers,
   signal,
-  timeoutMs = CLAUDE_SETUP_REQUEST_TIMEOUT_MS,
   url,
 }: ClaudeSetupJsonRequest): Promise<{ body: Buffer; response: IncomingMessage }> {
   const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
-  const { request: send } = url.protocol === "https:" ? https : http;
-  const request = send(url, { method: "POST", headers, signal: signal ?? undefined, timeout: timeoutMs }, resolve);
+  const timeout = CLAUDE_SETUP_REQUEST_TIMEOUT_MS;
+  const request = send(url, { method: "POST", headers, signal, timeout }, resolve);
   request.on("error", reject);
-  request.on("timeout", () => request.destroy(new Error(`Claude setup OAuth request timed out after ${timeoutMs}ms.`)));
+  request.on("timeout", () => request.destroy(new Error(`Claude setup OAuth request timed out after ${timeout}ms.`)));
   request.end(bodyText);
   const response = await promise;
   const chunks: Buffer[] = [];

@@ -2,6 +2,7 @@ import { buildCodexChatGptAuthJson } from "@orvane/forgebay-core/codex-chatgpt-a
 import { readAnswerText } from "@orvane/forgebay-core/read-answer-text";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import { parsePrivateJson } from "../../sign-in/parse-private-json.ts";
 import { ChatGptBrowserSignInError } from "./chatgpt-browser-sign-in-error.ts";
 import { CODEX_OAUTH_TOKEN_URL, MANAGED_CODEX_OAUTH_CLIENT_ID } from "./codex-oauth-params.ts";
 
@@ -24,7 +25,7 @@ export async function exchangeCodexCode(exchange: CodexCodeExchange): Promise<st
     throw new ChatGptBrowserSignInError("token_exchange_failed");
   }
   try {
-    const tokens = readRecord(JSON.parse(await readAnswerText(response)));
+    const tokens = readRecord(parsePrivateJson(await readAnswerText(response), "OpenAI's answer"));
     const read = (name: string) => readText(tokens[name]) || fail(`The answer has no ${name}.`);
     return buildCodexChatGptAuthJson({
       idToken: read("id_token"),
