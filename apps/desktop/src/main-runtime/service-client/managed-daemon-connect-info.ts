@@ -16,7 +16,7 @@ export interface ManagedDaemonConnectInfo {
   /** For one challenge of the daemon. */
   issueGrant(request: ManagedDaemonControlGrantRequest): Promise<ManagedDaemonControlGrant>;
   /** Returns once the backend has the machine running again. */
-  recover(request: { requestId: string; allowWake: boolean }): Promise<void>;
+  recover(request: { requestId: string; allowWake: boolean; signal?: AbortSignal }): Promise<void>;
 }
 
 export async function resolveDesktopManagedDaemonConnectInfo({
@@ -35,8 +35,7 @@ export async function resolveDesktopManagedDaemonConnectInfo({
     wsUrl: buildDirectDaemonProxyWebSocketUrl(target),
     target,
     issueGrant: (request) => issueDesktopManagedDaemonControlGrant({ controlPlaneClient, grantScope, request }),
-    recover: ({ allowWake, requestId }) =>
-      controlPlaneClient.recoverManagedDaemonControlTarget({ target, allowWake, wakeSource, requestId }),
+    recover: (request) => controlPlaneClient.recoverManagedDaemonControlTarget({ ...request, target, wakeSource }),
   };
 }
 

@@ -18,6 +18,8 @@ export interface ManagedDaemonRecovery {
   allowWake: boolean;
   wakeSource?: ManagedDaemonWakeSource | null;
   requestId: string;
+  /** Ends the waiting for a machine that wakes up. */
+  signal?: AbortSignal;
 }
 
 interface RecoverAnswer {
@@ -34,7 +36,7 @@ interface RecoverAnswer {
 /** Has the backend repair or wake a machine, and returns once the very same machine runs. */
 export async function recoverManagedDaemon(
   use: AccountConnection["use"],
-  { allowWake, requestId, target, wakeSource }: ManagedDaemonRecovery,
+  { allowWake, requestId, signal, target, wakeSource }: ManagedDaemonRecovery,
 ): Promise<void> {
   const request = {
     instanceId: target.instanceId,
@@ -59,6 +61,7 @@ export async function recoverManagedDaemon(
       throw new Error(readText(answer.detail) || "Managed daemon stayed in waking state too long.");
     }
     await delay(readWaitMs(answer.retryAfterMs));
+    signal?.throwIfAborted();
   }
 
   /** On the connection of the moment: one that an account switch has closed would never answer. */

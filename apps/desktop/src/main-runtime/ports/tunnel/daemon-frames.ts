@@ -14,8 +14,8 @@ export function parseDaemonFrame(data: RawData): DaemonFrame | null {
 }
 
 /** The daemon's reason, for people. */
-export function readDaemonErrorText(frame: DaemonFrame): string {
+export function readDaemonErrorText(frame: DaemonFrame, fallback = "Daemon control request failed."): string {
   const texts = [asRecord(frame.error)?.message, frame.message];
   const text = texts.find((each): each is string => typeof each === "string" && each.trim() !== "");
-  return text === undefined ? "Daemon control request failed." : quoteAnswer(text);
+  return text === undefined ? fallback : quoteAnswer(text);
 }

@@ -128,7 +128,7 @@ test.each<[string, (daemon: Awaited<ReturnType<typeof accept>>) => void, unknown
   refuse(await accept());
   refuse(await accept());
   await see(outcome);
-  expect(info.recover).toHaveBeenCalledExactlyOnceWith({ requestId: expect.any(String), allowWake: false });
+  expect(info.recover).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ allowWake: false }));
   expect(await send(socket, "late")).toBeUndefined();
 });
 

@@ -10,13 +10,29 @@ import {
   withSystemTrustRetry,
   withSystemTrustWebSocket,
 } from "@orvane/forgebay-core/system-trust";
+import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import { type RawData, WebSocket } from "ws";
 import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
-import { parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
+import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
 
-/** For the WebSocket and the grant together. */
 export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;
 const KEEP_ALIVE_AFTER_MS = 30_000;
+
+/** How long an attempt may take, and what its failures are called. */
+export interface DaemonControlTerms {
+  /** For the WebSocket and the grant together. */
+  timeoutMs: number;
+  timedOut: string;
+  /** For a refusal without a reason of the daemon's own. */
+  refused?: string;
+  /** For what is no frame at all; by default that counts for nothing. */
+  garbled?: string;
+}
+
+const TUNNEL_TERMS: DaemonControlTerms = {
+  timeoutMs: DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS,
+  timedOut: "Timed out connecting daemon control websocket.",
+};
 
 export interface DaemonControlRequest {
   /** Asked anew for each attempt. */
@@ -25,8 +41,12 @@ export interface DaemonControlRequest {
   requestId: string;
   /** Ends the attempt at any stage. */
   signal: AbortSignal;
-  /** Called before any later frame is read. The socket has an error listener already. */
-  onReady(socket: WebSocket): void;
+  terms?: DaemonControlTerms;
+  /**
+   * Called with the daemon's last word before any later frame is read. The socket has an error listener already. Throws
+   * when the daemon can't serve the caller, which ends the connection.
+   */
+  onReady(socket: WebSocket, ready: DaemonFrame): void;
 }
 
 /** The daemon hung up before it let the client in. */
@@ -47,14 +67,14 @@ const DaemonWebSocket = withSystemTrustWebSocket(WebSocket);
 
 /** Opens a machine daemon's control listener and proves itself there. A machine that can't answer is recovered once. */
 export async function openDaemonControl(request: DaemonControlRequest): Promise<void> {
-  const { allowWake, requestId, resolveConnectInfo, signal, onReady } = request;
+  const { allowWake, resolveConnectInfo, signal } = request;
   let recover: ManagedDaemonConnectInfo["recover"] | undefined;
   const attempt = async () => {
     signal.throwIfAborted();
     const info = await resolveConnectInfo();
     signal.throwIfAborted();
     recover = info.recover;
-    await authorise(info, { requestId, signal, onReady });
+    await authorise(info, request);
   };
 
   try {
@@ -62,14 +82,15 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
   } catch (error) {
     const isRecoverable = error instanceof DaemonControlClosedError || error instanceof DaemonOutdatedError;
     if (!isRecoverable || !recover || signal.aborted) throw error;
-    await recover({ requestId: randomUUID(), allowWake });
+    // A machine takes minutes to wake up.
+    await untilAborted(recover({ requestId: randomUUID(), allowWake, signal }), signal);
     await withSystemTrustRetry(attempt, { signal });
   }
 }
 
 async function authorise(
   { issueGrant, target, wsUrl }: ManagedDaemonConnectInfo,
-  { onReady, requestId, signal }: Pick<DaemonControlRequest, "onReady" | "requestId" | "signal">,
+  { onReady, requestId, signal, terms = TUNNEL_TERMS }: DaemonControlRequest,
 ): Promise<void> {
   const handshake = createManagedDaemonControlAuthHandshake({
     audience: "exec",
@@ -84,10 +105,7 @@ async function authorise(
   let awaitingChallenge = true;
   let socketError: unknown;
   let isSettled = false;
-  const timer = setTimeout(
-    () => fail(new Error("Timed out connecting daemon control websocket.")),
-    DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS,
-  ).unref();
+  const timer = setTimeout(() => fail(new Error(terms.timedOut)), terms.timeoutMs).unref();
   const abort = () => fail(signal.reason);
   signal.addEventListener("abort", abort);
 
@@ -105,21 +123,22 @@ async function authorise(
 
   function receive(data: RawData): void {
     const frame = parseDaemonFrame(data);
-    if (frame?.type === "control_auth_challenge") {
+    if (!frame) {
+      if (terms.garbled) fail(new Error(terms.garbled));
+    } else if (frame.type === "control_auth_challenge") {
       awaitingChallenge = false;
       handshake.issueGrantForChallenge(frame).then(send, fail);
-    } else if (frame?.type === "control_ready") {
+    } else if (frame.type === "control_ready") {
       try {
         handshake.confirmReady(frame.authConfirmation);
+        settle();
+        onReady(socket, frame);
+        resolve();
       } catch (error) {
-        fail(error);
-        return;
+        refuse(error);
       }
-      settle();
-      onReady(socket);
-      resolve();
-    } else if (frame?.type === "error") {
-      const message = readDaemonErrorText(frame);
+    } else if (frame.type === "error") {
+      const message = readDaemonErrorText(frame, terms.refused);
       const errorCode = readManagedDaemonControlAuthErrorCode(frame);
       const isOutdated = isManagedDaemonGrantAuthUnavailable({ errorCode, message, awaitingChallenge });
       fail(isOutdated ? new DaemonOutdatedError(message) : new Error(message));
@@ -135,7 +154,10 @@ async function authorise(
   }
 
   function fail(error: unknown): void {
-    if (isSettled) return;
+    if (!isSettled) refuse(error);
+  }
+
+  function refuse(error: unknown): void {
     settle();
     socket.close();
     reject(error);

@@ -13,8 +13,8 @@ import {
   type DesktopProxySocketTarget,
 } from "./create-desktop-port-forward-runtime-adapter.ts";
 
-/** The service may run in another process. */
-export async function createForwards(
+/** The client's way to a service, which may run in another process, as whoever the token belongs to. */
+export async function createServiceClient(
   { addresses, environment }: Pick<Service, "addresses" | "environment">,
   token: string,
 ) {
@@ -24,10 +24,14 @@ export async function createForwards(
   const store = readFileSync(environment.SSL_CERT_FILE!, "utf8");
   setDefaultCACertificates(store.split(/(?<=-----END CERTIFICATE-----)\s+/).filter(Boolean));
   const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, addresses.backend);
-  const controlPlaneClient = createDesktopControlPlaneClient({
+  return createDesktopControlPlaneClient({
     desktopAuthStorage: fakeAuthStorage({ [tokenKey]: token }).storage,
     env: environment,
   });
+}
+
+export async function createForwards(service: Pick<Service, "addresses" | "environment">, token: string) {
+  const controlPlaneClient = await createServiceClient(service, token);
   const adapter = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient });
   const servers = createTcpServers();
   const failures: string[] = [];
