@@ -8,6 +8,7 @@ import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-pa
 import { buildNodeRuntime } from "./build-node-runtime.ts";
 import { buildPortProbe } from "./build-port-probe.ts";
 import { buildPostgresTools } from "./build-postgres-tools.ts";
+import { buildPtyBridge } from "./build-pty-bridge.ts";
 import { type ReleaseSettings, readBuildSettings } from "./read-build-settings.ts";
 
 const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
@@ -25,6 +26,7 @@ export async function buildDesktop(): Promise<DesktopBuild> {
     compile(join(desktopDir, "build"), { stateProfile: "dev" }),
     buildPortProbe(place),
     buildPostgresTools(place),
+    buildPtyBridge(place),
   ]);
   return { appDir: desktopDir };
 }
@@ -41,6 +43,7 @@ export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Prom
     buildPortProbe(place),
     buildNodeRuntime(resourcesPath),
     buildPostgresTools(place),
+    buildPtyBridge(place),
   ]);
   await cp(join(desktopDir, "assets"), join(appDir, "assets"), { recursive: true });
   for await (const page of glob("src/**/*.{html,css}", { cwd: desktopDir })) {
@@ -82,6 +85,8 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     // A CommonJS bundle: one of the libraries requires modules by computed names.
     build({
       ...shared,
+      // Its other form loads its parts in a way that bundlers don't see.
+      alias: { "jsonc-parser": "jsonc-parser/lib/esm/main.js" },
       define: { ...shared.define, "import.meta.filename": "__filename" },
       entryPoints: [{ in: join(desktopDir, "src/main.ts"), out: "main" }, ...named(scripts.worker)],
       format: "cjs",

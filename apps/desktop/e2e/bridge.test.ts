@@ -51,7 +51,7 @@ test.each([
   ["desktopForgebay.setSelectedForgebayState({ alias: 'a', provider: 'other' })", true],
   ["desktopForgebay.removeLocalPreviewExecutionInstance('c')", false],
   ["desktopOnboarding.getWizardState().then((state) => state.currentStep)", null],
-  ["desktopCodexTerminal.isAvailable()", false],
+  ["desktopCodexTerminal.isAvailable()", true],
   ["desktopEmbeddedIde.focus()", false],
   ["desktopTesting.projectSelection.setNextProjectDirectoryPath('/project')", true],
 ])("%s answers", async (call, answer) => {

@@ -11,6 +11,7 @@ import { createUnreadBadge } from "./unread-badge.ts";
 import type { WindowAccess } from "./window-access.ts";
 
 export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
+  closeCodexTerminals(): Promise<unknown>;
   desktopUpdater: DesktopUpdater;
   mainWindowServices: MainWindowServices;
   onSelectedAliasChange(alias: string | null): void;
@@ -22,7 +23,7 @@ export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntim
 /** Where the client meets the user outside its windows: menu, notifications and badge. */
 export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
   const { desktopUpdater, getWindowRuntime, mainWindowServices, onSelectedAliasChange, platform, quit } = deps;
-  const { sendMainWindowEvent, settings } = deps;
+  const { closeCodexTerminals, sendMainWindowEvent, settings } = deps;
   const { app, Menu, webContents } = platform;
   const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
 
@@ -46,6 +47,7 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
   const debugOptions = createDebugOptions({ refreshApplicationMenu, sendMainWindowEvent });
   const applicationMenu = createApplicationMenu({
     app,
+    closeCodexTerminals,
     debugOptions,
     getSelectedAlias: selectedAlias.getSelectedAlias,
     getWindowRuntime,

@@ -6,6 +6,7 @@ import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createAccounts } from "./accounts/create-accounts.ts";
 import { createAttachments } from "./attachments/create-attachments.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
+import { createCodexTerminal } from "./codex-terminal/create-codex-terminal.ts";
 import { createAgentAuth } from "./create-agent-auth.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
 import { createLifecycle } from "./create-lifecycle.ts";
@@ -71,9 +72,11 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
       launchUrls,
     }),
   );
+  const { closeCodexTerminals } = add(createCodexTerminal({ ...core, accounts }));
   const { applicationMenu, selectedAlias, unreadBadge } = add(
     createDesktopSurfaces({
       ...core,
+      closeCodexTerminals,
       mainWindowServices,
       onSelectedAliasChange: (alias) => ports.followSelectedAlias(alias),
       quit,

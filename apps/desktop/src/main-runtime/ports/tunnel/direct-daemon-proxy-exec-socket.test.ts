@@ -1,41 +1,20 @@
 import { once } from "node:events";
-import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type WebSocket, WebSocketServer } from "ws";
 import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
 import { DirectDaemonProxyExecSocket } from "./direct-daemon-proxy-exec-socket.ts";
+import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "./fake-daemon.ts";
 
-type Frame = Record<string, unknown>;
-
-const target = { instanceId: "i1", provider: "e2b", providerInstanceId: "box-1" };
-const challenge = { version: 2, audience: "exec", ...target, challenge: Buffer.alloc(32).toString("base64url") };
-const confirmation = Buffer.alloc(32, 1).toString("base64url");
-
-let server: WebSocketServer;
+let server: FakeDaemon;
 beforeEach(async () => {
-  server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  await once(server, "listening");
+  server = await startFakeDaemon();
 });
 afterEach(() => {
   vi.useRealTimers();
-  for (const socket of server.clients) socket.terminate();
   server.close();
 });
 
 function begin(changes: Partial<ManagedDaemonConnectInfo> = {}) {
-  const info: ManagedDaemonConnectInfo = {
-    provider: "e2b",
-    wsUrl: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    target,
-    issueGrant: async ({ requestId }) => ({
-      protocolVersion: 2,
-      requestId,
-      grant: Buffer.alloc(64).toString("base64url"),
-      expectedConfirmation: confirmation,
-    }),
-    recover: vi.fn(async () => {}),
-    ...changes,
-  };
+  const info = server.describe(changes);
   const socket = new DirectDaemonProxyExecSocket(async () => info, "box", "i1", false);
   const events: unknown[] = [];
   socket.addEventListener("open", () => events.push("open"));
@@ -46,27 +25,6 @@ function begin(changes: Partial<ManagedDaemonConnectInfo> = {}) {
   return { events, info, see, socket };
 }
 
-/** The next connection, as the daemon that the test plays. */
-async function accept() {
-  const [socket] = (await once(server, "connection")) as [WebSocket];
-  const frames: Frame[] = [];
-  socket.on("message", (data) => frames.push(JSON.parse(String(data))));
-  const receive = async () => {
-    await vi.waitFor(() => expect(frames.length).toBeGreaterThan(0));
-    return frames.shift()!;
-  };
-  return { socket, receive, send: (frame: Frame) => socket.send(JSON.stringify(frame)) };
-}
-
-async function admit() {
-  const daemon = await accept();
-  await daemon.receive();
-  daemon.send({ type: "control_auth_challenge", ...challenge });
-  expect(await daemon.receive()).toMatchObject({ type: "control_auth_grant", version: 2 });
-  daemon.send({ type: "control_ready", protocolVersion: 1, capabilities: [], authConfirmation: confirmation });
-  return daemon;
-}
-
 const send = (socket: DirectDaemonProxyExecSocket, data: string | Uint8Array) =>
   new Promise((resolve) => socket.send(data, (error) => resolve(error?.message)));
 const encode = (text: string) => Buffer.from(text).toString("base64");
@@ -75,7 +33,7 @@ test("bytes sent while the channel opens follow in order, on the channel that th
   const { see, socket } = begin();
   const { requestId } = socket;
   expect(await send(socket, '{"port":80}')).toBe("Daemon proxy control websocket is not ready.");
-  const daemon = await admit();
+  const daemon = await server.admit();
   await see(["open"]);
 
   expect(await send(socket, Buffer.from("x"))).toBe("Daemon proxy handshake has not been sent.");
@@ -105,7 +63,7 @@ test("bytes sent while the channel opens follow in order, on the channel that th
 
 test("a port that opens after its user has left still gets what was sent before", async () => {
   const { events, see, socket } = begin();
-  const daemon = await admit();
+  const daemon = await server.admit();
   await see(["open"]);
   socket.send('{"port":80}');
   const { channelId, requestId } = await daemon.receive();
@@ -119,14 +77,14 @@ test("a port that opens after its user has left still gets what was sent before"
   await see(["open", 1000]);
 });
 
-test.each<[string, (daemon: Awaited<ReturnType<typeof accept>>) => void, unknown[]]>([
+test.each<[string, (daemon: Awaited<ReturnType<FakeDaemon["accept"]>>) => void, unknown[]]>([
   ["hangs up", ({ socket }) => socket.close(4001), [4001]],
   ["drops the connection", ({ socket }) => socket.terminate(), [1006]],
   ["is too old", ({ send }) => send({ type: "error", code: "auth_required", message: "Old." }), ["Old.", 1000]],
 ])("a machine that %s is recovered once, and then given up", async (_name, refuse, outcome) => {
   const { info, see, socket } = begin();
-  refuse(await accept());
-  refuse(await accept());
+  refuse(await server.accept());
+  refuse(await server.accept());
   await see(outcome);
   expect(info.recover).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ allowWake: false }));
   expect(await send(socket, "late")).toBeUndefined();
@@ -134,8 +92,8 @@ test.each<[string, (daemon: Awaited<ReturnType<typeof accept>>) => void, unknown
 
 test("a machine that answers after its recovery is used", async () => {
   const { see } = begin();
-  (await accept()).socket.terminate();
-  await admit();
+  (await server.accept()).socket.terminate();
+  await server.admit();
   await see(["open"]);
 });
 
@@ -146,14 +104,14 @@ test("a grant that comes after the daemon has gone is not shown to the next one"
     return grants.at(-1)!.promise;
   };
   const { events, socket } = begin({ issueGrant });
-  const first = await accept();
-  first.send({ type: "control_auth_challenge", ...challenge });
+  const first = await server.accept();
+  first.send(FAKE_CHALLENGE);
   await vi.waitFor(() => expect(grants).toHaveLength(1));
   first.socket.terminate();
-  const second = await accept();
+  const second = await server.accept();
   expect(await second.receive()).toMatchObject({ type: "control_auth_init" });
   grants[0]!.reject(new Error("Late."));
-  second.send({ type: "control_auth_challenge", ...challenge });
+  second.send(FAKE_CHALLENGE);
   await vi.waitFor(() => expect(grants).toHaveLength(2));
   expect(events).toEqual([]);
   socket.close();
@@ -164,12 +122,12 @@ test("a grant that comes after the daemon has gone is not shown to the next one"
 test("neither a silent daemon nor a silent port is waited for longer than 12 s", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const silent = begin();
-  await (await accept()).receive();
+  await (await server.accept()).receive();
   vi.advanceTimersByTime(12_000);
   await silent.see(["Timed out connecting daemon control websocket.", 1000]);
 
   const { events, see, socket } = begin();
-  const daemon = await admit();
+  const daemon = await server.admit();
   await see(["open"]);
   socket.send('{"port":80}');
   await daemon.receive();

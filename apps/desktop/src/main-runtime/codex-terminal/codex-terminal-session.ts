@@ -1,0 +1,131 @@
+import { randomUUID } from "node:crypto";
+import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { untilAborted, within } from "@orvane/forgebay-core/time-limit";
+import type {
+  CodexTerminalEvent,
+  CodexTerminalOpenResult,
+  CodexTerminalState,
+} from "../bridge/contract/codex-terminal.ts";
+import type { CodexLoopbackForwarder } from "./create-codex-loopback-forwarder.ts";
+import { createOutputReplay } from "./create-output-replay.ts";
+import type { DesktopCodexTerminalDaemonChannel } from "./desktop-codex-terminal-daemon-channel.ts";
+import type { OpenRequest, TerminalSize } from "./read-open-request.ts";
+import type { PtyBridge } from "./start-pty-bridge.ts";
+
+export const OUTPUT_REPLAY_LIMIT_BYTES = 4 * 1024 ** 2;
+const RELEASE_LIMIT_MS = 5_000;
+
+export type FinalState = "closed" | "disconnected" | "error" | "exited";
+
+type News =
+  | { type: "state"; state: CodexTerminalState; message: string | null }
+  | { type: "output"; sequence: number; data: string };
+
+export interface SessionOwner {
+  /** Hears first of a session's end, and then lets its thread be opened afresh. */
+  onEnd(session: CodexTerminalSession): void;
+  onEvent(event: CodexTerminalEvent): void;
+}
+
+/** One terminal and all that stands behind it, from the moment that it's asked for until it ends. */
+export class CodexTerminalSession {
+  readonly accountScope: ForgebayAccountScope;
+  readonly clientThreadId: string;
+  readonly sessionId = `codex-terminal-${randomUUID()}`;
+  readonly threadTitle: string;
+  visible = true;
+  lastViewedAt = Date.now();
+  size: TerminalSize;
+
+  daemon: Pick<DesktopCodexTerminalDaemonChannel, "close"> | null = null;
+  forwarder: CodexLoopbackForwarder | null = null;
+  terminal: Pick<PtyBridge, "resize" | "stop" | "type"> | null = null;
+
+  readonly #owner: SessionOwner;
+  readonly #ending = new AbortController();
+  readonly #output = createOutputReplay(OUTPUT_REPLAY_LIMIT_BYTES);
+  #outputSequence = 0;
+  #state: CodexTerminalState = "opening";
+
+  constructor(
+    accountScope: ForgebayAccountScope,
+    { clientThreadId, cols, rows, threadTitle }: OpenRequest,
+    owner: SessionOwner,
+  ) {
+    this.accountScope = accountScope;
+    this.clientThreadId = clientThreadId;
+    this.threadTitle = threadTitle;
+    this.size = { cols, rows };
+    this.#owner = owner;
+  }
+
+  get state(): CodexTerminalState {
+    return this.#state;
+  }
+
+  /** Fires when it has ended. */
+  get signal(): AbortSignal {
+    return this.#ending.signal;
+  }
+
+  /** Whether it's in view; else it's parked, and goes on. */
+  show(visible: boolean): void {
+    this.visible = visible;
+    this.lastViewedAt = Date.now();
+  }
+
+  setState(state: CodexTerminalState): void {
+    this.#state = state;
+    this.announce(state);
+  }
+
+  announce(state: CodexTerminalState, message: string | null = null): void {
+    this.#send({ type: "state", state, message });
+  }
+
+  addOutput(chunk: Buffer): void {
+    if (this.signal.aborted) return;
+    this.#output.append(chunk);
+    this.#outputSequence += 1;
+    this.#send({ type: "output", sequence: this.#outputSequence, data: chunk.toString("base64") });
+  }
+
+  describe({ reused }: { reused: boolean }): CodexTerminalOpenResult {
+    return {
+      sessionId: this.sessionId,
+      clientThreadId: this.clientThreadId,
+      state: this.state,
+      replayBase64: this.#output.read().toString("base64"),
+      replaySequence: this.#outputSequence,
+      reused,
+    };
+  }
+
+  /** The outcome of a step on the way to the open terminal. Once that has ended, it fails, and what still comes is released. */
+  async take<Made>(step: Promise<Made>, release: (made: Made) => unknown = () => {}): Promise<Made> {
+    try {
+      const made = await untilAborted(step, this.signal);
+      this.signal.throwIfAborted();
+      return made;
+    } catch (error) {
+      if (this.signal.aborted) step.then(release).catch(() => {});
+      throw error;
+    }
+  }
+
+  async end(state: FinalState, message: string | null = null): Promise<void> {
+    if (this.signal.aborted) return;
+    this.#state = state;
+    this.#ending.abort(new Error(message ?? "Codex Terminal closed."));
+    this.#owner.onEnd(this);
+    this.daemon?.close();
+    this.terminal?.stop();
+    if (this.forwarder) await within(this.forwarder.close(), RELEASE_LIMIT_MS);
+    this.announce(state, message);
+  }
+
+  #send(news: News): void {
+    const { clientThreadId, sessionId } = this;
+    this.#owner.onEvent({ version: 1, sessionId, clientThreadId, ...news });
+  }
+}

@@ -1,0 +1,141 @@
+import { once } from "node:events";
+import net from "node:net";
+import { untilAborted } from "@orvane/forgebay-core/time-limit";
+import { afterEach, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { type CodexLoopbackForwarder, createCodexLoopbackForwarder } from "./create-codex-loopback-forwarder.ts";
+
+const MIB = 1024 ** 2;
+const open: { close(): unknown }[] = [];
+afterEach(async () => {
+  await Promise.all(open.splice(0).map((each) => each.close()));
+});
+
+async function start(transformRendererFrame?: (frame: { data: string; signal: AbortSignal }) => Promise<string>) {
+  const forwarder = await createCodexLoopbackForwarder({
+    token: "secret",
+    normalizeAttachmentError: (error) => error as Error,
+    transformRendererFrame,
+  });
+  open.push(forwarder);
+  const sent: (string | Buffer)[] = [];
+  const remote = {
+    channelId: "c",
+    bufferedAmount: 0,
+    send: vi.fn((frame: string | Buffer) => void sent.push(frame)),
+    close: vi.fn(),
+  };
+  forwarder.setChannel(remote);
+  return { forwarder, remote, sent };
+}
+
+/** Gives the socket, or the status with which it was refused. */
+async function connect(
+  { url }: CodexLoopbackForwarder,
+  headers: Record<string, string> = { authorization: "Bearer secret" },
+) {
+  const socket = new WebSocket(url, { headers });
+  open.push({ close: () => socket.terminate() });
+  const { promise, resolve } = Promise.withResolvers<WebSocket | number | undefined>();
+  socket.on("unexpected-response", (_request, { statusCode }) => resolve(statusCode));
+  socket.on("open", () => resolve(socket)).on("error", () => {});
+  return (await promise) as WebSocket;
+}
+
+test("one renderer gets in, with the token, and once", async () => {
+  const { forwarder } = await start();
+  for (const authorization of ["Bearer Secret", "Basic secret", ""]) {
+    expect(await connect(forwarder, { authorization, origin: "https://website.example" })).toBe(401);
+  }
+  const renderer = await connect(forwarder);
+  await forwarder.rendererAccepted;
+  expect(await connect(forwarder)).toBe(409);
+  renderer.close();
+  await vi.waitFor(() => expect(forwarder.wasClosedByRenderer()).toBe(true));
+  expect(await connect(forwarder)).toBe(409);
+  expect((await fetch(forwarder.url.replace("ws", "http"))).status).toBe(404);
+});
+
+test("frames keep their order and kind in both directions", async () => {
+  const gate = Promise.withResolvers<void>();
+  const { forwarder, sent } = await start(async ({ data }) => {
+    if (data === "slow") await gate.promise;
+    return data.toUpperCase();
+  });
+  const renderer = await connect(forwarder);
+  renderer.send("slow");
+  renderer.send(Buffer.from("bytes"));
+  renderer.send("fast");
+  gate.resolve();
+  await vi.waitFor(() => expect(sent).toEqual(["SLOW", Buffer.from("bytes"), "FAST"]));
+
+  const heard: unknown[] = [];
+  renderer.on("message", (data, isBinary) => heard.push([String(data), isBinary]));
+  const data = { type: "codex_tui_data", channelId: "c" };
+  forwarder.sendRemoteMessage({ type: "codex_tui_closed", channelId: "c", reason: "client_closed", detail: "" });
+  forwarder.sendRemoteMessage({ ...data, encoding: "utf8", data: "{}" });
+  forwarder.sendRemoteMessage({ ...data, encoding: "base64", data: "eHg=" });
+  await vi.waitFor(() =>
+    expect(heard).toEqual([
+      ["{}", false],
+      ["xx", true],
+    ]),
+  );
+});
+
+test.each<[string, string[], number]>([
+  ["bytes", ["x".repeat(8 * MIB), "x".repeat(8 * MIB)], 2],
+  ["frames", Array(1024).fill("x"), 1024],
+])("%s may wait up to their limit", async (_name, frames, count) => {
+  const gate = Promise.withResolvers<void>();
+  const { forwarder, remote, sent } = await start(async ({ data }) => {
+    await gate.promise;
+    return data;
+  });
+  const renderer = await connect(forwarder);
+  for (const frame of frames) renderer.send(frame);
+  gate.resolve();
+  await vi.waitFor(() => expect(sent).toHaveLength(count));
+  expect(remote.close).not.toHaveBeenCalled();
+});
+
+test("too much that waits, or a frame that can't be sent, ends the attachment with its reason", async () => {
+  const stuck = await start(({ signal }) => untilAborted(new Promise(() => {}), signal));
+  const flooding = await connect(stuck.forwarder);
+  for (let frame = 0; frame <= 1024; frame += 1) flooding.send("x");
+  expect(await stuck.forwarder.attachmentFailure).toMatchObject({
+    message: "Codex renderer input exceeded the local forwarding limit.",
+  });
+
+  const { forwarder, remote, sent } = await start(async () => {
+    throw new Error("No such picture.");
+  });
+  const renderer = await connect(forwarder);
+  renderer.send("a");
+  renderer.send("b");
+  const [code, reason] = await once(renderer, "close");
+  expect([code, String(reason)]).toEqual([1011, "local image attachment failed"]);
+  expect(await forwarder.attachmentFailure).toMatchObject({ message: "No such picture." });
+  expect([sent, remote.close.mock.calls.length]).toEqual([[], 1]);
+});
+
+test("a side that takes nothing more ends the terminal instead of filling the memory", async () => {
+  const { forwarder, remote, sent } = await start();
+  const renderer = await connect(forwarder);
+  remote.bufferedAmount = 16 * MIB;
+  renderer.send("x");
+  const [code] = await once(renderer, "close");
+  expect([code, sent, remote.close.mock.calls.length]).toEqual([1013, [], 1]);
+});
+
+test("closing leaves no connection, not even one that never spoke", async () => {
+  const { forwarder } = await start();
+  const silent = net.connect(Number(new URL(forwarder.url).port), "127.0.0.1");
+  silent.on("error", () => {});
+  await once(silent, "connect");
+  const closed = once(silent, "close");
+  await Promise.all([forwarder.close(), forwarder.close()]);
+  await closed;
+  await expect(forwarder.rendererAccepted).rejects.toThrow("listener closed before a client connected");
+  await expect(fetch(forwarder.url.replace("ws", "http"))).rejects.toThrow();
+});

@@ -1,0 +1,186 @@
+import { timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type IncomingMessage, STATUS_CODES } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
+import { createTurns } from "@orvane/forgebay-core/create-turns";
+import {
+  parseCodexTuiDataMessage,
+  parseCodexTuiNewThreadDataMessage,
+} from "@orvane/forgebay-core/machine-protocols/codex-tui-messages";
+import { type WebSocket, WebSocketServer } from "ws";
+
+/** Above it, the renderer is held back. */
+export const FORWARDER_BUFFER_HIGH_WATER_BYTES = 2 * 1024 ** 2;
+/** For what waits in each direction. */
+export const FORWARDER_BUFFER_LIMIT_BYTES = 16 * 1024 ** 2;
+export const FORWARDER_BUFFER_LIMIT_TASKS = 1024;
+
+/** The machine's end of the terminal. */
+export interface CodexRendererRemoteChannel {
+  readonly channelId: string;
+  /** What waits to be sent, in bytes. */
+  readonly bufferedAmount: number;
+  send(frame: string | Buffer): void;
+  close(): void;
+}
+
+export interface CodexLoopbackForwarderOptions {
+  /** The renderer has to show it. */
+  token: string;
+  normalizeAttachmentError(error: unknown): Error;
+  /** Gives what the machine gets in place of a text frame. Later frames wait for it. */
+  transformRendererFrame?(frame: { data: string; signal: AbortSignal }): Promise<string>;
+}
+
+export type CodexLoopbackForwarder = Awaited<ReturnType<typeof createCodexLoopbackForwarder>>;
+
+/** Joins the CLI that draws the terminal here to the machine: a WebSocket server for exactly one client. */
+export async function createCodexLoopbackForwarder({
+  normalizeAttachmentError,
+  token,
+  transformRendererFrame = async ({ data }) => data,
+}: CodexLoopbackForwarderOptions) {
+  const accepted = Promise.withResolvers<void>();
+  const attachmentFailure = Promise.withResolvers<Error>();
+  const input = { abort: new AbortController(), turns: createTurns(), bytes: 0, frames: 0 };
+  let renderer: WebSocket | null = null;
+  let channel: CodexRendererRemoteChannel | null = null;
+  let wasAccepted = false;
+  let isChannelClosed = false;
+  let isClosed = false;
+  let isClosedByRenderer = false;
+  accepted.promise.catch(() => {});
+
+  const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
+  const server = createServer((_request, response) => void response.writeHead(404).end());
+  server.on("upgrade", receiveUpgrade);
+  server.listen(0, "127.0.0.1");
+  await once(server, "listening");
+  server.on("error", accepted.reject);
+
+  return {
+    url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** Settles when the renderer is there, or won't come any more. */
+    rendererAccepted: accepted.promise,
+    /** Resolves when what the person has entered can't reach the machine. */
+    attachmentFailure: attachmentFailure.promise,
+    wasClosedByRenderer: () => isClosedByRenderer,
+    setChannel(remote: CodexRendererRemoteChannel): void {
+      if (channel) throw new Error("Codex renderer remote channel is already set.");
+      channel = remote;
+    },
+    sendRemoteMessage,
+    close,
+  };
+
+  function receiveUpgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void {
+    connection.on("error", () => connection.destroy());
+    if (isClosed) refuse(connection, 503);
+    // Any website can reach this port, but no page can send this header with a WebSocket.
+    else if (!isEqual(request.headers.authorization ?? "", `Bearer ${token}`)) refuse(connection, 401);
+    else if (wasAccepted) refuse(connection, 409);
+    else sockets.handleUpgrade(request, connection, head, attach);
+  }
+
+  function attach(socket: WebSocket): void {
+    renderer = socket;
+    wasAccepted = true;
+    socket.on("message", receive);
+    socket.on("error", closeChannel);
+    socket.on("close", () => {
+      if (isClosed) return;
+      isClosedByRenderer = true;
+      renderer = null;
+      input.abort.abort(new Error("The Codex renderer connection closed."));
+      closeChannel();
+    });
+    accepted.resolve();
+  }
+
+  function receive(data: unknown, isBinary: boolean): void {
+    if (!channel) {
+      renderer?.close(1011, "remote channel unavailable");
+      return;
+    }
+    const bytes = data as Buffer;
+    input.bytes += bytes.length;
+    input.frames += 1;
+    if (input.bytes > FORWARDER_BUFFER_LIMIT_BYTES || input.frames > FORWARDER_BUFFER_LIMIT_TASKS) {
+      const message = "Codex renderer input exceeded the local forwarding limit.";
+      failAttachment(new CodedError(message, "input_queue_overflow"));
+      return;
+    }
+    if (input.bytes > FORWARDER_BUFFER_HIGH_WATER_BYTES) renderer?.pause();
+    void input.turns.take(() => forward(bytes, isBinary)).catch(failAttachment);
+  }
+
+  async function forward(bytes: Buffer, isBinary: boolean): Promise<void> {
+    const { signal } = input.abort;
+    try {
+      signal.throwIfAborted();
+      const frame = isBinary ? bytes : await transformRendererFrame({ data: bytes.toString(), signal });
+      if (!channel || isChannelClosed) return;
+      if (Buffer.byteLength(frame) + channel.bufferedAmount > FORWARDER_BUFFER_LIMIT_BYTES) closeForOverflow();
+      else channel.send(frame);
+    } finally {
+      input.bytes -= bytes.length;
+      input.frames -= 1;
+      if (input.bytes <= FORWARDER_BUFFER_HIGH_WATER_BYTES) renderer?.resume();
+    }
+  }
+
+  function sendRemoteMessage(message: unknown): void {
+    const frame = parseCodexTuiDataMessage(message) ?? parseCodexTuiNewThreadDataMessage(message);
+    if (!frame || !renderer || renderer.readyState !== renderer.OPEN) return;
+    const payload = frame.encoding === "utf8" ? frame.data : Buffer.from(frame.data, "base64");
+    if (Buffer.byteLength(payload) + renderer.bufferedAmount > FORWARDER_BUFFER_LIMIT_BYTES) closeForOverflow();
+    else renderer.send(payload);
+  }
+
+  function failAttachment(error: unknown): void {
+    // Whoever has left needs no reason, and the first one counts.
+    if (isClosed || isClosedByRenderer || input.abort.signal.aborted) return;
+    attachmentFailure.resolve(normalizeAttachmentError(error));
+    input.abort.abort(error);
+    renderer?.close(1011, "local image attachment failed");
+    closeChannel();
+  }
+
+  function closeForOverflow(): void {
+    renderer?.close(1013, "renderer transport buffer overflow");
+    closeChannel();
+  }
+
+  function closeChannel(): void {
+    if (!channel || isChannelClosed) return;
+    isChannelClosed = true;
+    channel.close();
+  }
+
+  async function close(): Promise<void> {
+    if (isClosed) return;
+    isClosed = true;
+    input.abort.abort(new Error("The Codex renderer bridge closed."));
+    accepted.reject(new Error("Codex renderer listener closed before a client connected."));
+    closeChannel();
+    renderer?.terminate();
+    renderer = null;
+    server.close();
+    // Also those that have never asked for anything.
+    server.closeAllConnections();
+    await Promise.all([once(server, "close"), input.turns.whenIdle()]);
+  }
+}
+
+function refuse(connection: Duplex, status: number): void {
+  const head = [`HTTP/1.1 ${status} ${STATUS_CODES[status]}`, "Connection: close", "Content-Length: 0"];
+  connection.end(`${head.join("\r\n")}\r\n\r\n`, () => connection.destroy());
+}
+
+/** Takes as long wherever the texts differ. */
+function isEqual(left: string, right: string): boolean {
+  const [a, b] = [Buffer.from(left), Buffer.from(right)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}

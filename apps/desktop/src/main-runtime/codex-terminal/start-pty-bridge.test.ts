@@ -1,0 +1,70 @@
+import { tmpdir } from "node:os";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { startPtyBridge } from "./start-pty-bridge.ts";
+import { buildTestHelper } from "./testing/build-test-helper.ts";
+
+let helper: Awaited<ReturnType<typeof buildTestHelper>>;
+beforeAll(async () => {
+  helper = await buildTestHelper();
+});
+afterAll(() => helper.remove());
+
+function run(script: string, helperPath = helper.helperPath) {
+  const command = { command: "/bin/sh", args: ["-c", script], env: process.env };
+  const terminal = startPtyBridge(helperPath, command, { cols: 80, rows: 24, cwd: tmpdir() });
+  const shown = { text: "", log: "" };
+  terminal.output?.on("data", (chunk) => {
+    shown.text += chunk;
+  });
+  terminal.diagnostics?.on("data", (chunk) => {
+    shown.log += chunk;
+  });
+  const see = (text: string) => vi.waitFor(() => expect(shown.text).toContain(text));
+  return { ...terminal, see, shown };
+}
+
+test.each([
+  ["stty size; exit 3", { exitCode: 3, signal: null }, "24 80\r\n"],
+  ["kill -9 $$", { exitCode: null, signal: "SIGKILL" }, ""],
+  // All of it comes, also what a program has left behind still holds the terminal.
+  ["trap '' HUP; sleep 5 & head -c 300000 /dev/zero | tr '\\0' x", { exitCode: 0, signal: null }, "x".repeat(300_000)],
+])("%s ends as the program does, with all that it has shown", async (script, ending, text) => {
+  const { exited, shown } = run(script);
+  expect(await exited).toEqual(ending);
+  expect(shown.text).toBe(text);
+});
+
+test("a program reads what is typed, however much, and learns of its terminal's size", async () => {
+  const { exited, resize, see, stop, type } = run(
+    "stty raw -echo; trap 'stty size' WINCH; echo begin; head -c 500000 | wc -c; while :; do sleep 0.02; done",
+  );
+  await see("begin");
+  type("x".repeat(500_000));
+  await see("500000");
+  resize({ cols: 120, rows: 50 });
+  await see("50 120");
+  stop();
+  expect(await exited).toEqual({ exitCode: null, signal: "SIGTERM" });
+});
+
+test("a program that won't end is killed with its helpers", async () => {
+  const { exited, see, shown, stop } = run("trap '' TERM HUP; (while :; do sleep 0.1; done) & echo $$ $!.; wait");
+  await see(".");
+  const pids = shown.text.split(" ").map(Number.parseFloat);
+  stop();
+  expect(await exited).toEqual({ exitCode: null, signal: "SIGKILL" });
+  const isAlive = (pid: number) => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
+  await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
+});
+
+test("what can't be started says why", async () => {
+  const missing = run("exit 0", `${helper.helperPath}-missing`);
+  missing.type("x");
+  await expect(missing.exited).rejects.toThrow("ENOENT");
+});
