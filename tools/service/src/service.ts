@@ -10,6 +10,7 @@ import { createSignIns } from "./control-plane/sign-ins.ts";
 import { createCrashReportReceiver } from "./crash-reports/crash-reports.ts";
 import { createEventLog, type EventLog } from "./event-log.ts";
 import { createHttpsProxy } from "./https-proxy.ts";
+import { createMachineCodex } from "./machines/codex/create-machine-codex.ts";
 import { createControlGrants } from "./machines/control-grants.ts";
 import { createMachineDaemons, type MachineDaemons } from "./machines/machine-daemon.ts";
 import { keepMemory, readMemory } from "./memory.ts";
@@ -34,6 +35,8 @@ export interface ServiceOptions {
    * uploaded. It also takes the same ports, if it can.
    */
   memoryFile?: string;
+  /** Gives the entry script of the Codex CLI, which machines run for agents' terminals. Without it they have none. */
+  installCodex?: () => Promise<string>;
 }
 
 export interface Service {
@@ -77,7 +80,12 @@ export interface ServiceControl {
 const USUAL_PORTS = { web: 4710, backend: 4711, controlPlane: 4712, storage: 4713 };
 
 /** Brings up every outside peer of the desktop client on loopback, with its state in memory. */
-export async function startService({ memoryFile, port, packaged = false }: ServiceOptions = {}): Promise<Service> {
+export async function startService({
+  installCodex,
+  memoryFile,
+  port,
+  packaged = false,
+}: ServiceOptions = {}): Promise<Service> {
   const hosts = {
     web: new URL(buildSettings.webOrigin).host,
     backend: buildSettings.backendHost,
@@ -141,7 +149,9 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
     signInPage: (id) => `${addresses.identityProvider}/?request=${id}`,
     onRequest: (request) => events.add({ kind: "control-plane-request", ...request }),
   });
+  const codex = createMachineCodex({ installCodex, relay });
   const machines = await createMachineDaemons({
+    codex,
     tls: certificates.server,
     store,
     grants,
@@ -215,7 +225,7 @@ export async function startService({ memoryFile, port, packaged = false }: Servi
       ...{ sessions, store, events },
     },
     async close() {
-      await Promise.all(peers.map((peer) => peer.close()));
+      await Promise.all([...peers, codex].map((peer) => peer.close()));
       await certificates.remove();
     },
   };

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import type { Duplex } from "node:stream";
 import { isDeepStrictEqual } from "node:util";
 import {
   buildManagedDaemonControlAuthInitMessage,
@@ -17,7 +16,7 @@ import type { WebSocket } from "ws";
 import { findMismatch } from "../find-mismatch.ts";
 import { parseMessage } from "../parse-message.ts";
 import type { ControlGrants, GrantSubject } from "./control-grants.ts";
-import { createTcpTunnels, type Frame } from "./tcp-tunnels.ts";
+import type { Frame } from "./tcp-tunnels.ts";
 
 export type ControlFault =
   /** Refuses the first frame, as daemons from before grants do. */
@@ -31,29 +30,37 @@ export interface ControlConnectionOptions {
   identity: Omit<GrantSubject, "challenge"> & { provider: "e2b" };
   grants: ControlGrants;
   fault(): ControlFault["kind"] | null;
-  /** To what listens on a port of the machine; null where this listener carries no connections. */
-  connect: ((port: number) => Promise<Duplex | null>) | null;
+  /** What the listener serves once the client is in. */
+  services: readonly ControlService[];
+  capabilities: readonly string[];
   onReady(): void;
+}
+
+export interface ControlService {
+  /** False for a frame that is another one's. */
+  receive(frame: Frame): boolean;
+  close?(): void;
 }
 
 type Stage = { kind: "init" | "ready" } | { kind: "grant"; version: 1 | 2 };
 
 /** The daemon's end of one connection: nothing is answered before the client has shown the backend's grant for it. */
 export function serveControlConnection(socket: WebSocket, options: ControlConnectionOptions): void {
-  const { identity, grants, fault, connect, onReady } = options;
+  const { capabilities, identity, grants, fault, onReady, services } = options;
   const challenge = randomBytes(MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES).toString("base64url");
-  const tunnels = connect && createTcpTunnels({ socket, connect });
   let stage: Stage = { kind: "init" };
 
   socket.on("error", () => socket.terminate());
-  socket.on("close", () => tunnels?.close());
+  socket.on("close", () => {
+    for (const service of services) service.close?.();
+  });
   socket.on("message", (data) => {
     const frame = parseMessage(data);
     if (!frame) socket.close(1003);
     else if (stage.kind === "init") receiveInit(frame);
     else if (stage.kind === "grant") receiveGrant(frame, stage.version);
     else if (frame.type === "ping") send({ type: "pong" });
-    else if (!tunnels?.receive(frame)) {
+    else if (!services.some((service) => service.receive(frame))) {
       send({ type: "error", code: "unsupported", message: `The machine knows no "${frame.type}" here.` });
     }
   });
@@ -86,8 +93,7 @@ export function serveControlConnection(socket: WebSocket, options: ControlConnec
     send({
       type: "control_ready",
       protocolVersion: TTY_CONTROL_PROTOCOL_VERSION,
-      // Tunnels need none, and nothing else is spoken yet.
-      capabilities: [],
+      capabilities,
       authConfirmation: fault() === "wrong-confirmation" ? forged : confirmation,
     });
   }

@@ -55,7 +55,7 @@ test.each([
   expect(await next()).toEqual({
     type: "control_ready",
     protocolVersion: 1,
-    capabilities: [],
+    capabilities: ["codex_tui_remote_renderer_v1", "native_agent_image_batch_upload_v1"],
     authConfirmation: expectedConfirmation,
   });
 

@@ -1,17 +1,25 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
+import {
+  CODEX_TUI_REMOTE_RENDERER_CAPABILITY,
+  NATIVE_AGENT_IMAGE_BATCH_UPLOAD_CAPABILITY,
+} from "@orvane/forgebay-core/machine-protocols/control-capabilities";
 import type { ManagedDaemonAudience } from "@orvane/forgebay-core/machine-protocols/daemon-address";
 import {
   GLIMMET_DAEMON_SESSION_PORT,
   MANAGED_DAEMON_CONTROL_PORT,
 } from "@orvane/forgebay-core/machine-protocols/well-known-ports";
-import { WebSocketServer } from "ws";
+import { type WebSocket, WebSocketServer } from "ws";
 import type { Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault, refuseUpgrade } from "../peer-server.ts";
+import { createCodexTerminals } from "./codex/create-codex-terminals.ts";
+import { createImageBatches } from "./codex/create-image-batches.ts";
+import type { MachineCodex } from "./codex/create-machine-codex.ts";
 import { type ControlFault, serveControlConnection } from "./control-connection.ts";
 import type { ControlGrants } from "./control-grants.ts";
 import { createMachinePrograms } from "./machine-programs.ts";
+import { createTcpTunnels } from "./tcp-tunnels.ts";
 
 export type DaemonFault = PeerFault | ControlFault;
 
@@ -29,6 +37,7 @@ export interface MachineDaemonsOptions {
   tls: { key: string; cert: string };
   store: Store;
   grants: ControlGrants;
+  codex: MachineCodex;
   onReady?(connection: { alias: string; audience: ManagedDaemonAudience }): void;
 }
 
@@ -40,11 +49,13 @@ const LISTENERS = new Map<number, { audience: ManagedDaemonAudience; path: strin
 
 /** The daemons of all machines behind one TLS listener; the host name tells which machine and which of its ports. */
 export async function createMachineDaemons(options: MachineDaemonsOptions): Promise<MachineDaemons> {
-  const { tls, store, grants, onReady } = options;
+  const { codex, tls, store, grants, onReady } = options;
   const sockets = new WebSocketServer({ noServer: true });
   const programs = createMachinePrograms(addressOf);
   const knownMachines: string[] = [];
+  const clients = new Map<WebSocket, string>();
   let fault: DaemonFault | null = null;
+  const stopWatching = store.watch(dropSleepers);
 
   const server = await createPeerServer({
     tls,
@@ -67,8 +78,29 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
       for (const socket of sockets.clients) socket.terminate();
     },
     addressOf,
-    close: server.close,
+    async close() {
+      stopWatching();
+      await server.close();
+    },
   };
+
+  /** What runs on a machine that falls asleep just ends, and so do the connections to it. */
+  function dropSleepers(): void {
+    const awake = store.model.machines.filter(({ power }) => power === "running").map(({ instanceId }) => instanceId);
+    codex.stopAllBut(awake);
+    for (const [socket, instanceId] of clients) if (!awake.includes(instanceId)) socket.terminate();
+  }
+
+  function serve(socket: WebSocket, machine: Machine) {
+    return {
+      services: [
+        createTcpTunnels({ socket, connect: (port) => programs.connect(machine, port) }),
+        createCodexTerminals({ codex, machine, socket, store }),
+        createImageBatches({ resolveDisk: () => codex.resolveDisk(machine), socket }),
+      ],
+      capabilities: [CODEX_TUI_REMOTE_RENDERER_CAPABILITY, NATIVE_AGENT_IMAGE_BATCH_UPLOAD_CAPABILITY],
+    };
+  }
 
   function addressOf({ instanceId }: Pick<Machine, "instanceId">): string {
     if (!knownMachines.includes(instanceId)) knownMachines.push(instanceId);
@@ -90,11 +122,13 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
       sockets.handleUpgrade(request, connection, head, (socket) => {
         const { audience } = listener;
         const { instanceId, providerInstanceId, alias } = machine;
+        clients.set(socket, instanceId);
+        socket.once("close", () => clients.delete(socket));
         serveControlConnection(socket, {
           identity: { audience, instanceId, provider: "e2b", providerInstanceId },
           grants,
           fault: () => (fault && isControlFault(fault) ? fault.kind : null),
-          connect: audience === "exec" ? (target) => programs.connect(machine, target) : null,
+          ...(audience === "exec" ? serve(socket, machine) : { services: [], capabilities: [] }),
           onReady: () => onReady?.({ alias, audience }),
         });
       });

@@ -101,6 +101,8 @@ export interface Thread {
   status: "working" | "waiting" | "ready";
   updatedAt: number;
   entries: ThreadEntry[];
+  /** What the machine's Codex calls it, once it has begun in a terminal. */
+  codex?: { threadId: string; sessionPath: string };
 }
 
 export type ThreadEntry =

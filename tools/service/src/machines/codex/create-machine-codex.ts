@@ -1,0 +1,98 @@
+import type { ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
+import type { Machine } from "../../model/model.ts";
+
+export interface RunningCodex {
+  /** Of its app server. */
+  url: string;
+  version: string;
+}
+
+export interface MachineCodex {
+  /** Runs the machine's app server, once for everyone who asks. Null where there is no CLI for it. */
+  run(machine: Machine): Promise<RunningCodex | null>;
+  /** For those that fall asleep. Their threads stay on their disks. */
+  stopAllBut(instanceIds: readonly string[]): void;
+  /** Gives the folder that stands for the machine's disk until `close`. */
+  resolveDisk(machine: Machine): Promise<string>;
+  close(): Promise<void>;
+}
+
+export interface MachineCodexOptions {
+  /** Gives the entry script of the real CLI. */
+  installCodex?: () => Promise<string>;
+  relay: { port: number; issueToken(): string };
+}
+
+/** A real Codex for each machine, with the practice model behind it. */
+export function createMachineCodex({ installCodex, relay }: MachineCodexOptions): MachineCodex {
+  const servers = new Map<string, Promise<RunningCodex & { program: ChildProcess }>>();
+  let disks: Promise<string> | undefined;
+
+  return {
+    async run(machine) {
+      if (!installCodex) return null;
+      const { instanceId } = machine;
+      let server = servers.get(instanceId);
+      if (!server) {
+        server = start(machine, installCodex());
+        servers.set(instanceId, server);
+        const forget = () => void (servers.get(instanceId) === server && servers.delete(instanceId));
+        server.then(({ program }) => program.once("exit", forget), forget);
+      }
+      return server;
+    },
+    stopAllBut(instanceIds) {
+      for (const instanceId of servers.keys()) if (!instanceIds.includes(instanceId)) void stop(instanceId);
+    },
+    resolveDisk,
+    async close() {
+      await Promise.all([...servers.keys()].map(stop));
+      if (disks) await rm(await disks, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+
+  async function resolveDisk({ alias }: Machine): Promise<string> {
+    disks ??= mkdtemp(join(tmpdir(), "machines-"));
+    return join(await disks, alias);
+  }
+
+  async function start(machine: Machine, installing: Promise<string>) {
+    const entryPath = await installing;
+    const { version } = JSON.parse(await readFile(join(entryPath, "../../package.json"), "utf8"));
+    const disk = await resolveDisk(machine);
+    const { name } = machine.project;
+    const [codexHome, folder] = [join(disk, ".codex"), join(disk, name)];
+    for (const each of [codexHome, folder]) await mkdir(each, { recursive: true });
+    await writeFile(join(folder, "README.md"), `# ${name}\n`);
+
+    const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
+    const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
+    const settings = ["-c", 'model_provider="practice"', "-c", `model_providers.practice=${provider}`];
+    const args = [entryPath, "app-server", "--listen", "ws://127.0.0.1:0", ...settings];
+    const env = { ...process.env, CODEX_HOME: codexHome, HOME: disk, PRACTICE_TOKEN: `Bearer ${relay.issueToken()}` };
+    const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
+    program.stdout.resume();
+    let log = "";
+    for await (const text of program.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
+      log += text;
+      const [, url] = /listening on: (ws:\S+)/.exec(log) ?? [];
+      if (!url) continue;
+      program.stderr.resume();
+      return { url, version: String(version), program };
+    }
+    throw new Error(`Codex can't start on ${machine.alias}: ${log}`);
+  }
+
+  async function stop(instanceId: string): Promise<void> {
+    const server = await servers.get(instanceId)?.catch(() => null);
+    if (!server || server.program.exitCode !== null || server.program.signalCode !== null) return;
+    const ended = once(server.program, "exit");
+    stopProgram(server.program);
+    await ended;
+  }
+}
