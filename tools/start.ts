@@ -14,6 +14,7 @@ import {
 } from "../apps/desktop/src/foundation/development-environment.ts";
 import { resolveDesktopMainLogPath } from "../apps/desktop/src/foundation/main-log.ts";
 import { readFirstVariable } from "../apps/desktop/src/foundation/service-urls.ts";
+import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
 import { isAllowedDesktopAppUrl } from "../apps/desktop/src/security/desktop-security.ts";
 import { buildDesktop } from "./build.ts";
 import { findElectron } from "./find-electron.ts";
@@ -39,7 +40,10 @@ const { appDir } = await buildDesktop();
 const settingsPlace = findServiceSettings();
 const service = settingsPlace
   ? null
-  : await startService({ memoryFile: join(root, "node_modules/.cache/service.json") });
+  : await startService({
+      installCodex: installTestCodex,
+      memoryFile: join(root, "node_modules/.cache/service.json"),
+    });
 console.log(`Service: ${service ? `${service.addresses.web}/desktop on this computer` : `as set in ${settingsPlace}`}`);
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
 process.exitCode = await runClient(service);

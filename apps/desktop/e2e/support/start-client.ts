@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { type Service, startService } from "@orvane/service/service";
 import { type Desktop, type DesktopOptions, startDesktop } from "@orvane/shell/driver";
+import { installTestCodex } from "../../src/managed-codex/testing/install-test-codex.ts";
 
 const appDir = fileURLToPath(new URL("../../", import.meta.url));
 export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
@@ -22,7 +23,7 @@ export interface Client extends Desktop {
 /** The compiled client, as `npm start` runs it, beside a service of its own. */
 export async function startClient({ service: given, ...options }: ClientOptions = {}): Promise<Client> {
   const { packaged = false } = options;
-  const service = given ?? (await startService({ packaged }));
+  const service = given ?? (await startService({ installCodex: installTestCodex, packaged }));
   const desktop = await startDesktop({
     ...options,
     appDir: packaged ? packagedAppDir : appDir,

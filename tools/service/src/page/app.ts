@@ -1,5 +1,6 @@
 import type { Thread } from "../model/model.ts";
 import { createActions } from "./actions.ts";
+import { createAgentTerminals } from "./agent-terminals.ts";
 import { createAgents } from "./agents/create-agents.ts";
 import { type BackendLink, linkBackend } from "./backend-link.ts";
 import { checkoutView } from "./checkout-view.ts";
@@ -23,7 +24,7 @@ import { type Actions, type PageState, selectedMachine } from "./state.ts";
 import { openTerminal } from "./terminal.ts";
 import { createTheme } from "./theme.ts";
 import { createThreadNotifications } from "./thread-notifications.ts";
-import { threadView } from "./thread-view.ts";
+import { findTerminalThread, threadView } from "./thread-view.ts";
 
 const VIEWS = {
   thread: threadView,
@@ -39,6 +40,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   const log = createDebugLog(clientEvents.listener);
   const theme = createTheme((dark) => change({ dark }));
   const notifications = createThreadNotifications();
+  const agentTerminals = createAgentTerminals();
   const state: PageState = {
     route: parseRoute(new URL(location.href)),
     overview: null,
@@ -186,6 +188,12 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     queueMicrotask(render);
   }
 
+  function showTerminal(place: HTMLElement | null): void {
+    const thread = place && findTerminalThread(state);
+    if (!thread) agentTerminals.park();
+    if (place) void attempt(() => (thread ? agentTerminals.show(place, thread) : openTerminal(place)));
+  }
+
   function render(): void {
     renderPending = false;
     const { route, detailsOpen, notice, online, question } = state;
@@ -210,8 +218,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       ),
     );
     root.querySelector<HTMLDialogElement>("dialog:not([open])")?.showModal();
-    const terminal = root.querySelector<HTMLElement>(".terminal-pane");
-    if (terminal) void attempt(() => openTerminal(terminal));
+    showTerminal(root.querySelector<HTMLElement>(".terminal-pane"));
     if (isAtEnd) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
   }
 }

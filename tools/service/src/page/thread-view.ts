@@ -1,6 +1,7 @@
 import type { Thread, ThreadEntry } from "../model/model.ts";
 import { arrivedAttachments } from "./attachments/arrived-attachments.ts";
 import { attachmentFields } from "./attachments/attachment-fields.ts";
+import { canOpenAgentTerminals, type TerminalThread } from "./agent-terminals.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
@@ -12,9 +13,10 @@ export function threadView(state: PageState, actions: Actions): Child {
   const machine = selectedMachine(state);
   const thread = state.route.thread ? (state.thread ?? null) : null;
   if (state.route.thread && !thread) return missingThread(state);
+  const showsAgent = state.terminalOpen && findTerminalThread(state) !== null;
   return el(
     "main",
-    { class: "thread-view" },
+    { class: showsAgent ? "thread-view agent" : "thread-view" },
     el(
       "header",
       { class: "title-bar" },
@@ -30,20 +32,32 @@ export function threadView(state: PageState, actions: Actions): Child {
       ),
       el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
     ),
-    el(
-      "div",
-      { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
-      thread ? log(thread, state, actions) : welcome(machine, state),
-    ),
-    composer(thread, machine, state, actions),
+    !showsAgent && [
+      el(
+        "div",
+        { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
+        thread ? log(thread, state, actions) : welcome(machine, state),
+      ),
+      composer(thread, machine, state, actions),
+    ],
     state.terminalOpen &&
       el("section", {
         class: "terminal-pane",
         "aria-label": "Terminal",
         "data-foreign": true,
         "data-terminal-image-paste": "true",
+        "data-key": showsAgent && thread?.id,
       }),
   );
+}
+
+/** What the terminal shows in place of the log; null where it is only for practice. */
+export function findTerminalThread(state: PageState): TerminalThread | null {
+  const machine = selectedMachine(state);
+  const thread = state.route.thread ? state.thread : null;
+  if (!machine || thread?.agent !== "codex" || !state.overview?.viewer || !canOpenAgentTerminals()) return null;
+  const { alias, instanceId } = machine;
+  return { alias, instanceId, clientThreadId: thread.id, threadTitle: thread.title, codex: thread.codex };
 }
 
 function missingThread({ thread }: PageState): Child {

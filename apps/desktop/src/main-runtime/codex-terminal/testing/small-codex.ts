@@ -1,6 +1,7 @@
 /**
  * Stands in for the CLI where a test needs what that never does. Every line that is typed goes to the machine as a frame,
- * and every frame that comes from there is shown. "pour N" shows N bytes, "exit N" ends it.
+ * and every frame that comes from there is shown. "pour N" shows N bytes, "exit N" ends it, and "picture PATH" says
+ * something with a picture of this computer and shows where the machine has it.
  */
 import { createInterface } from "node:readline";
 import { WebSocket } from "ws";
@@ -8,14 +9,41 @@ import { WebSocket } from "ws";
 const read = (option: string) => process.argv[process.argv.indexOf(option) + 1] ?? "";
 const token = process.env[read("--remote-auth-token-env")];
 const socket = new WebSocket(read("--remote"), { headers: { authorization: `Bearer ${token}` } });
+const answers = new Map<unknown, (frame: { params: never; result: never }) => void>();
 socket.on("open", () => console.log(process.argv.includes("resume") ? `Resumed ${read("resume")}.` : "Begun."));
-socket.on("message", (data) => console.log(String(data)));
+socket.on("message", (data) => {
+  const frame = JSON.parse(String(data));
+  const take = answers.get(frame.id ?? frame.method);
+  if (take) take(frame);
+  else if (answers.size === 0) console.log(String(data));
+});
 socket.on("error", ({ message }) => console.log(message));
 socket.on("close", (code) => console.log(`Closed with ${code}.`));
 
+const orders: Record<string, (value: string) => unknown> = {
+  exit: (code) => process.exit(Number(code)),
+  pour: (count) => process.stdout.write("0123456789".repeat(Number(count) / 10)),
+  async picture(path) {
+    await call("initialize", { clientInfo: { name: "small", version: "1" } });
+    socket.send(JSON.stringify({ method: "initialized" }));
+    const { thread } = (await call("thread/start", {})).result as { thread: { id: string } };
+    const said = hear("item/started");
+    void call("turn/start", { threadId: thread.id, input: [{ type: "localImage", path }] });
+    const { item } = (await said).params as { item: { content: { path: string }[] } };
+    console.log(`The machine has it at ${item.content[0]?.path}.`);
+  },
+};
 createInterface({ input: process.stdin }).on("line", (line) => {
-  const [, order, count] = /^(exit|pour) (\d+)$/.exec(line) ?? [];
-  if (order === "exit") process.exit(Number(count));
-  else if (order === "pour") process.stdout.write("0123456789".repeat(Number(count) / 10));
+  const [order = "", value = ""] = line.split(" ");
+  if (Object.hasOwn(orders, order)) orders[order]!(value);
   else socket.send(line);
 });
+
+function call(method: string, params: object) {
+  socket.send(JSON.stringify({ id: method, method, params }));
+  return hear(method);
+}
+
+function hear(id: string): Promise<{ params: never; result: never }> {
+  return new Promise((resolve) => answers.set(id, resolve));
+}

@@ -1,0 +1,110 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
+import { afterEach, expect, test } from "vitest";
+import { MANAGED_CODEX_VERSION, resolveManagedCodexVersionDir } from "../src/managed-codex/managed-codex-paths.ts";
+import { shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { signIn } from "./support/sign-in.ts";
+import { type Client, startClient } from "./support/start-client.ts";
+import { visitPage } from "./support/visit-page.ts";
+
+const smallCodex = new URL("../src/main-runtime/codex-terminal/testing/small-codex.ts", import.meta.url);
+
+let home: string;
+let client: Client | undefined;
+afterEach(async () => {
+  await client?.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** A client in which Mira is signed in, with the real CLI or the given one. */
+async function start(script?: string) {
+  home = mkdtempSync(join(tmpdir(), "desktop-"));
+  const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
+  const place = { accountScope, homeDir: home, isPackaged: false };
+  if (script) {
+    const folder = join(resolveManagedCodexVersionDir(place), "node_modules/@openai/codex");
+    mkdirSync(join(folder, "bin"), { recursive: true });
+    writeFileSync(join(folder, "package.json"), JSON.stringify({ version: MANAGED_CODEX_VERSION, type: "module" }));
+    writeFileSync(join(folder, "bin/codex.js"), script);
+  } else {
+    await shareTestCodex(place);
+  }
+  client = await startClient({ home });
+  client.service.control.store.change((model) => {
+    model.codexStepMs = 0;
+  });
+  const page = visitPage(client, await client.presented());
+  await signIn(client, page);
+  return {
+    client,
+    page,
+    /** Without the line breaks of the screen. */
+    shows: (text: string) =>
+      page.see(`document.querySelector(".terminal-pane")?.innerText.replaceAll("\\n", "").includes("${text}")`),
+    /** The command lines of all that runs for terminals here. */
+    findRenderers: () => findMarkedProcesses(`CODEX_HOME=${home}`).map(({ command }) => command),
+  };
+}
+
+test("a person talks to an agent in its terminal and finds it again, and whatever ends it leaves nothing", async () => {
+  const { client, findRenderers, page, shows } = await start();
+  const say = async (text: string) => {
+    await shows("Ask Codex to do anything");
+    await page.type(text);
+    await shows(text);
+    await page.press("Enter");
+    await shows("I am the practice model");
+  };
+  await page.click("nav a", "Retry webhooks");
+  await page.click("button", "Terminal");
+  await say("Is anyone there?");
+  await page.see(`document.querySelector(".xterm-rows span[style*='color:#']")`);
+  await page.click("nav a", "Zoom the chart");
+  await say("And here?");
+  expect(findRenderers()).toHaveLength(4);
+
+  // As any website can try.
+  const [, url] = /--remote (ws:\S+)/.exec(findRenderers()[0]!)!;
+  const knock = `new Promise((resolve) => {
+    const socket = new WebSocket("${url}");
+    socket.onopen = () => resolve("open");
+    socket.onerror = () => resolve("refused");
+  })`;
+  expect(await page.read(knock)).toBe("refused");
+
+  await client.controls.chooseMenuItem("View", "Reload");
+  await page.click("nav a", "Retry webhooks");
+  await page.click("button", "Terminal");
+  await shows("Is anyone there?");
+  await page.click("button", "Put to sleep");
+  await shows("The Codex connection to this forgebay closed.");
+  await expect.poll(findRenderers).toHaveLength(2);
+  await page.click("button", "Open again");
+  await shows("Codex on harbor-api");
+  await shows("Is anyone there?");
+  await page.click("button", "Sign out");
+  await expect.poll(findRenderers).toEqual([]);
+  await expect(fetch(url!.replace("ws", "http"))).rejects.toThrow();
+});
+
+test("a picture of this computer reaches the machine's agent, and a client that is killed leaves no terminal", async () => {
+  const { client, findRenderers, page, shows } = await start(`import ${JSON.stringify(smallCodex.href)};`);
+  await page.click("nav a", "Retry webhooks");
+  await page.click("button", "Terminal");
+  await shows("Begun.");
+  const picture = await client.picture(1);
+  writeFileSync(join(home, "window.png"), picture);
+  await page.type("picture window.png");
+  await page.press("Enter");
+  await shows("The machine has it at ");
+  const text = String(await page.read(`document.querySelector(".terminal-pane").innerText.replaceAll("\\n", "")`));
+  const [, path] = /has it at (\S+\.png)/.exec(text)!;
+  expect(readFileSync(path!).equals(picture)).toBe(true);
+
+  expect(findRenderers()).toHaveLength(2);
+  process.kill((await client.controls.state()).app.pid, "SIGKILL");
+  await expect.poll(findRenderers).toEqual([]);
+});

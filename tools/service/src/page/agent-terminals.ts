@@ -1,0 +1,182 @@
+import { clientMethod } from "./client-objects.ts";
+import { el, show } from "./dom.ts";
+import { describeFailure } from "./format.ts";
+import { createTerminalScreen, type TerminalScreen } from "./terminal-screen.ts";
+
+/** What the desktop client wants to know of a thread. */
+export interface TerminalThread {
+  alias: string;
+  instanceId: string;
+  clientThreadId: string;
+  threadTitle: string;
+  /** What the machine's Codex calls it, once it has begun there. */
+  codex?: { threadId: string; sessionPath: string };
+}
+
+interface AgentTerminal {
+  thread: TerminalThread;
+  bar: HTMLElement;
+  screen: TerminalScreen;
+  sessionId: string | null;
+  /** Of the last output that is on the screen. */
+  sequence: number;
+  isReplaying: boolean;
+}
+
+type TerminalEvent = { sessionId: string; clientThreadId: string } & (
+  | { type: "output"; sequence: number; data: string }
+  | { type: "state"; state: string; message: string | null }
+);
+interface OpenSession {
+  sessionId: string;
+  state: string;
+  replayBase64: string;
+  replaySequence: number;
+}
+type OpenAnswer =
+  | { ok: true; value: OpenSession }
+  | { ok: false; error: { message: string; candidate: { sessionId: string; threadTitle: string } | null } };
+
+const PROGRESS: Record<string, string> = { opening: "Opening…", installing: "Installing Codex on this computer…" };
+/** With it, the CLI takes the picture from the clipboard itself. */
+const CONTROL_V = "\x16";
+
+let isOffered: boolean | undefined;
+
+/** Asks the client once: the page waits for its answer. */
+export function canOpenAgentTerminals(): boolean {
+  isOffered ??= clientMethod("desktopCodexTerminal.isAvailable")?.() === true;
+  return isOffered;
+}
+
+/** The terminals in which people talk to Codex. They go on while another one is in view, and while none is. */
+export function createAgentTerminals() {
+  const terminals = new Map<string, Promise<AgentTerminal>>();
+  let place: HTMLElement | null = null;
+  let inView: AgentTerminal | null = null;
+  clientMethod("desktopCodexTerminal.subscribe")?.(async (event: TerminalEvent) => {
+    const terminal = await terminals.get(event.clientThreadId);
+    if (terminal) follow(terminal, event);
+  });
+
+  return {
+    async show(nextPlace: HTMLElement, thread: TerminalThread): Promise<void> {
+      if (nextPlace === place) return;
+      park();
+      place = nextPlace;
+      const known = terminals.get(thread.clientThreadId) ?? create(place, thread);
+      terminals.set(thread.clientThreadId, known);
+      const terminal = await known;
+      if (nextPlace !== place) return;
+      inView = Object.assign(terminal, { thread });
+      place.replaceChildren(terminal.bar);
+      terminal.screen.showIn(place);
+      await open(terminal);
+    },
+    park,
+  };
+
+  function park(): void {
+    if (inView) ask("detach", inView);
+    place = null;
+    inView = null;
+  }
+
+  async function create(where: HTMLElement, thread: TerminalThread): Promise<AgentTerminal> {
+    // What the CLI asked of its terminal in the past was answered then.
+    const type = (data: string) => terminal.isReplaying || ask("input", terminal, { data });
+    const screen = await createTerminalScreen(where, () => type(CONTROL_V));
+    const bar = el("header", { class: "terminal-bar" });
+    const terminal: AgentTerminal = { thread, bar, screen, sessionId: null, sequence: 0, isReplaying: false };
+    screen.terminal.onData(type);
+    screen.terminal.onResize((size) => ask("resize", terminal, size));
+    return terminal;
+  }
+
+  /** Also for one that is open: it then counts as seen. */
+  async function open(terminal: AgentTerminal): Promise<void> {
+    const { codex, ...thread } = terminal.thread;
+    const { cols, rows } = terminal.screen.terminal;
+    const way = codex ? { mode: "resume", ...codex } : { mode: "new_thread", startupAttemptId: crypto.randomUUID() };
+    const request = { ...thread, ...way, primaryInstanceId: thread.instanceId, allowWake: true, cols, rows };
+    const openAgain = { "Open again": () => open(terminal) };
+    let answer: OpenAnswer;
+    try {
+      answer = (await clientMethod("desktopCodexTerminal.open")!(request)) as OpenAnswer;
+    } catch (error) {
+      tell(terminal, describeFailure(error), openAgain);
+      return;
+    }
+    if (answer.ok) {
+      takeUp(terminal, answer.value);
+      return;
+    }
+    const { candidate, message } = answer.error;
+    const closeOther = async () => {
+      await clientMethod("desktopCodexTerminal.close")?.(candidate);
+      await open(terminal);
+    };
+    tell(terminal, message, candidate ? { [`Close “${candidate.threadTitle}”`]: closeOther } : openAgain);
+  }
+
+  function takeUp(terminal: AgentTerminal, { replayBase64, replaySequence, sessionId, state }: OpenSession): void {
+    // A page that was reloaded finds a session that is older than itself.
+    if (terminal.sessionId !== sessionId) {
+      begin(terminal, sessionId, replaySequence);
+      terminal.isReplaying = true;
+      terminal.screen.terminal.write(readBytes(replayBase64), () => {
+        terminal.isReplaying = false;
+      });
+    }
+    const { cols, rows } = terminal.screen.terminal;
+    ask("resize", terminal, { cols, rows });
+    tellState(terminal, state, null);
+  }
+
+  function follow(terminal: AgentTerminal, event: TerminalEvent): void {
+    const isNew = event.type === "state" && event.state === "opening" && event.sessionId !== terminal.sessionId;
+    if (isNew) begin(terminal, event.sessionId, 0);
+    if (event.sessionId !== terminal.sessionId) return;
+    if (event.type === "state") {
+      tellState(terminal, event.state, event.message);
+    } else if (event.sequence > terminal.sequence) {
+      terminal.sequence = event.sequence;
+      terminal.screen.terminal.write(readBytes(event.data));
+    }
+  }
+
+  function begin(terminal: AgentTerminal, sessionId: string, sequence: number): void {
+    terminal.screen.terminal.reset();
+    Object.assign(terminal, { sessionId, sequence });
+  }
+
+  function tellState(terminal: AgentTerminal, state: string, message: string | null): void {
+    const { alias } = terminal.thread;
+    if (state === "ready") tell(terminal, `Codex on ${alias}`, { "End session": () => ask("close", terminal) });
+    else if (PROGRESS[state]) tell(terminal, PROGRESS[state], { Cancel: () => ask("close", terminal) });
+    else tell(terminal, message || "This session has ended.", { "Open again": () => open(terminal) });
+  }
+}
+
+function tell({ bar, screen }: AgentTerminal, text: string, actions: Record<string, () => unknown>): void {
+  const buttons = Object.entries(actions).map(([name, act]) => {
+    const onclick = () => {
+      act();
+      // Another button soon stands here, which the next Enter is not for.
+      screen.terminal.focus();
+    };
+    return el("button", { onclick }, name);
+  });
+  show(bar, el("small", { role: "status" }, text), buttons);
+}
+
+/** Whether a session is still there shows in what it tells. */
+function ask(method: string, { sessionId }: AgentTerminal, details: object = {}): void {
+  if (!sessionId) return;
+  const answer = clientMethod(`desktopCodexTerminal.${method}`)?.({ sessionId, ...details });
+  Promise.resolve(answer).catch(() => {});
+}
+
+function readBytes(base64: string): Uint8Array {
+  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+}
