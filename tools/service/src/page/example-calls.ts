@@ -72,7 +72,12 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       "editor.resetSection": ["terminalTypography"],
     },
     desktopCodexTerminal: {
-      open: [{ mode: "new_thread", alias, instanceId, primaryInstanceId: instanceId, clientThreadId: threadId }],
+      open: [
+        {
+          ...{ mode: "new_thread", startupAttemptId: "attempt_1", clientThreadId: threadId },
+          ...{ alias, instanceId, primaryInstanceId: instanceId },
+        },
+      ],
       input: [{ ...SESSION, data: "ls\r" }],
       resize: [{ ...SESSION, cols: 120, rows: 30 }],
       detach: [SESSION],

@@ -102,7 +102,7 @@ test("a terminal shows the machine's thread, goes on while nobody looks, and is 
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   expect(sent[0]).toMatchObject({ type: "codex_tui_new_thread_data", encoding: "utf8", data: `{"id":1}` });
   const { channelId } = sent[0]!;
-  channels[0]!.onMessage({ type: "codex_tui_new_thread_data", channelId, encoding: "utf8", data: "Hello." });
+  channels[0]!.onMessage({ type: "codex_tui_new_thread_data", channelId, encoding: "utf8", data: `"Hello."` });
   await see("Hello.");
   input({ sessionId, data: "pour 5000000\n" });
   await vi.waitFor(() => {
