@@ -1,3 +1,4 @@
+import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
 import { measureBackend } from "./bench/measure-backend.ts";
 import { measureBridge } from "./bench/measure-bridge.ts";
 import { measureBundlePacking } from "./bench/measure-bundle-packing.ts";
@@ -5,13 +6,14 @@ import { measureBundleUpload } from "./bench/measure-bundle-upload.ts";
 import { measureConversations } from "./bench/measure-conversations.ts";
 import { measureForwardedPorts } from "./bench/measure-forwarded-ports.ts";
 import { measureStart } from "./bench/measure-start.ts";
+import { measureTerminalEcho } from "./bench/measure-terminal-echo.ts";
 import { measureUntrackedFiles } from "./bench/measure-untracked-files.ts";
 import { printComparison } from "./bench/print-comparison.ts";
 import { buildDesktop } from "./build.ts";
 import { installPrograms } from "./install-programs.ts";
 import { startService } from "./service/src/service.ts";
 
-installPrograms(["chromium", "curl", "openssl"]);
+installPrograms(["chromium", "curl", "openssh-client", "openssh-server", "openssl"]);
 await buildDesktop();
 const untracked = await measureUntrackedFiles();
 printComparison("Counting 100,000 untracked files", "ms", untracked, "git ls-files --others");
@@ -33,13 +35,19 @@ const { download, firstByte, upload } = await measureForwardedPorts();
 printComparison("From a machine's port", "MB/s", download, "plain loopback");
 printComparison("To a machine's port", "MB/s", upload, "plain loopback");
 printComparison("First byte from a machine's port", "ms", firstByte, "plain loopback");
-const service = await startService();
+const service = await startService({ installCodex: installTestCodex });
 try {
   printComparison("Start to the presented page", "ms", await measureStart(service), "Chromium alone");
   const { calls, changes } = await measureBackend(service);
   printComparison("Backend calls, one after another", "per second", calls, "the bare convex client");
   printComparison("A change in the backend to its listener", "ms", changes, "the bare convex client");
   printComparison("Requests through the bridge", "per second", await measureBridge(service), "Playwright's evaluate");
+  printComparison(
+    "A key's echo in an agent's terminal",
+    "ms",
+    await measureTerminalEcho(service),
+    "ssh to this computer",
+  );
 } finally {
   await service.close();
 }

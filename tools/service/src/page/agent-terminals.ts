@@ -37,6 +37,8 @@ type OpenAnswer =
   | { ok: true; value: OpenSession }
   | { ok: false; error: { message: string; candidate: { sessionId: string; threadTitle: string } | null } };
 
+/** Text with megabytes takes a second otherwise. The compiler doesn't know it yet. */
+const { fromBase64 } = Uint8Array as unknown as { fromBase64(text: string): Uint8Array };
 const PROGRESS: Record<string, string> = { opening: "Opening…", installing: "Installing Codex on this computer…" };
 /** With it, the CLI takes the picture from the clipboard itself. */
 const CONTROL_V = "\x16";
@@ -124,7 +126,7 @@ export function createAgentTerminals() {
     if (terminal.sessionId !== sessionId) {
       begin(terminal, sessionId, replaySequence);
       terminal.isReplaying = true;
-      terminal.screen.terminal.write(readBytes(replayBase64), () => {
+      terminal.screen.terminal.write(fromBase64(replayBase64), () => {
         terminal.isReplaying = false;
       });
     }
@@ -141,7 +143,7 @@ export function createAgentTerminals() {
       tellState(terminal, event.state, event.message);
     } else if (event.sequence > terminal.sequence) {
       terminal.sequence = event.sequence;
-      terminal.screen.terminal.write(readBytes(event.data));
+      terminal.screen.terminal.write(fromBase64(event.data));
     }
   }
 
@@ -175,8 +177,4 @@ function ask(method: string, { sessionId }: AgentTerminal, details: object = {})
   if (!sessionId) return;
   const answer = clientMethod(`desktopCodexTerminal.${method}`)?.({ sessionId, ...details });
   Promise.resolve(answer).catch(() => {});
-}
-
-function readBytes(base64: string): Uint8Array {
-  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
 }

@@ -15,6 +15,7 @@ const ON_REQUEST = new Set([
   "desktopShell.subscribeSettingsRequested",
   "desktopInit.subscribeProgress",
   "desktopInit.subscribeLocalPrepSnapshot",
+  "desktopCodexTerminal.subscribe",
 ]);
 const KEPT = 20;
 

@@ -25,9 +25,9 @@ export function findClientObjects(): ClientObject[] {
 
 /** One method by its full path, such as "desktopShell.openExternal"; undefined when this client doesn't offer it. */
 export function clientMethod(path: string): Callable | undefined {
-  const [objectName, ...rest] = path.split(".");
-  const object = findClientObjects().find(({ name }) => name === objectName);
-  return object?.methods.find(({ name }) => name === rest.join("."))?.call;
+  let member: unknown = window;
+  for (const name of path.split(".")) member = (member as Record<string, unknown> | undefined)?.[name];
+  return typeof member === "function" ? (member as Callable) : undefined;
 }
 
 function findMethods(value: unknown, prefix: string): ClientMethod[] {

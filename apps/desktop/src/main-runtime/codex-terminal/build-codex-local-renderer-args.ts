@@ -13,6 +13,8 @@ export function buildCodexLocalRendererArgs({
 }): string[] {
   return [
     ...["-c", "check_for_update_on_startup=false", "-c", "tui.alternate_screen=always"],
+    // It holds back each key for 20 ms, to tell typing from pasting. The page's terminal marks what is pasted.
+    ...["-c", "disable_paste_burst=true"],
     ...(threadId === null ? [] : ["resume", threadId]),
     ...["--remote", remoteUrl, "--remote-auth-token-env", tokenVariable],
   ];

@@ -85,6 +85,24 @@ test("whoever waits when the connection ends learns why", async () => {
   await expect(last).rejects.toThrow("The local Orvane service returned invalid data.");
 });
 
+test("a machine that vanishes without a word is given up, and one that only has nothing to say isn't", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { channel, daemon, heard } = await connect();
+  for (let tick = 0; tick < 5; tick += 1) {
+    const pinged = once(daemon.socket, "ping");
+    vi.advanceTimersByTime(15_000);
+    await pinged;
+    // Comes after the pong.
+    const answer = channel.request({}, "x_result");
+    daemon.send({ type: "x_result", requestId: (await daemon.receive()).requestId });
+    await answer;
+  }
+  expect(heard).toEqual([]);
+  daemon.socket.pause();
+  vi.advanceTimersByTime(45_000);
+  await expect.poll(() => heard).toEqual([["closed", HUNG_UP]]);
+});
+
 test.each([
   ["without pictures", { capabilities: capabilities.slice(0, 1) }, OUTDATED],
   ["of another version", { capabilities, protocolVersion: 2 }, OUTDATED],
