@@ -67,6 +67,23 @@ test.each([
   expect(Buffer.from(String((await next()).data), "base64").toString()).toContain("200 OK");
 });
 
+test("a machine without a CLI and without a picture's beginning says so", async () => {
+  const { send, next, answer } = await greet(signed);
+  send((await requestGrant(answer)).frame);
+  await next();
+  const request = { requestId: "r", rendererCodexVersion: "0.166.0" };
+  const picture = { batchId: "b", imageId: "i", partIndex: 0, offsetBytes: 0, sizeBytes: 1, sha256: "0".repeat(64) };
+  for (const [frame, outcome] of [
+    [{ type: "codex_tui_probe", ...request, threadId: "t", sessionPath: "/s" }, "managed_codex_unavailable"],
+    [{ type: "codex_tui_probe", ...request, threadId: "t" }, "invalid_request"],
+    [{ type: "codex_tui_new_thread_probe", ...request }, "probe_failed"],
+    [{ type: "native_agent_image_part_write_v1", requestId: "r", ...picture, data: "eA==" }, "batch_not_found"],
+  ] as const) {
+    send(frame);
+    expect(JSON.stringify(await next())).toContain(outcome);
+  }
+});
+
 test.each([
   ["another path", "32123-sbx-harbor-api.ports.example/", "404"],
   ["another port", "3000-sbx-harbor-api.ports.example/ws", "502"],
