@@ -1,8 +1,5 @@
-import { join } from "node:path";
-import type { PortProbePlace } from "../ports/claims/resolve-desktop-port-probe-path.ts";
+import { type NativeHelperPlace, resolveNativeHelperPath } from "../../foundation/resolve-native-helper-path.ts";
 
-/** Where the build puts `pty-bridge`, and the client looks for it. */
-export function resolveDesktopPtyBridgePath(place: PortProbePlace): string {
-  const folder = place.isPackaged ? place.resourcesPath : join(place.appDir, "build");
-  return join(folder, "pty-bridge", `${place.platform}-${place.arch}`, "pty-bridge");
+export function resolveDesktopPtyBridgePath(place: NativeHelperPlace): string {
+  return resolveNativeHelperPath("pty-bridge", place);
 }

@@ -1,15 +1,5 @@
-import { join } from "node:path";
+import { type NativeHelperPlace, resolveNativeHelperPath } from "../../../foundation/resolve-native-helper-path.ts";
 
-export interface PortProbePlace {
-  appDir: string;
-  arch: string;
-  isPackaged: boolean;
-  platform: string;
-  resourcesPath: string;
-}
-
-/** Where the build puts `port-probe`, and the client looks for it. */
-export function resolveDesktopPortProbePath(place: PortProbePlace): string {
-  const folder = place.isPackaged ? place.resourcesPath : join(place.appDir, "build");
-  return join(folder, "port-probe", `${place.platform}-${place.arch}`, "port-probe");
+export function resolveDesktopPortProbePath(place: NativeHelperPlace): string {
+  return resolveNativeHelperPath("port-probe", place);
 }

@@ -1,0 +1,15 @@
+import { join } from "node:path";
+
+export interface NativeHelperPlace {
+  appDir: string;
+  arch: string;
+  isPackaged: boolean;
+  platform: string;
+  resourcesPath: string;
+}
+
+/** Where the build puts a small program of the client's own, and the client looks for it. */
+export function resolveNativeHelperPath(name: string, place: NativeHelperPlace): string {
+  const folder = place.isPackaged ? place.resourcesPath : join(place.appDir, "build");
+  return join(folder, name, `${place.platform}-${place.arch}`, name);
+}
