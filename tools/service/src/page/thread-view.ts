@@ -1,7 +1,7 @@
 import type { Thread, ThreadEntry } from "../model/model.ts";
+import { canOpenAgentTerminals, type TerminalThread } from "./agent-terminals.ts";
 import { arrivedAttachments } from "./attachments/arrived-attachments.ts";
 import { attachmentFields } from "./attachments/attachment-fields.ts";
-import { canOpenAgentTerminals, type TerminalThread } from "./agent-terminals.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
