@@ -4,9 +4,10 @@ import { isAbsolute } from "node:path";
 import { findPostgresProgram } from "./find-postgres-program.ts";
 import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 
-/** What runs need of the system, by the name of its Debian package, and whether it is there. */
+/** What runs need of the system, by the names of its Debian packages, and whether it is there. */
 const programs = {
   // When there is none, only a name is left.
+  "gcc libc6-dev": () => !spawnSync("cc", ["--version"]).error,
   chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
   curl: () => !spawnSync("curl", ["--version"]).error,
   "git-lfs": () => !spawnSync("git-lfs", ["version"]).error,
@@ -19,18 +20,28 @@ const programs = {
   "openssh-server": () => existsSync("/usr/sbin/sshd"),
 };
 
-/** Installs what is missing where that takes no password, else says what to do and ends the process. */
-export function installPrograms(names: (keyof typeof programs)[]): void {
-  const missing = names.filter((name) => !programs[name]());
+type ProgramName = keyof typeof programs;
+
+/**
+ * Installs what is missing where that takes no password. Else it says what to do and ends the process, unless only
+ * programs are missing without which a run merely does less, and says so itself.
+ */
+export function installPrograms(needed: ProgramName[], wanted: ProgramName[] = []): void {
+  const missing = listMissing([...needed, ...wanted]);
   if (missing.length === 0) return;
-  const list = missing.join(" and ");
   if (process.getuid?.() === 0) {
-    console.log(`Installing ${list} …`);
-    if (runAptGet("update") && runAptGet("install", "-y", ...missing)) return;
+    console.log(`Installing ${missing.join(" and ")} …`);
+    if (runAptGet("update") && runAptGet("install", "-y", ...missing.join(" ").split(" "))) return;
   }
-  console.error(`Orvane needs ${list}. On Debian: sudo apt-get install ${missing.join(" ")}`);
-  if (missing.includes("chromium")) console.error("ORVANE_CHROMIUM can also name a Chromium or Chrome.");
+  const lacking = listMissing(needed);
+  if (lacking.length === 0) return;
+  console.error(`Orvane needs ${lacking.join(" and ")}. On Debian: sudo apt-get install ${lacking.join(" ")}`);
+  if (lacking.includes("chromium")) console.error("ORVANE_CHROMIUM can also name a Chromium or Chrome.");
   process.exit(1);
+}
+
+function listMissing(names: ProgramName[]): ProgramName[] {
+  return names.filter((name) => !programs[name]());
 }
 
 function runAptGet(...args: string[]): boolean {

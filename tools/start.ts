@@ -35,7 +35,7 @@ if (!isStartUrlAllowed()) {
   process.exit(1);
 }
 const electron = findElectron();
-installPrograms(electron ? ["openssl"] : ["chromium", "openssl"]);
+installPrograms(electron ? ["openssl"] : ["chromium", "openssl"], ["gcc libc6-dev"]);
 const { appDir } = await buildDesktop();
 const settingsPlace = findServiceSettings();
 const service = settingsPlace

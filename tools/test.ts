@@ -12,7 +12,16 @@ const filters = process.argv.slice(2);
 /** Tests have limits of their own. This one ends what can't even notice them, such as an endless loop. */
 const STEP_LIMIT_MS = 60 * 60_000;
 
-installPrograms(["chromium", "git-lfs", "gnupg", "openssh-client", "openssh-server", "openssl", "postgresql"]);
+installPrograms([
+  "chromium",
+  "gcc libc6-dev",
+  "git-lfs",
+  "gnupg",
+  "openssh-client",
+  "openssh-server",
+  "openssl",
+  "postgresql",
+]);
 const folder = mkdtempSync(join(tmpdir(), "test-"));
 // PostgreSQL refuses to run as root: its files lie in here, and it gets to them as somebody else.
 chmodSync(folder, 0o711);

@@ -60,7 +60,7 @@ test("a project's port rules hold as soon as the person sets them", async () => 
   await signIn(client, workbench);
   await workbench.click("nav a", "harbor-api");
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
-  await workbench.click("summary", "Port rules of harbor-api");
+  await workbench.click("summary", "Configure port forwarding");
   await workbench.click("input[name=remote]");
   await workbench.type(String(port));
   await workbench.click("button", "Leave it there");

@@ -16,7 +16,7 @@ export function portRules(machine: MachineSummary, actions: Actions): Child {
   return el(
     "details",
     { class: "port-rules" },
-    el("summary", {}, `Port rules of ${machine.project.name}`),
+    el("summary", {}, "Configure port forwarding"),
     checkbox("Bring ports to this computer", enabled, (chosen) => save({ enabled: chosen })),
     checkbox("Also ports without a rule", defaultAction === "forward", (chosen) =>
       save({ defaultAction: chosen ? "forward" : "do_not_forward" }),

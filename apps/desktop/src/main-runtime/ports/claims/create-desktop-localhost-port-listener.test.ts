@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,7 +18,7 @@ const place = { appDir: folder, isPackaged: true, resourcesPath: folder };
 await buildPortProbe(place);
 const realProbe = resolveDesktopPortProbePath({ ...place, arch, platform });
 
-test.skipIf(!existsSync(realProbe)).each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
+test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
   "a port that a server holds on %s is refused by that name, and claimed when the server ends",
   async (host) => {
     const { port, server: other } = await holdTestPort(host);
