@@ -76,7 +76,7 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     target: "es2024",
   };
   const scripts = { preload: [] as string[], page: [] as string[], worker: [] as string[] };
-  for await (const file of glob("src/**/*.{preload,page,worker}.ts", { cwd: desktopDir })) {
+  for await (const file of glob("{.,../../shared/*}/src/**/*.{preload,page,worker}.ts", { cwd: desktopDir })) {
     const kind = file.split(".").at(-2) as keyof typeof scripts;
     scripts[kind].push(join(desktopDir, file));
   }

@@ -1,4 +1,5 @@
 import { type StartProgramOptions, startProgram, stopProgram, takeStartTurn } from "./start-program.ts";
+import { throwIfStopped } from "./stop-signal.ts";
 
 const DEFAULT_MAX_BUFFER = 100 * 1024 * 1024;
 
@@ -50,7 +51,11 @@ export async function runProgram(
     if (signal === "SIGTERM") reject(timedOut());
     else resolve({ exitCode, stdout: read("stdout"), stderr: read("stderr") });
   });
-  return promise;
+  try {
+    return await promise;
+  } finally {
+    throwIfStopped();
+  }
 
   /** Doesn't wait for the end: what the program itself started may hold its output open. */
   function giveUp(error: Error) {

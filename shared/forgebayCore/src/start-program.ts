@@ -1,4 +1,5 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { getStopSignal } from "./stop-signal.ts";
 
 /** A program that doesn't end when asked is killed after this time. */
 const KILL_DELAY_MS = 2_000;
@@ -27,12 +28,17 @@ export function takeStartTurn(): Promise<void> {
   return lastStart;
 }
 
-/** Starts a program without a shell. The caller reads both outputs and waits for "error" and "close". */
+/**
+ * Starts a program without a shell. The caller reads both outputs and waits for "error" and "close". It ends with the step
+ * in which it is started.
+ */
 export function startProgram(
   command: string,
   args: readonly string[],
   { cwd, env, input = null, ownGroup = false }: StartProgramOptions = {},
 ): ChildProcessWithoutNullStreams {
+  const stopSignal = getStopSignal();
+  stopSignal?.throwIfAborted();
   // Windows has no such groups.
   const detached = ownGroup && process.platform !== "win32";
   const child = spawn(command, args, { cwd, detached, env: env ?? process.env, windowsHide: true });
@@ -45,6 +51,11 @@ export function startProgram(
     groupLeaders.add(child);
     groups.add(child);
     child.once("close", () => groups.delete(child));
+  }
+  if (stopSignal) {
+    const stop = () => stopProgram(child);
+    stopSignal.addEventListener("abort", stop);
+    child.once("close", () => stopSignal.removeEventListener("abort", stop));
   }
   return child;
 }
