@@ -84,7 +84,7 @@ export async function createAgentConfigPayloads({
     payloadPath: "agent-config/agent-config.json",
   });
 
-  const sizeBytes = await directorySize(join(stagingRoot, "agent-config"));
+  const sizeBytes = directorySize(join(stagingRoot, "agent-config"));
   console.info("[desktop-agent-config-bundle]", {
     selectedItemCount: manifest.selectedItemIds.length,
     fileCount: manifest.files.length,

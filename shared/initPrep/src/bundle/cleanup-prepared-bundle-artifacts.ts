@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
 import { readText } from "@orvane/forgebay-core/read-value";
+import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 
 interface BundleFiles {
   stagingRoot: string;
@@ -16,8 +16,7 @@ export async function cleanupPreparedBundleArtifacts(
   successor: BundleFiles | null = null,
 ): Promise<void> {
   const kept = listFiles(successor);
-  const dropped = listFiles(bundle).filter((path) => !kept.includes(path));
-  await Promise.all(dropped.map((path) => rm(path, { recursive: true, force: true })));
+  await removeTrees(...listFiles(bundle).filter((path) => !kept.includes(path)));
 }
 
 function listFiles(bundle: BundleFiles | null): string[] {

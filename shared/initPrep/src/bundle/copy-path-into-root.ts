@@ -1,7 +1,8 @@
 import { join, sep } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
-import { type CopyInventory, copyPathWithInventory } from "./copy-path-with-inventory.ts";
+import { copyPathWithInventory } from "./copy-path-with-inventory.ts";
+import type { CopyInventory } from "./create-entry-copier.ts";
 
 /** Copies what lies at a path below one folder to the same path below another. Gives the bytes copied. */
 export async function copyPathIntoRoot({

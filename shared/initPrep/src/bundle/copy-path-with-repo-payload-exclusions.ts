@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { normalizeRepoRelativePath } from "../project/copy-rules.ts";
-import { createEntryCopier, type PayloadCopy } from "./copy-path-with-inventory.ts";
+import type { PayloadCopy } from "./copy-path-with-inventory.ts";
+import { createEntryCopier } from "./create-entry-copier.ts";
 import { walkPayloadEntries } from "./payload-entries.ts";
 import type { PayloadOwnership } from "./payload-ownership.ts";
 
@@ -23,8 +24,9 @@ export async function copyPathWithRepoPayloadExclusions({
 
   for await (const entry of walkPayloadEntries(sourcePath, sourceRoot)) {
     if (entry.type.isDirectory() || repoPayloadOwnership?.has(posix.join(targetRoot, entry.relativePath))) continue;
-    result.sizeBytes += await copyEntry(entry);
-    result.copied = true;
+    const sizeBytes = copyEntry(entry);
+    result.sizeBytes += sizeBytes ?? 0;
+    result.copied ||= sizeBytes !== null;
   }
   return result;
 }

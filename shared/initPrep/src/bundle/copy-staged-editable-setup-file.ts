@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { type EditableSetupFileKind, resolveEditableSetupFileStagingPath } from "../plan/editable-setup-files.ts";
-import { type CopyInventory, copyPathWithInventory } from "./copy-path-with-inventory.ts";
+import { copyPathWithInventory } from "./copy-path-with-inventory.ts";
+import type { CopyInventory } from "./create-entry-copier.ts";
 
 /** Puts the person's edited copy of a file into the bundle. */
 export async function copyStagedEditableSetupFile({

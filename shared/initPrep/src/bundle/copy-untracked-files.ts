@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
@@ -6,7 +6,8 @@ import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
 import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
-import { copyPathIntoRoot } from "./copy-path-into-root.ts";
+import { createEntryCopier } from "./create-entry-copier.ts";
+import { walkPayloadEntries } from "./payload-entries.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 
 /** Copies the untracked files that nobody left out and no payload has taken, and takes them. Gives the bytes copied. */
@@ -21,22 +22,28 @@ export async function copyUntrackedFiles({
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
 }): Promise<number> {
-  await ensurePrivateFolder(destinationRoot);
+  const copyEntry = createEntryCopier({
+    destinationPath: await ensurePrivateFolder(destinationRoot),
+    inventoryAccumulator,
+    inventoryDisplayPath: displayPrefix,
+    inventoryKind: "file",
+  });
   let sizeBytes = 0;
   await streamGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, {
     async onPath(path) {
-      const displayPath = displayPrefix + path;
       if (isRepoInitArtifactPath(path) || ownership.has(path)) return;
-      if (untrackedExclusionMatcher?.isExcluded(displayPath)) return;
-      if (await isAppleDoubleSidecarFile(join(repoRoot, path))) return;
-      sizeBytes += await copyPathIntoRoot({
-        sourceRoot: repoRoot,
-        destinationRoot,
-        relativePath: path,
-        inventoryAccumulator,
-        inventoryDisplayPath: displayPath,
-      });
+      if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
+      const source = join(repoRoot, path);
+      if (await isAppleDoubleSidecarFile(source)) return;
       ownership.add(path);
+      if (!path.endsWith("/")) {
+        sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
+        return;
+      }
+      // A repository of its own, which git doesn't look into.
+      for await (const entry of walkPayloadEntries(source, repoRoot)) {
+        sizeBytes += copyEntry({ ...entry, relativePath: posix.join(path, entry.relativePath) }) ?? 0;
+      }
     },
   });
   return sizeBytes;

@@ -106,7 +106,7 @@ test("each file of a project is staged once, and none that the person left out",
   const counted =
     committedGitBytes + dirtyChangesBytes + gitMetadataBytes + lfsWorktree.sizeBytes + untrackedArchiveBytes;
   const uncounted = dirtyManifests.reduce((sum, path) => sum + statSync(path).size, 0);
-  expect(counted + uncounted).toBe(await directorySize(stagingRoot));
+  expect(counted + uncounted).toBe(directorySize(stagingRoot));
   expect(repoPayloads.untrackedInventoryAccumulator.toInventoryCategory().items).toMatchObject([
     { label: "web/", children: [{ path: "web/.env" }] },
     { label: "api/", children: [{ path: "api/new" }] },

@@ -1,11 +1,17 @@
 import { join } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import type { GitHeadInfo } from "../project/dirty-worktree.ts";
-import { type DesktopProjectLayout, getRepoPathPrefix } from "../project/project-layout.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import {
+  type DesktopProjectLayout,
+  type DesktopProjectLayoutRepo,
+  getRepoPathPrefix,
+} from "../project/project-layout.ts";
 import { type AggregateRepoPayloadState, createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
@@ -59,15 +65,19 @@ export async function createProjectRepoPayloads({
   stagingRoot: string;
 }): Promise<ProjectRepoPayloads> {
   const options = { ...untracked, copyLocalChanges: copyLocalChanges === true, copyUntrackedIndependently };
-  const projectRepos: InnerBundleProjectRepo[] = [];
   const projectPayloadOwnership = createProjectPayloadOwnership();
   const repoPayloads = createAggregateRepoPayloadState();
   for (const path of setupArtifactProjectPaths) projectPayloadOwnership.add(path);
-  if (!projectLayout.projectRootIsGitRepo) {
-    await copyProjectRootEntries({ projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
-  }
+  const [projectRepos] = await runTogether(
+    () => mapInParallel(projectLayout.repos, stageRepo),
+    async () => {
+      if (projectLayout.projectRootIsGitRepo) return;
+      await copyProjectRootEntries({ projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
+    },
+  );
+  return { projectRepos, projectPayloadOwnership, repoPayloads };
 
-  for (const layoutRepo of projectLayout.repos) {
+  async function stageRepo(layoutRepo: DesktopProjectLayoutRepo): Promise<InnerBundleProjectRepo> {
     const { defaultBranch, displayName, origin, relPath, repoId, repoRoot, rootCommit } = layoutRepo;
     const payloadPath = projectLayout.projectRootIsGitRepo ? "repo" : `repos/${relPath}`;
     const displayPrefix = getRepoPathPrefix(layoutRepo);
@@ -79,7 +89,7 @@ export async function createProjectRepoPayloads({
     const repo = { displayPrefix, ownership, payloadRoot, repoRoot, totals: repoPayloads };
     const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, options);
     projectPayloadOwnership.addRepoOwnership({ repoPayloadOwnership: ownership, repoRelPath: relPath });
-    projectRepos.push({
+    return {
       defaultBranch,
       displayName,
       localRepoRoot: repoRoot,
@@ -92,9 +102,8 @@ export async function createProjectRepoPayloads({
       repoSshSetup: buildRepoSshSetupForLayoutRepo({ layoutRepo, repoSshSetup }),
       gitSigningSetup,
       rootCommit,
-    });
+    };
   }
-  return { projectRepos, projectPayloadOwnership, repoPayloads };
 }
 
 type ProjectLayout = Pick<
@@ -116,12 +125,13 @@ async function copyProjectRootEntries({
     const candidatePath = join(projectRoot, relativePath);
     if (projectPayloadOwnership.has(relativePath)) continue;
     if (!(await shouldCopyDesktopInitPath({ candidatePath, sourceRoot: projectRoot }))) continue;
-    repoPayloads.committedGitBytes += await copyPathIntoRoot({
+    const sizeBytes = await copyPathIntoRoot({
       sourceRoot: projectRoot,
       destinationRoot,
       relativePath,
       inventoryAccumulator: repoPayloads.repositoryInventoryAccumulator,
     });
+    repoPayloads.committedGitBytes += sizeBytes;
     projectPayloadOwnership.add(relativePath);
   }
 }

@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
+import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../project/dirty-worktree.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
@@ -24,42 +26,60 @@ export async function createRepoPayloads(
   repo: RepoPayload,
   options: LocalChangeOptions,
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
-  const { displayPrefix, ownership, payloadRoot, repoRoot, totals } = repo;
-  const { copyUntrackedIndependently, includeUntrackedArchives, untrackedExclusionMatcher } = options;
-  const { repositoryInventoryAccumulator: inventory } = totals;
-  const repoHead = await readGitHeadInfo(repoRoot);
-  if (repoHead.commit) {
-    const sizeBytes = await createCommittedBundle(repo);
-    totals.committedGitBytes += sizeBytes;
-    inventory.addInventoryFile({
-      kind: "git_bundle",
-      label: "Committed Git bundle",
-      path: `${displayPrefix}committed.git.bundle`,
-      sizeBytes,
-    });
-    await streamTrackedPaths(repoRoot, ownership.add);
-  } else if (includeUntrackedArchives || !copyUntrackedIndependently) {
-    // Such a repository is nothing but its files.
-    totals.committedGitBytes += await copyUntrackedFiles({
-      destinationRoot: join(payloadRoot, "unborn-files"),
-      inventoryAccumulator: inventory,
-      repo,
-      untrackedExclusionMatcher,
-    });
-  }
+  const [repoHead, shallowFile] = await Promise.all([readGitHeadInfo(repo.repoRoot), captureShallowBoundary(repo)]);
+  const headCommit = repoHead.commit;
+  const [hasLfsManifest] = await runTogether(
+    () => createLfsWorktreePayloads(repo),
+    () => stageMetadata(repo),
+    async () => {
+      if (headCommit) await stageHistory(repo, { headCommit, shallowFile });
+    },
+    async () => {
+      // It takes the untracked files that would travel as local changes.
+      if (!headCommit) await stageUnbornFiles(repo, options);
+      await writeDirtyPayloads({ ...options, repo, headCommit });
+    },
+  );
+  return { hasLfsManifest, repoHead };
+}
 
+async function stageHistory(repo: RepoPayload, history: { headCommit: string; shallowFile: string }): Promise<void> {
+  const { displayPrefix, ownership, repoRoot, totals } = repo;
+  const sizeBytes = await createCommittedBundle({ ...repo, ...history });
+  totals.committedGitBytes += sizeBytes;
+  totals.repositoryInventoryAccumulator.addInventoryFile({
+    kind: "git_bundle",
+    label: "Committed Git bundle",
+    path: `${displayPrefix}committed.git.bundle`,
+    sizeBytes,
+  });
+  await streamTrackedPaths(repoRoot, ownership.add);
+}
+
+/** Such a repository is nothing but its files. */
+async function stageUnbornFiles(
+  repo: RepoPayload,
+  { copyUntrackedIndependently, includeUntrackedArchives, untrackedExclusionMatcher }: LocalChangeOptions,
+): Promise<void> {
+  if (copyUntrackedIndependently && !includeUntrackedArchives) return;
+  const sizeBytes = await copyUntrackedFiles({
+    destinationRoot: join(repo.payloadRoot, "unborn-files"),
+    inventoryAccumulator: repo.totals.repositoryInventoryAccumulator,
+    repo,
+    untrackedExclusionMatcher,
+  });
+  repo.totals.committedGitBytes += sizeBytes;
+}
+
+async function stageMetadata({ displayPrefix, payloadRoot, repoRoot, totals }: RepoPayload): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
   await copyRepositoryGitMetadata({ repoRoot, metadataRoot });
-  const sizeBytes = await directorySize(metadataRoot);
+  const sizeBytes = directorySize(metadataRoot);
   totals.gitMetadataBytes += sizeBytes;
-  inventory.addInventoryFile({
+  totals.repositoryInventoryAccumulator.addInventoryFile({
     kind: "metadata",
     label: "Repository Git metadata",
     path: `${displayPrefix}git-metadata`,
     sizeBytes,
   });
-
-  const hasLfsManifest = await createLfsWorktreePayloads(repo);
-  await writeDirtyPayloads({ ...options, repo, headCommit: repoHead.commit });
-  return { hasLfsManifest, repoHead };
 }

@@ -62,7 +62,7 @@ test("a copy holds links as links, and nothing that stays at home", async () => 
   expect(readlinkSync(join(destinationRoot, "docs/guide/away"))).toBe("/gone");
   expect(readFileSync(join(destinationRoot, "docs/guide/intro.md"), "utf8")).toBe("0123456789");
   expect(lstatSync(join(destinationRoot, "docs")).mode & 0o777).toBe(0o700);
-  expect(await directorySize(destinationRoot)).toBe(26);
+  expect(directorySize(destinationRoot)).toBe(26);
   expect(inventoryAccumulator.toInventoryCategory()).toMatchObject({ totalFileCount: 6, totalSizeBytes: 36 });
 });
 

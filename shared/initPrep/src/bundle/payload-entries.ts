@@ -1,4 +1,4 @@
-import type { Stats } from "node:fs";
+import type { Dirent, Stats } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
@@ -25,7 +25,7 @@ export async function* walkPayloadEntries(sourcePath: string, sourceRoot: string
 
   const folders: PayloadEntry[] = source.type.isDirectory() ? [source] : [];
   for (let folder = folders.pop(); folder; folder = folders.pop()) {
-    for (const type of await readdir(folder.path, { withFileTypes: true })) {
+    for (const type of await listFolder(folder.path)) {
       const path = join(folder.path, type.name);
       if (!isPayload(type) || !(await shouldCopyDesktopInitPath({ candidatePath: path, sourceRoot }))) continue;
       const relativePath = folder.relativePath ? `${folder.relativePath}/${type.name}` : type.name;
@@ -39,4 +39,12 @@ export async function* walkPayloadEntries(sourcePath: string, sourceRoot: string
 /** Sockets can't be copied, and a pipe would keep its reader waiting for ever. */
 function isPayload(type: EntryType): boolean {
   return type.isFile() || type.isDirectory() || type.isSymbolicLink();
+}
+
+/** A tool may have deleted it since its parent was listed. */
+async function listFolder(path: string): Promise<Dirent[]> {
+  return readdir(path, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return [];
+    throw error;
+  });
 }

@@ -29,7 +29,7 @@ test("the person's own Git files are staged, as far as they are files of a usual
   mkdirSync(join(homeDir, ".config/git/attributes"));
 
   const folder = join(stagingRoot, "global-git");
-  expect(await copyGlobalGitConfig({ homeDir, stagingRoot })).toBe(await directorySize(folder));
+  expect(await copyGlobalGitConfig({ homeDir, stagingRoot })).toBe(directorySize(folder));
   expect(readdirSync(folder).sort()).toEqual(["config-git-config", "gitconfig", "manifest.json"]);
   expect(readFileSync(join(folder, "gitconfig"), "utf8")).toBe("[user]\n");
   expect(JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"))).toEqual({

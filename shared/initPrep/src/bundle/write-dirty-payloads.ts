@@ -8,6 +8,7 @@ import {
   type UntrackedExclusionMatcher,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { readDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { writeJsonFile } from "../state/json-files.ts";
@@ -41,30 +42,15 @@ export async function writeDirtyPayloads({
 }): Promise<void> {
   const { displayPrefix, payloadRoot, repoRoot, totals } = repo;
   const dirtyRoot = await ensurePrivateFolder(join(payloadRoot, "dirty"));
-  if (copyLocalChanges) {
-    await writePatches({ dirtyRoot, headCommit, repoRoot });
-    for (const [name, label] of [
-      ["staged.patch", "Staged changes patch"],
-      ["unstaged.patch", "Unstaged changes patch"],
-    ] as const) {
-      const sizeBytes = (await stat(join(dirtyRoot, name))).size;
-      totals.dirtyChangesBytes += sizeBytes;
-      totals.dirtyInventoryAccumulator.addInventoryFile({
-        kind: "patch",
-        label,
-        path: displayPrefix + name,
-        sizeBytes,
-      });
-    }
-  }
-  if (includeUntrackedArchives) {
-    totals.untrackedArchiveBytes += await copyUntrackedFiles({
-      destinationRoot: join(dirtyRoot, "untracked-files"),
-      inventoryAccumulator: totals.untrackedInventoryAccumulator,
-      repo,
-      untrackedExclusionMatcher,
-    });
-  }
+  const [localChanges] = await runTogether(
+    () => readDirtyWorktreeState(repoRoot, copyLocalChanges),
+    async () => {
+      if (copyLocalChanges) await stagePatches();
+    },
+    async () => {
+      if (includeUntrackedArchives) await stageUntrackedFiles();
+    },
+  );
   const untrackedExcludedPaths = untrackedExclusionMatcher?.excludedPaths ?? [];
   await writeJsonFile(join(dirtyRoot, "manifest.json"), {
     version: DESKTOP_INIT_DIRTY_PAYLOAD_VERSION,
@@ -74,6 +60,33 @@ export async function writeDirtyPayloads({
     }),
     includeUntrackedArchives,
     untrackedExcludedPaths,
-    ...(await readDirtyWorktreeState(repoRoot, copyLocalChanges)),
+    ...localChanges,
   } satisfies DirtyPayloadManifest);
+
+  async function stagePatches(): Promise<void> {
+    await writePatches({ dirtyRoot, headCommit, repoRoot });
+    for (const [name, label] of [
+      ["staged.patch", "Staged changes patch"],
+      ["unstaged.patch", "Unstaged changes patch"],
+    ] as const) {
+      const { size: sizeBytes } = await stat(join(dirtyRoot, name));
+      totals.dirtyChangesBytes += sizeBytes;
+      totals.dirtyInventoryAccumulator.addInventoryFile({
+        kind: "patch",
+        label,
+        path: displayPrefix + name,
+        sizeBytes,
+      });
+    }
+  }
+
+  async function stageUntrackedFiles(): Promise<void> {
+    const sizeBytes = await copyUntrackedFiles({
+      destinationRoot: join(dirtyRoot, "untracked-files"),
+      inventoryAccumulator: totals.untrackedInventoryAccumulator,
+      repo,
+      untrackedExclusionMatcher,
+    });
+    totals.untrackedArchiveBytes += sizeBytes;
+  }
 }

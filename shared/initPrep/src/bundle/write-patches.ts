@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { runTogether } from "@orvane/forgebay-core/run-together";
 import { withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
 
@@ -36,8 +37,10 @@ export async function writePatches({
         env: { ...env, GIT_DIFF_OPTS: undefined },
         timeoutMs: TIMEOUT_MS,
       });
-    await write("staged.patch", "--cached", ...(headCommit ? [headCommit] : []));
-    // During a merge, the changes to the version that is committed: git's usual form for that can't be applied.
-    await write("unstaged.patch", "--ours");
+    await runTogether(
+      () => write("staged.patch", "--cached", ...(headCommit ? [headCommit] : [])),
+      // During a merge, the changes to the version that is committed: git's usual form for that can't be applied.
+      () => write("unstaged.patch", "--ours"),
+    );
   });
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import type { InventoryContribution } from "../bundle/bundle-inventory.ts";
 import {
   type BundleInventoryCategoryAccumulator,
@@ -93,6 +94,7 @@ export async function createAgentThreadHistoryPayloads({
     if (!localFiles?.length) throw new Error(`Selected agent thread is missing local file records: ${id}`);
     const files: StagedThreadFile[] = [];
     for (const localFile of localFiles) {
+      throwIfStopped();
       const file = await stageThreadFile(localFile, stagingRoot, afterCopy);
       if (archivePaths.has(file.archivePath)) {
         throw new Error(`Duplicate agent thread archive path: ${file.archivePath}`);

@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, realpath } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
-import { resolveGitPath } from "./resolve-git-path.ts";
+import { resolveGitPaths } from "./resolve-git-path.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
@@ -20,8 +20,9 @@ export async function copyRepositoryGitMetadata({
   metadataRoot: string;
 }): Promise<void> {
   await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
-  for (const entry of ENTRIES) {
-    const source = await resolveGitPath(repoRoot, entry);
+  const sources = await resolveGitPaths(repoRoot, ENTRIES);
+  for (const [index, entry] of ENTRIES.entries()) {
+    const source = sources[index]!;
     if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
     await cp(source, copy, {

@@ -1,5 +1,6 @@
 import { StringDecoder } from "node:string_decoder";
 import { type StartProgramOptions, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import { CommandError } from "./run-command.ts";
 import { startCommand } from "./start-command.ts";
 
@@ -56,5 +57,6 @@ export async function streamNullSeparatedCommand(
   } finally {
     clearTimeout(silence);
     stopProgram(child);
+    throwIfStopped();
   }
 }

@@ -1,6 +1,8 @@
 import { availableParallelism } from "node:os";
+import { runTogether } from "@orvane/forgebay-core/run-together";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 
-/** Maps some items at a time, for steps that each start a program. */
+/** Maps some items at a time, for steps that each start a program. Nothing goes on after a failure. */
 export async function mapInParallel<Item, Result>(
   items: readonly Item[],
   step: (item: Item) => Promise<Result>,
@@ -8,8 +10,11 @@ export async function mapInParallel<Item, Result>(
   const results: Result[] = [];
   const waiting = items.entries();
   const work = async () => {
-    for (const [index, item] of waiting) results[index] = await step(item);
+    for (const [index, item] of waiting) {
+      throwIfStopped();
+      results[index] = await step(item);
+    }
   };
-  await Promise.all(Array.from({ length: availableParallelism() }, work));
+  await runTogether(...Array.from({ length: availableParallelism() }, () => work));
   return results;
 }

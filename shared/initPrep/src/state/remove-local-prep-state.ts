@@ -1,4 +1,4 @@
-import { readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import {
   DESKTOP_INIT_LOCAL_LOCK_FILE_NAME,
@@ -6,6 +6,7 @@ import {
   type DesktopInitProject,
   resolveDesktopInitProjectStateDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 import { cleanupProjectLayoutClaims } from "../project/project-layout-claims.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import { readLayoutClaims } from "./layout-claims-journal.ts";
@@ -34,9 +35,9 @@ export function removeLocalPrepState({
     if (state) await saveState(createLocalPrepState({ ...state, projectLayoutClaims: null }));
 
     const folder = resolveDesktopInitProjectStateDir(project);
-    const remove = (name: string) => rm(join(folder, name), { recursive: true, force: true });
+    const remove = (...names: string[]) => removeTrees(...names.map((name) => join(folder, name)));
     const kept = [DESKTOP_INIT_LOCAL_LOCK_FILE_NAME, DESKTOP_INIT_LOCAL_PREP_STATE_FILE_NAME];
-    await Promise.all((await readdir(folder)).filter((name) => !kept.includes(name)).map(remove));
+    await remove(...(await readdir(folder)).filter((name) => !kept.includes(name)));
     await remove(DESKTOP_INIT_LOCAL_PREP_STATE_FILE_NAME);
   });
 }

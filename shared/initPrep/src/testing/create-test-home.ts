@@ -6,7 +6,8 @@ import { buildTestConversations } from "./test-conversations.ts";
 /** In every value of the test home that must not show up anywhere but in its own place. */
 export const TEST_SECRET = "s3cret";
 
-export interface TestHome extends Pick<TestProject, "write"> {
+export interface TestHome extends TestProject {
+  /** Its root. */
   homeDir: string;
   /** The project that the agents know; nothing lies there. */
   projectRoot: string;
@@ -14,7 +15,8 @@ export interface TestHome extends Pick<TestProject, "write"> {
 
 /** A person's home folder after a year of use of both coding agents: settings and conversations. */
 export function createTestHome(): TestHome {
-  const { root: homeDir, write } = createTestProject();
+  const files = createTestProject();
+  const { root: homeDir, write } = files;
   const projectRoot = join(homeDir, "work/app");
   write({
     "keys/mcp.json": `{"token":"${TEST_SECRET}"}\n`,
@@ -32,7 +34,7 @@ export function createTestHome(): TestHome {
     ...buildTestConversations(projectRoot),
   });
   symlinkSync(join(homeDir, "dotfiles/agents"), join(homeDir, ".claude/agents"));
-  return { homeDir, write, projectRoot };
+  return { ...files, homeDir, projectRoot };
 }
 
 function buildClaudeState(homeDir: string, projectRoot: string) {

@@ -62,7 +62,7 @@ async function measurePackedBundle(
   bundle: PreparedBundleRecord,
   { encryptedPath, encryptedSizeBytes }: PackedBundle,
 ): Promise<PreparedBundleRecord> {
-  const uncompressedSizeBytes = bundle.uncompressedSizeBytes ?? (await directorySize(bundle.stagingRoot));
+  const uncompressedSizeBytes = bundle.uncompressedSizeBytes ?? directorySize(bundle.stagingRoot);
   return {
     ...bundle,
     encryptedPath,

@@ -1,6 +1,6 @@
 import { copyFile, mkdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
-import type { CopyInventory } from "../../bundle/copy-path-with-inventory.ts";
+import type { CopyInventory } from "../../bundle/create-entry-copier.ts";
 import { isAppleDoubleSidecarFile } from "../../git/is-apple-double-sidecar-file.ts";
 import type { AgentConfigFileWarning } from "../agent-config-item.ts";
 import { walkAgentConfigFiles } from "../scan/walk-agent-config-files.ts";

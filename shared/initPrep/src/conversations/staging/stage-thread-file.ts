@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { chmod, copyFile, lstat, mkdir } from "node:fs/promises";
+import { chmod, constants, copyFile, lstat, mkdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
 import type { AgentThreadLocalFile } from "../agent-thread-history.ts";
@@ -15,7 +15,10 @@ export interface ThreadFileCopy extends InstallPlace {
   localPath: string;
 }
 
-/** Copies a transcript, and fails when its agent wrote into it meanwhile. */
+/** An agent writes in bursts. */
+const MAX_COPIES = 3;
+
+/** Copies a transcript, and fails when its agent writes into it again and again. */
 export async function stageThreadFile(
   file: AgentThreadLocalFile,
   stagingRoot: string,
@@ -27,23 +30,29 @@ export async function stageThreadFile(
   const archivePath = posix.join(PAYLOAD_ROOT, place.installTarget, place.installPath);
   const copyPath = join(stagingRoot, archivePath);
 
-  const source = await requireSafeLocalFile(localPath);
+  let source = await requireSafeLocalFile(localPath);
   await mkdir(dirname(copyPath), { recursive: true, mode: 0o700 });
-  await copyFile(localPath, copyPath);
-  await chmod(copyPath, 0o600).catch(() => {});
-  await afterCopy({ archivePath, localPath, ...place });
-  const sha256 = await sha256File(copyPath);
-  const { size, mtimeNs } = await requireSafeLocalFile(localPath);
-  if (size !== source.size || mtimeNs !== source.mtimeNs) {
-    throw new Error(`Agent thread source changed while staging: ${localPath}`);
+  for (let copies = 1; copies <= MAX_COPIES; copies += 1) {
+    await copyFile(localPath, copyPath, constants.COPYFILE_FICLONE);
+    await chmod(copyPath, 0o600).catch(() => {});
+    await afterCopy({ archivePath, localPath, ...place });
+    const sha256 = await sha256File(copyPath);
+    const { size, mtimeNs } = await requireSafeLocalFile(localPath);
+    if (size === source.size && mtimeNs === source.mtimeNs) {
+      return {
+        sourcePath: isRelativePath(sourcePath) ? sourcePath : place.installPath,
+        archivePath,
+        ...place,
+        sizeBytes: Number(size),
+        sha256,
+      };
+    }
+    source = { size, mtimeNs };
   }
-  return {
-    sourcePath: isRelativePath(sourcePath) ? sourcePath : place.installPath,
-    archivePath,
-    ...place,
-    sizeBytes: Number(size),
-    sha256,
-  };
+  throw Object.assign(new Error(`Agent thread source changed while staging: ${localPath}`), {
+    userMessage:
+      "An agent is still writing to a conversation that you chose. Let it finish, or leave the conversation out, then prepare the bundle again.",
+  });
 }
 
 async function requireSafeLocalFile(path: string): Promise<{ size: bigint; mtimeNs: bigint }> {

@@ -1,0 +1,60 @@
+import { constants, copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
+import { type InventoryLeafKind, normalizeInventoryDisplayPath } from "./inventory-leaf.ts";
+
+/** How a copy shows in the inventory. */
+export interface CopyInventory {
+  /** Null for a copy that the inventory doesn't list. */
+  inventoryAccumulator: BundleInventoryCategoryAccumulator | null;
+  inventoryDisplayPath: string;
+  inventoryKind: InventoryLeafKind;
+}
+
+/**
+ * Copies a file, a link or an empty folder to its place below the destination, and gives the bytes copied; null when there
+ * is no such thing any more. Many small files take a tenth of the time without a wait for each, so this belongs in a worker.
+ */
+export type EntryCopier = (entry: { path: string; relativePath: string }) => number | null;
+
+export function createEntryCopier({
+  destinationPath,
+  inventoryAccumulator,
+  inventoryDisplayPath,
+  inventoryKind,
+}: CopyInventory & { destinationPath: string }): EntryCopier {
+  const displayRoot = normalizeInventoryDisplayPath(inventoryDisplayPath);
+  let madeFolder = "";
+  return copyEntry;
+
+  function copyEntry({ path, relativePath }: Parameters<EntryCopier>[0]): number | null {
+    throwIfStopped();
+    const destination = join(destinationPath, relativePath);
+    try {
+      const type = lstatSync(path);
+      makeFolder(type.isDirectory() ? destination : dirname(destination));
+      if (type.isDirectory()) return 0;
+      if (type.isSymbolicLink()) symlinkSync(readlinkSync(path), destination);
+      // Where the disk can, both share the content until one of them changes.
+      else if (type.isFile()) copyFileSync(path, destination, constants.COPYFILE_FICLONE);
+      else return null;
+    } catch (error) {
+      // A tool may have deleted it since it was listed.
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+      throw error;
+    }
+    // The source may have grown meanwhile.
+    const sizeBytes = lstatSync(destination).size;
+    const displayPath = [displayRoot, relativePath].filter(Boolean).join("/");
+    inventoryAccumulator?.addInventoryFile({ kind: inventoryKind, path: displayPath, sizeBytes });
+    return sizeBytes;
+  }
+
+  /** A folder's files come in a row. */
+  function makeFolder(path: string): void {
+    if (path === madeFolder) return;
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    madeFolder = path;
+  }
+}
