@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { explainStagingFailure } from "./explain-staging-failure.ts";
+
+const place = { projectRoot: "/work/shop", stagingRoot: "/tmp" };
+
+test.each([
+  ["ENOSPC", undefined, /enough free disk space/],
+  ["Out of diskspace", undefined, /enough free disk space/],
+  ["EACCES", "/work/shop/data/key", /^"data\/key" can't be read/],
+  ["EPERM", "/home/mira/.npmrc", /^"\/home\/mira\/.npmrc" can't be read/],
+  ["EACCES", "/tmp/1/data/key", undefined],
+  ["ENOENT", "/work/shop/data/key", undefined],
+])("people learn what they can do about %s at %s", async (code, path, userMessage) => {
+  const failure = new Error(`It failed: ${code}`, { cause: Object.assign(new Error(code), { code, path }) });
+  const explained = await explainStagingFailure(failure, place);
+  expect(explained).toMatchObject({ message: `It failed: ${code}` });
+  if (userMessage) expect(explained).toMatchObject({ userMessage: expect.stringMatching(userMessage) });
+  else expect(explained).not.toHaveProperty("userMessage");
+});

@@ -1,0 +1,51 @@
+import { statfs } from "node:fs/promises";
+import { isAbsolute, relative } from "node:path";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isObject } from "@orvane/forgebay-core/read-value";
+import { isInFolder } from "../plan/setup-artifact-source.ts";
+
+/** With less than this, programs fail in ways of their own. */
+const FULL_DISK_BYTES = 1024 ** 2;
+/** In the words of programs. */
+const FULL_DISK = /no space left|out of disk ?space/i;
+
+/** Tells people what they can do about a failure to make a bundle, as far as the computer is the reason. */
+export async function explainStagingFailure(
+  error: unknown,
+  { projectRoot, stagingRoot }: { projectRoot: string; stagingRoot: string },
+): Promise<unknown> {
+  const { code, path } = findSystemError(error);
+  const isFull = code === "ENOSPC" || code === "EDQUOT" || FULL_DISK.test(errorMessage(error));
+  if (isFull || (await isDiskFull(stagingRoot))) {
+    return withUserMessage(
+      error,
+      "There isn't enough free disk space to prepare the bundle. Free some space, then prepare it again.",
+    );
+  }
+  if ((code === "EACCES" || code === "EPERM") && path && !isInFolder(stagingRoot, path)) {
+    const name = isInFolder(projectRoot, path) ? relative(projectRoot, path) : path;
+    return withUserMessage(
+      error,
+      `"${name}" can't be read. Change who may read it, or leave it out, then prepare the bundle again.`,
+    );
+  }
+  return error;
+}
+
+function findSystemError(error: unknown): { code?: unknown; path?: string } {
+  for (let cause = error; isObject(cause); cause = cause.cause) {
+    const { code, path } = cause;
+    if (typeof code === "string")
+      return { code, path: typeof path === "string" && isAbsolute(path) ? path : undefined };
+  }
+  return {};
+}
+
+async function isDiskFull(path: string): Promise<boolean> {
+  const disk = await statfs(path).catch(() => null);
+  return !!disk && disk.bavail * disk.bsize < FULL_DISK_BYTES;
+}
+
+function withUserMessage(error: unknown, userMessage: string): unknown {
+  return isObject(error) ? Object.assign(error, { userMessage }) : error;
+}
