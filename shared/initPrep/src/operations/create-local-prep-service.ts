@@ -29,6 +29,7 @@ import { createRunLocalPrep } from "./run-local-prep.ts";
 import { createRunLocalPrepScans } from "./run-local-prep-scans.ts";
 import type { RunScansDeps } from "./run-scans.ts";
 import { createScanBatches } from "./scan-batches.ts";
+import { selectProjectLayout } from "./select-project-layout.ts";
 import { createSendDecryptKeyEnvelope } from "./send-decrypt-key-envelope.ts";
 import { setAgentConfigSelection } from "./set-agent-config-selection.ts";
 import { setAgentThreadImportSelection } from "./set-agent-thread-import-selection.ts";
@@ -119,6 +120,7 @@ export function createDesktopLocalPrepService({
     resetForBundleRebuild: operation(createResetForBundleRebuild({ controlPlaneClient })),
     resetForRepoSshRepair: operation(createResetForBundleRebuild({ controlPlaneClient, isRepoSshRepair: true })),
     sendDecryptKeyEnvelope: operation(createSendDecryptKeyEnvelope({ controlPlaneClient })),
+    selectProjectLayout: operation(selectProjectLayout),
     setAgentConfigSelection: operation(setAgentConfigSelection),
     setAgentThreadImportSelection: operation(setAgentThreadImportSelection),
     setCopyLocalChanges: operation(setCopyLocalChanges),

@@ -1,0 +1,48 @@
+import { isDeepStrictEqual } from "node:util";
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { readShallowRepoWarnings } from "../git/shallow-history.ts";
+import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { normalizeSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
+import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
+import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+
+/** Changes which of a project's repositories, and of the files beside them, travel. No page asks for it. */
+export async function selectProjectLayout(
+  context: LocalPrepContext,
+  { selectedProjectRootEntryRelPaths, selectedRepoRelPaths }: Readonly<JsonRecord>,
+): Promise<void> {
+  await context.withLock(async () => {
+    const current = await context.claimLayout();
+    const hasOtherRepos = isOther(
+      normalizeSelectedProjectRepoRelPaths(selectedRepoRelPaths),
+      current.repos.map(({ relPath }) => relPath),
+    );
+    if (!hasOtherRepos && !isOther(selectedProjectRootEntryRelPaths, current.selectedProjectRootEntryRelPaths)) return;
+    const known = await context.loadState();
+    if (!known) throw new Error("Run `fgb agent-init start` before choosing repositories.");
+    assertGitAccessEditingAllowed(known);
+
+    const projectLayout = await context.claimLayout({ selectedProjectRootEntryRelPaths, selectedRepoRelPaths });
+    const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
+      readProjectDirtyWorktreeState(projectLayout, null),
+      readShallowRepoWarnings(projectLayout),
+    ]);
+    await context.changeState((state) => {
+      clearPreparedBundleAfterBundleAffectingChange(state, "project selection");
+      state.dirtyWorktree = { ...dirtyWorktree, copyLocalChanges: state.dirtyWorktree?.copyLocalChanges !== false };
+      state.shallowRepoWarnings = shallowRepoWarnings;
+      if (!hasOtherRepos) return;
+      state.managedGithubAccess = null;
+      state.repoSshSetup = null;
+      state.repoSshPublicKey = null;
+      state.repoSshPublicKeyFingerprint = null;
+    });
+  });
+}
+
+/** Whether a selection differs from the current one, in whatever order. Without one, the current one stays. */
+function isOther(selection: unknown, current: readonly string[]): boolean {
+  if (selection === null || selection === undefined) return false;
+  return !Array.isArray(selection) || !isDeepStrictEqual(selection.toSorted(), current.toSorted());
+}
