@@ -16,11 +16,14 @@ import { getSnapshot } from "./get-snapshot.ts";
 import { initializeLocalPrep } from "./initialize-local-prep.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import { createLocalPrepOpener } from "./local-prep-opener.ts";
+import { createPackageAndUpload } from "./package-and-upload.ts";
 import { createPreflightDatabaseDumps } from "./preflight-database-dumps.ts";
+import { createPrepareBundle } from "./prepare-bundle.ts";
 import { readEnvStagingContent } from "./read-env-staging-content.ts";
 import { recordGitSigningHostVerification } from "./record-git-signing-host-verification.ts";
 import { removeEnvFile } from "./remove-env-file.ts";
 import { createRepeatScans } from "./repeat-scans.ts";
+import type { ReportRecoverableError } from "./report-recoverable-error.ts";
 import { createRescanSetupReview } from "./rescan-setup-review.ts";
 import { resetEnvStagingContent } from "./reset-env-staging-content.ts";
 import { createResetForBundleRebuild } from "./reset-for-bundle-rebuild.ts";
@@ -65,6 +68,8 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
   repoSshVerifyTimeoutMs?: number;
   /** How long uploads wait for storage. */
   uploadTiming?: UploadTiming;
+  /** Hears of failures that people can mend by themselves. */
+  reportRecoverableError?: ReportRecoverableError;
 }
 
 /** Brings projects from a folder on this computer to a machine. What pages send arrives here as it came. */
@@ -82,6 +87,7 @@ export function createDesktopLocalPrepService({
   prepareScanExecution,
   repoSshVerifyTimeoutMs = REPO_SSH_VERIFY_TIMEOUT_MS,
   uploadTiming,
+  reportRecoverableError = () => {},
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
   const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
@@ -94,6 +100,8 @@ export function createDesktopLocalPrepService({
   const scanning = { batches, completeScans: createCompleteScans({ individualAgentSkills }) };
   const runLocalPrepScans = createRunLocalPrepScans(scanning);
   const repeatScans = createRepeatScans(scanning);
+  const prepareBundle = createPrepareBundle({ databaseDumpToolResolver, reportRecoverableError });
+  const uploadPreparedBundle = createUploadPreparedBundle({ controlPlaneClient, reportRecoverableError, uploadTiming });
 
   return {
     describeActiveLocalWork: ({ projectId }: { projectId: string }) => activeWork.describe(projectId),
@@ -109,6 +117,8 @@ export function createDesktopLocalPrepService({
     getSnapshot: operation(getSnapshot),
     initializeLocalPrep: operation(initializeLocalPrep),
     preflightDatabaseDumps: operation(createPreflightDatabaseDumps({ databaseDumpToolResolver })),
+    packageAndUpload: operation(createPackageAndUpload({ prepareBundle, uploadPreparedBundle })),
+    prepareBundle: operation(prepareBundle),
     readEnvStagingContent: operation(readEnvStagingContent),
     recordGitSigningHostVerification: operation(recordGitSigningHostVerification),
     removeEnvFile: operation(removeEnvFile),
@@ -132,7 +142,7 @@ export function createDesktopLocalPrepService({
     skipLocalPrepScans: operation(createSkipLocalPrepScans(scanning)),
     stopLocalPrepScan: operation(createStopLocalPrepScan({ batches })),
     verifyRepoSshSetup: operation(createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs })),
-    uploadPreparedBundle: operation(createUploadPreparedBundle({ controlPlaneClient, uploadTiming })),
+    uploadPreparedBundle: operation(uploadPreparedBundle),
     writeEnvStagingContent: operation(writeEnvStagingContent),
   };
 }

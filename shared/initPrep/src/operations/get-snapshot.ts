@@ -1,10 +1,12 @@
 import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
-import { recoverAbandonedLocalScanState } from "../state/abandoned-scans.ts";
+import { removeTrees } from "@orvane/forgebay-core/remove-trees";
+import { resolveBundleStagingDir } from "../staging/bundle-staging-dir.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
 import { createProjectSelectionSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import type { SaveState } from "../state/local-prep-store.ts";
+import { isWorkPhase, recoverAbandonedWork } from "../state/recover-abandoned-work.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
@@ -25,7 +27,7 @@ export async function getSnapshot(
 /** An earlier client may have left a state that needs something done. */
 function loadRecovered(context: LocalPrepContext): Promise<DesktopLocalPrepState | null> {
   return context.withStateMutation(async (saveState) => {
-    const state = await loadWithoutAbandonedScans(context, saveState);
+    const state = await loadWithoutAbandonedWork(context, saveState);
     if (state?.repoSshSetup?.status !== "enabled" || state.repoSshPublicKey) return state;
     // A page without the key says more than none. Whoever sets up or verifies the access hears what is wrong with it.
     const key = await ensureGitRemoteSshKey(context.project).catch(() => null);
@@ -38,19 +40,21 @@ function loadRecovered(context: LocalPrepContext): Promise<DesktopLocalPrepState
   });
 }
 
-/** Scans that nobody runs any more ended with an earlier client. */
-async function loadWithoutAbandonedScans(
+/** Work that nobody does any more ended with an earlier client. */
+async function loadWithoutAbandonedWork(
   { loadState, project, repo }: LocalPrepContext,
   saveState: SaveState,
 ): Promise<DesktopLocalPrepState | null> {
   const found = await loadState();
-  if (found?.phase !== "local_scan_running") return found;
+  if (!isWorkPhase(found)) return found;
   if (!(await acquireLocalLock({ ...project, repoRoot: repo.repoRoot, skipIfHeld: true }))) return found;
   try {
     const state = await loadState();
-    if (state?.phase !== "local_scan_running") return state;
-    recoverAbandonedLocalScanState(state);
+    if (!state || !isWorkPhase(state)) return state;
+    recoverAbandonedWork(state);
     await saveState(state);
+    // Half a bundle holds copies of secrets, too.
+    if (!state.bundle) await removeTrees(resolveBundleStagingDir(project));
     return state;
   } finally {
     await releaseLocalLock(project);

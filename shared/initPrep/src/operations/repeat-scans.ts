@@ -1,5 +1,6 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { applyRescanStateToReview } from "../plan/apply-rescan-state-to-review.ts";
+import { bindPlanToKnownFiles } from "../plan/bind-plan-to-known-files.ts";
 import { readSetupReviewState } from "../plan/read-setup-review-state.ts";
 import type { SetupReviewRescan } from "../plan/setup-review-rescan.ts";
 import { stopUnfinishedLocalScans } from "../state/abandoned-scans.ts";
@@ -52,12 +53,24 @@ export function createRepeatScans({ batches, completeScans }: ScanOperationDeps)
         async () => {
           const options = chooseOptions(scanState);
           const { planVersion } = sentReview ?? setupReviewState ?? { planVersion: 1 };
-          await context.changeState((state) => {
-            const reviewState = sentReview ?? state.setupReviewState;
+          await context.changeState(async (state) => {
+            const known = state.setupReviewState;
+            const reviewState = sentReview && {
+              ...sentReview,
+              setupPlan: await bindPlanToKnownFiles({
+                homeDir: context.project.homeDir,
+                knownPlan: known?.setupPlan ?? null,
+                plan: sentReview.setupPlan,
+                projectRoot: projectLayout.projectRoot,
+              }),
+            };
             state.phase = "local_scan_running";
             state.currentMessage = texts.started;
             state.latestError = null;
-            state.setupReviewState = applyRescanStateToReview({ rescanRequest: rescan, reviewState });
+            state.setupReviewState = applyRescanStateToReview({
+              rescanRequest: rescan,
+              reviewState: reviewState ?? known,
+            });
             markScanCategories(state.scanState, scanCategories, {
               status: "rescanning",
               latestMessage: null,

@@ -17,16 +17,22 @@ import {
 import { UPLOAD_TIMING, type UploadTiming } from "../upload/transport/upload-timing.ts";
 import { uploadNewBundle } from "../upload/upload-new-bundle.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
+import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "./report-recoverable-error.ts";
 
 const NOT_PREPARED = "Finalize the bundle before uploading it.";
 
 export interface UploadDeps {
   controlPlaneClient: InitJobService;
+  reportRecoverableError: ReportRecoverableError;
   uploadTiming?: UploadTiming;
 }
 
 /** Brings a prepared bundle to the service, which then makes the machine. Goes on where an earlier upload ended. */
-export function createUploadPreparedBundle({ controlPlaneClient, uploadTiming: timing = UPLOAD_TIMING }: UploadDeps) {
+export function createUploadPreparedBundle({
+  controlPlaneClient,
+  reportRecoverableError,
+  uploadTiming: timing = UPLOAD_TIMING,
+}: UploadDeps) {
   return async function uploadPreparedBundle(
     context: LocalPrepContext,
     request: Readonly<JsonRecord>,
@@ -42,6 +48,15 @@ export function createUploadPreparedBundle({ controlPlaneClient, uploadTiming: t
       });
     });
   };
+
+  function showFailedUpload(state: DesktopLocalPrepState): void {
+    const { latestError } = state;
+    state.phase = "failed_recoverable";
+    state.currentMessage = latestError?.userMessage ?? "Bundle upload needs attention.";
+    if (latestError) state.recoverableErrors.push(latestError);
+    showConfirmedBytes(state.upload);
+    reportRecoverableErrorBestEffort(reportRecoverableError, "upload_bundle", state);
+  }
 }
 
 function requireUploadableBundle(state: DesktopLocalPrepState | null): PreparedBundleRecord {
@@ -88,12 +103,4 @@ async function continueUpload(
 /** Waiting doesn't help: storage may have lost the upload, or hold something else than was sent. */
 function isRefused(error: unknown): boolean {
   return isServiceRefusal(error) || (isObject(error) && error.statusCode === 404);
-}
-
-function showFailedUpload(state: DesktopLocalPrepState): void {
-  const { latestError } = state;
-  state.phase = "failed_recoverable";
-  state.currentMessage = latestError?.userMessage ?? "Bundle upload needs attention.";
-  if (latestError) state.recoverableErrors.push(latestError);
-  showConfirmedBytes(state.upload);
 }

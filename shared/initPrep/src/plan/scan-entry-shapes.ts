@@ -1,6 +1,13 @@
 import { isManagedServiceName } from "@orvane/forgebay-core/managed-service-name";
 import { isRecord } from "@orvane/forgebay-core/read-value";
-import type { AppEntrypoint, BackgroundService, DatabaseCandidate } from "./setup-plan.ts";
+import type {
+  AppEntrypoint,
+  BackgroundService,
+  DatabaseCandidate,
+  ExternalConfigEntry,
+  ExternalDependency,
+  SetupFileEntry,
+} from "./setup-plan.ts";
 
 export function isDatabaseCopyCandidate(value: unknown): value is DatabaseCandidate {
   return databaseCandidate(value);
@@ -14,6 +21,18 @@ export function isBackgroundService(value: unknown): value is BackgroundService 
   return backgroundService(value);
 }
 
+export function isExternalDependency(value: unknown): value is ExternalDependency {
+  return externalDependency(value);
+}
+
+export function isSetupFileEntry(value: unknown): value is SetupFileEntry {
+  return setupFileEntry(value);
+}
+
+export function isExternalConfigEntry(value: unknown): value is ExternalConfigEntry {
+  return externalConfigEntry(value);
+}
+
 type Test = (value: unknown) => boolean;
 
 const text: Test = (value) => typeof value === "string";
@@ -25,6 +44,10 @@ const orNull =
   (test: Test): Test =>
   (value) =>
     value === null || test(value);
+const optional =
+  (test: Test): Test =>
+  (value) =>
+    value === undefined || orNull(test)(value);
 const listOf =
   (test: Test): Test =>
   (value) =>
@@ -33,6 +56,17 @@ const record =
   (fields: Readonly<Record<string, Test>>): Test =>
   (value) =>
     isRecord(value) && Object.entries(fields).every(([name, test]) => test(value[name]));
+
+const externalDependency = record({ name: filledText, version: optional(text), evidence: optional(text) });
+
+const fileFields = {
+  path: filledText,
+  name: optional(text),
+  description: optional(text),
+  stagedFileId: optional(text),
+};
+const setupFileEntry = record(fileFields);
+const externalConfigEntry = record({ ...fileFields, shellRc: optional(record({ shell: text, stagingId: text })) });
 
 const appEntrypoint = record({ command: filledText, description: text });
 

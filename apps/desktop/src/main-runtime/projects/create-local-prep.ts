@@ -1,23 +1,25 @@
 import { createManagedPostgresDumpToolResolver } from "@orvane/init-prep/databases/create-managed-postgres-dump-tool-resolver";
 import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
+import type { CrashReporter } from "../../foundation/crash-reporting.ts";
 import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
 import type { Platform } from "../../platform/platform.ts";
 import { createDesktopLocalScanExecutionPreparer } from "../../scans/execution/create-desktop-local-scan-execution-preparer.ts";
 import { runDesktopLocalCodexScans } from "../../scans/run-desktop-local-codex-scans.ts";
 import type { Accounts } from "../accounts/create-accounts.ts";
-import { localPrep } from "../bridge/components/local-prep.ts";
-import { builtInPart } from "../bridge/components/operation.ts";
 import type { WindowAccess } from "../window-access.ts";
+import { reportLocalPrepError } from "./report-local-prep-error.ts";
 import { resolvePostgresToolsDir } from "./resolve-postgres-tools-dir.ts";
 
 export interface LocalPrepDeps extends Pick<WindowAccess, "findWindowRuntime" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "serviceClient">;
+  crashReports: CrashReporter;
   platform: Pick<Platform, "app">;
 }
 
 /** The way of a project from its folder to a machine. */
 export function createLocalPrep({
   accounts: { homeDir, resolveDesktopAccountScope, serviceClient },
+  crashReports,
   findWindowRuntime,
   platform: { app },
   sendMainWindowEvent,
@@ -35,6 +37,7 @@ export function createLocalPrep({
     // Pages show that updates wait.
     onActiveLocalWorkChange: () => findWindowRuntime()?.broadcastDesktopUpdaterState(),
     onEvent: (snapshot) => sendMainWindowEvent("desktop-init:local-prep-snapshot", snapshot),
+    reportRecoverableError: (report) => reportLocalPrepError(crashReports, report),
     prepareScanExecution: createDesktopLocalScanExecutionPreparer({
       codexAuthHomeProvider: (accountScope) => resolveManagedCodexAuthHomeDir({ accountScope, homeDir, isPackaged }),
       controlPlaneClient: serviceClient,
@@ -43,6 +46,6 @@ export function createLocalPrep({
   return {
     describeActiveLocalWork,
     stopLocalWork,
-    localPrep: builtInPart(localPrep, operations, ["packageAndUpload", "prepareBundle"]),
+    localPrep: operations,
   };
 }

@@ -21,16 +21,3 @@ export function isSupplied(operation: object): boolean {
 export function answering<Call extends Operation>(answer: Awaited<ReturnType<Call>>): Call {
   return (() => answer) as Call;
 }
-
-/**
- * Completes a component that is built in part. The operations that it doesn't have yet are named, so that a misspelt one
- * doesn't pass for one of them.
- */
-export function builtInPart<Whole extends object, Built extends object, Lack extends Exclude<keyof Whole, keyof Built>>(
-  standIn: Whole,
-  built: Built,
-  lacks: readonly Lack[],
-): Built & Pick<Whole, Lack> {
-  const missing = lacks.map((operation) => [operation, standIn[operation]]);
-  return { ...Object.fromEntries(missing), ...built };
-}

@@ -1,0 +1,22 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { createPrepareBundle } from "./prepare-bundle.ts";
+import type { createUploadPreparedBundle } from "./upload-prepared-bundle.ts";
+
+/** Makes the bundle, and sends it when that has gone well. */
+export function createPackageAndUpload({
+  prepareBundle,
+  uploadPreparedBundle,
+}: {
+  prepareBundle: ReturnType<typeof createPrepareBundle>;
+  uploadPreparedBundle: ReturnType<typeof createUploadPreparedBundle>;
+}) {
+  return async function packageAndUpload(
+    context: LocalPrepContext,
+    request: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const prepared = await prepareBundle(context, request);
+    return prepared.latestError ? prepared : uploadPreparedBundle(context, request);
+  };
+}

@@ -1,0 +1,180 @@
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { expect, test, vi } from "vitest";
+import type { SetupPlan } from "../plan/setup-plan.ts";
+import type { SetupReviewState } from "../plan/setup-review-state.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { PreparedBundleRecord } from "../state/prepared-bundle.ts";
+import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
+import { createPreparedProject } from "../testing/create-prepared-project.ts";
+import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
+import { createTestScans } from "../testing/create-test-scans.ts";
+import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
+
+/** Says when it runs, and goes on once nobody holds it. */
+const SLOW_DUMP = `
+touch $0.started
+while [ -e $0.hold ]; do sleep 0.02; done
+while [ "$1" != --result-file ]; do shift; done
+echo dump > "$2"`;
+
+/** A project whose setup is reviewed. Its database is dumped by a script that a test can hold. */
+async function reviewProject() {
+  const project = createDatabaseProject();
+  const { addTool, createRepo, place, root, write } = project;
+  const { homeDir } = place;
+  createRepo("shop", { ".gitignore": ".env\n", "a.txt": "1\n" });
+  write({
+    "shop/.env": "A=1\n",
+    "home/.npmrc": "registry=a\n",
+    "home/.profile": `export PATH=${root}/bin:$PATH\n`,
+    "home/.ssh/id": "secret",
+  });
+  addTool("mysqldump", SLOW_DUMP);
+  const { answers, ...scans } = createTestScans();
+  answers.env_and_secrets = () => ({ envFiles: [{ path: ".env" }], secretFiles: [] });
+  answers.external_config = () => ({ externalConfigs: [{ path: "~/.npmrc" }] });
+  answers.databases = () => ({
+    databaseCandidates: [describeDatabase({ engine: "mysql", found: { database: "shop" } })],
+  });
+
+  const events: DesktopLocalPrepSnapshot[] = [];
+  const reports: unknown[] = [];
+  const service = createDesktopLocalPrepService({
+    controlPlaneClient: createTestInitJobService(),
+    env: { ...place.databaseEnv, HOME: homeDir, PATH: process.env.PATH, SHELL: "/bin/sh" },
+    homeDir,
+    onEvent: (snapshot) => events.push(snapshot),
+    reportRecoverableError: (report) => reports.push(report),
+    ...scans,
+  });
+  const repo = { repoRoot: place.repoRoot, projectId: "shop-1", alias: "shop" };
+  await service.initializeLocalPrep({ repo });
+  const { setupReviewState } = await service.runLocalPrepScans({ repo });
+  const stateDir = resolveDesktopInitProjectStateDir({ accountScope: null, homeDir, projectId: repo.projectId });
+  const tool = join(root, "bin/mysqldump");
+  return {
+    ...project,
+    events,
+    repo,
+    reports,
+    service,
+    stateDir,
+    stagingDir: join(stateDir, "bundle-staging"),
+    review: setupReviewState as SetupReviewState,
+    hold: () => writeFileSync(`${tool}.hold`, ""),
+    release: () => rmSync(`${tool}.hold`),
+    whenHeld: () => vi.waitFor(() => expect(existsSync(`${tool}.started`)).toBe(true)),
+    /** As a page asks for it, with everything that the review lists. */
+    prepare: (fields: object = {}, plan: Partial<SetupPlan> = {}) => {
+      const review = setupReviewState as SetupReviewState;
+      return service.prepareBundle({
+        repo,
+        approvedSetupPlan: { ...review.setupPlan, ...plan },
+        setupReviewState: approve(review),
+        ...fields,
+      });
+    },
+  };
+}
+
+const approve = (review: SetupReviewState) => ({
+  ...review,
+  sections: review.sections.map((section) => ({ ...section, status: "approved" })),
+});
+const readBundle = ({ bundle }: DesktopLocalPrepSnapshot) => bundle as PreparedBundleRecord;
+
+test("what the person changes while the bundle is made is in it", async () => {
+  const { events, hold, prepare, release, repo, review, service, stagingDir, whenHeld } = await reviewProject();
+  hold();
+  const preparing = prepare();
+  await whenHeld();
+  const [{ id: envFileId } = { id: "" }] = review.setupPlan.envFiles;
+  await service.writeEnvStagingContent({ repo, envFileId, content: "A=2\n" });
+  await service.setCopyLocalChanges({ repo, copyLocalChanges: false });
+  release();
+  const prepared = await preparing;
+  expect(prepared).toMatchObject({
+    phase: "bundle_prepared",
+    latestError: null,
+    currentMessage: "Bundle contents are ready to review.",
+    bundleOptions: { includeUntrackedArchives: false },
+  });
+  const { stagingRoot } = readBundle(prepared);
+  expect(readdirSync(stagingDir)).toEqual([stagingRoot.slice(stagingDir.length + 1)]);
+  expect(readFileSync(join(stagingRoot, "setup/artifacts/env_file/.env/.env"), "utf8")).toBe("A=2\n");
+  expect(events.filter(({ phase }) => phase === "awaiting_setup_review").length).toBeGreaterThan(0);
+});
+
+test("giving the project up ends the work on its bundle, and leaves nothing", async () => {
+  const { hold, prepare, repo, service, stateDir, whenHeld } = await reviewProject();
+  hold();
+  const preparing = prepare();
+  const refused = expect(preparing).rejects.toThrow("Desktop setup state was destroyed.");
+  await whenHeld();
+  await expect(prepare()).rejects.toThrow("Desktop setup is already running for this project.");
+  await service.destroyLocalState({ repo });
+  await refused;
+  expect(existsSync(stateDir)).toBe(false);
+});
+
+test("what a page makes up never travels, and the next try works", async () => {
+  const { prepare, reports, repo, review, root, service, stagingDir, stateDir } = await reviewProject();
+  symlinkSync(join(root, "home/.ssh"), join(root, "shop/link"));
+  const secret = (path: string): [object, Partial<SetupPlan>] => [{}, { secretFiles: [{ path, description: "" }] }];
+  const unknown = (path: string) => `The setup review has no file "${path}". Review the files again.`;
+  const cases: [message: string, ...request: Parameters<typeof prepare>][] = [
+    [unknown("~/.ssh/id"), ...secret("~/.ssh/id")],
+    [unknown(`${root}/home/.ssh/id`), ...secret(`${root}/home/.ssh/id`)],
+    [unknown("link/id"), ...secret("link/id")],
+    ["Unsafe setup artifact path: a/../../home/.ssh/id", ...secret("a/../../home/.ssh/id")],
+    [
+      unknown("~/.ssh/id"),
+      { setupReviewState: approve({ ...review, setupPlan: { ...review.setupPlan, ...secret("~/.ssh/id")[1] } }) },
+    ],
+    ["Approve the setup review before finalizing a bundle.", { setupReviewState: null }],
+    ["Initial project configuration is invalid.", { initialProjectConfiguration: [] }],
+    [
+      "The setup review has changed since it was approved. Approve it again.",
+      { setupReviewState: approve({ ...review, updatedAt: "2020" }) },
+    ],
+  ];
+  for (const [message, ...request] of cases) {
+    expect(await prepare(...request)).toMatchObject({
+      phase: "failed_recoverable",
+      latestError: { message },
+      bundle: null,
+    });
+  }
+  expect(reports).toHaveLength(cases.length);
+  expect(JSON.stringify(reports)).not.toContain(repo.projectId);
+  expect(existsSync(stagingDir)).toBe(false);
+
+  const before = readFileSync(join(stateDir, "desktop-prep-state.json"), "utf8");
+  await expect(service.prepareBundle({ repo })).rejects.toThrow("Approved setup plan is required.");
+  await expect(prepare({}, { databaseCopies: [{}] as never })).rejects.toThrow("Approved setup plan is invalid");
+  expect(readFileSync(join(stateDir, "desktop-prep-state.json"), "utf8")).toBe(before);
+
+  const { stagingRoot } = readBundle(await prepare());
+  const artifacts = join(stagingRoot, "setup/artifacts");
+  expect(readdirSync(artifacts, { recursive: true }).filter((path) => path.includes(".npmrc"))).toHaveLength(2);
+  const again = readBundle(await prepare());
+  expect(existsSync(stagingRoot)).toBe(false);
+  expect(existsSync(again.stagingRoot)).toBe(true);
+});
+
+test.each([
+  ["packaging_bundle", { bundle: null }, "awaiting_setup_review"],
+  ["uploading_bundle", {}, "bundle_prepared"],
+] as const)("a client that ended in phase %s leaves a way on", async (phase, fields, next) => {
+  const { changeState, homeDir, repo, stagingRoot } = createPreparedProject({ accountScope: null, files: { a: "a" } });
+  changeState({ phase, ...fields });
+  const service = createDesktopLocalPrepService({
+    ...createTestScans(),
+    controlPlaneClient: createTestInitJobService(),
+    homeDir,
+  });
+  expect(await service.getSnapshot({ repo })).toMatchObject({ phase: next });
+  expect(existsSync(stagingRoot)).toBe(phase === "uploading_bundle");
+});

@@ -1,0 +1,90 @@
+import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { removeTrees } from "@orvane/forgebay-core/remove-trees";
+import { runUntilStopped } from "@orvane/forgebay-core/stop-signal";
+import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
+import { isDesktopSetupReviewApproved } from "../plan/setup-review-state.ts";
+import { resolveBundleStagingDir } from "../staging/bundle-staging-dir.ts";
+import { explainStagingFailure } from "../staging/explain-staging-failure.ts";
+import { assertUploadNotCommitted } from "../state/clear-prepared-bundle.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { createUploadState } from "../state/upload-progress.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import { bindPrepareRequest, readPrepareRequest, takePrepareRequest } from "./prepare-request.ts";
+import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "./report-recoverable-error.ts";
+import { stageProjectBundle } from "./stage-project-bundle.ts";
+
+/** Makes the bundle of what the person has approved, ready to be uploaded. */
+export function createPrepareBundle({
+  databaseDumpToolResolver,
+  reportRecoverableError,
+}: {
+  databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null;
+  reportRecoverableError: ReportRecoverableError;
+}) {
+  return async function prepareBundle(
+    context: LocalPrepContext,
+    sent: Readonly<JsonRecord>,
+  ): Promise<DesktopLocalPrepSnapshot> {
+    const unbound = readPrepareRequest(sent);
+    const { selectedAgents } = unbound;
+    return context.trackWork(
+      { operation: "prepare_bundle", selectedAgents, canBeStopped: true },
+      async ({ signal }) => {
+        const known = await context.loadState();
+        if (!known) throw new Error("Run local setup scans before finalizing a bundle.");
+        // The machine goes on with the one that it has.
+        assertUploadNotCommitted(known, "the bundle");
+        const { projectRoot } = await context.claimLayout();
+        return context.recordFailure(showFailure, async () => {
+          const { homeDir } = context.project;
+          const request = await bindPrepareRequest(unbound, known, { homeDir, projectRoot });
+          await context.changeState(async (state) => {
+            await takePrepareRequest(state, request);
+            beginPacking(state);
+          });
+          const stagingDir = resolveBundleStagingDir(context.project);
+          try {
+            return await runUntilStopped(signal, async () => {
+              for (;;) {
+                // Also what a client left that ended in the middle.
+                await removeTrees(stagingDir);
+                const snapshot = await stageProjectBundle(context, request, { databaseDumpToolResolver });
+                if (snapshot) return snapshot;
+                await context.changeState(beginPacking);
+              }
+            });
+          } catch (error) {
+            const explained = await explainStagingFailure(error, { projectRoot, stagingRoot: stagingDir });
+            // On a full disk, the state that tells of it needs the room.
+            await removeTrees(stagingDir);
+            signal.throwIfAborted();
+            throw explained;
+          }
+        });
+      },
+    );
+  };
+
+  function showFailure(state: DesktopLocalPrepState): void {
+    state.phase = "failed_recoverable";
+    state.currentMessage = "Bundle preparation needs attention.";
+    if (state.latestError) state.recoverableErrors.push(state.latestError);
+    reportRecoverableErrorBestEffort(reportRecoverableError, "prepare_bundle", state);
+  }
+}
+
+function beginPacking(state: DesktopLocalPrepState): void {
+  const { gitSigningSetup, setupReviewState } = state;
+  if (!setupReviewState || !isDesktopSetupReviewApproved(setupReviewState)) {
+    throw new Error("Approve the setup review before finalizing a bundle.");
+  }
+  if (gitSigningSetup?.status === "needs_decision") {
+    throw new Error("Choose how Git commit signing should be set up before finalizing the bundle.");
+  }
+  state.phase = "packaging_bundle";
+  state.currentMessage = "Preparing approved bundle contents.";
+  state.latestError = null;
+  state.upload = createUploadState();
+  state.bundle = null;
+}

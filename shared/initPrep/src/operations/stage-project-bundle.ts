@@ -1,0 +1,115 @@
+import { homedir } from "node:os";
+import {
+  DESKTOP_INIT_MAX_COMBINED_BUNDLE_BYTES,
+  DESKTOP_INIT_MAX_UNCOMPRESSED_BUNDLE_BYTES,
+  evaluateDesktopInitBundleSize,
+} from "@orvane/forgebay-core/init-contract/bundle";
+import { runTogether } from "@orvane/forgebay-core/run-together";
+import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
+import { readShallowRepoWarnings } from "../git/shallow-history.ts";
+import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { enumerateUntrackedFileTree } from "../project/untracked-file-tree.ts";
+import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
+import { createInnerBundleStaging, type InnerBundleStagingResult } from "../staging/create-inner-bundle-staging.ts";
+import { buildLocalPrepWarnings } from "../state/build-local-prep-warnings.ts";
+import { createBundleOptions } from "../state/bundle-options.ts";
+import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import { captureShellEnvironment } from "../state/shell-environment.ts";
+import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { PrepareRequest } from "./prepare-request.ts";
+
+/**
+ * Makes the bundle once, of the project as it is now. Gives null when the person has changed meanwhile what travels: such an
+ * edit takes back the phase.
+ */
+export async function stageProjectBundle(
+  context: LocalPrepContext,
+  request: PrepareRequest,
+  { databaseDumpToolResolver }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null },
+): Promise<DesktopLocalPrepSnapshot | null> {
+  const { env, project, repo } = context;
+  const projectLayout = await context.claimLayout();
+  const [dirtyWorktree, shallowRepoWarnings, untrackedExclusions, shell] = await runTogether(
+    () => readProjectDirtyWorktreeState(projectLayout, null),
+    () => readShallowRepoWarnings(projectLayout),
+    async () =>
+      request.untrackedExclusions ??
+      (await enumerateUntrackedFileTree({ projectLayout, maxStats: 0 })).defaultExclusions,
+    () => captureShellEnvironment({ cwd: projectLayout.projectRoot, env }),
+  );
+
+  const { copyUntrackedIndependently } = request;
+  const current = await changeWhilePacking((state) => {
+    const copyLocalChanges = state.dirtyWorktree?.copyLocalChanges ?? request.copyLocalChanges;
+    state.dirtyWorktree = { ...dirtyWorktree, copyLocalChanges };
+    state.shallowRepoWarnings = shallowRepoWarnings;
+    state.bundleOptions = createBundleOptions({
+      includeDatabaseDumps: request.includeDatabaseDumps,
+      includeUntrackedArchives: request.includeUntrackedArchives && (copyUntrackedIndependently || copyLocalChanges),
+      untrackedExclusions,
+    });
+    state.currentMessage = shell.captured
+      ? "Collecting approved files, setup artifacts, and database dumps."
+      : "Collecting approved files and setup artifacts with the desktop process environment.";
+  });
+  if (!current) return null;
+
+  const { bundleOptions } = current.state;
+  const bundle = await createInnerBundleStaging({
+    ...current.state,
+    ...bundleOptions,
+    accountScope: project.accountScope,
+    approvedSetupPlan: request.approvedSetupPlan,
+    databaseDumpToolResolver,
+    databaseEnv: shell.env,
+    dirtyWorktree: { ...current.state.dirtyWorktree!, copyUntrackedIndependently },
+    gitSigningEnv: shell.env,
+    homeDir: project.homeDir ?? homedir(),
+    projectLayout,
+    repo,
+    stagingRoot: nameBundleStagingRoot(project),
+  });
+  const prepared = await changeWhilePacking((state) => recordBundle(state, bundle));
+  return prepared?.snapshot ?? null;
+
+  async function changeWhilePacking(change: (state: DesktopLocalPrepState) => void) {
+    const changed: DesktopLocalPrepState[] = [];
+    const snapshot = await context.changeState((state) => {
+      if (state.phase !== "packaging_bundle") return;
+      change(state);
+      changed.push(state);
+    });
+    const [state] = changed;
+    return state ? { snapshot, state } : null;
+  }
+}
+
+function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingResult): void {
+  const { gitSigningSetup, innerManifest, lfsWorktree, repoSshSetup, sizeBytes } = staged;
+  const sizeEvaluation = evaluateDesktopInitBundleSize({ uncompressedSizeBytes: sizeBytes, encryptedSizeBytes: 0 });
+  state.repoSshSetup = repoSshSetup;
+  state.gitSigningSetup = gitSigningSetup;
+  state.warnings = buildLocalPrepWarnings({
+    lfsWorktree,
+    managedGithubAccess: state.managedGithubAccess,
+    projectRepos: innerManifest.projectRepos,
+  });
+  state.bundle = {
+    stagingRoot: staged.stagingRoot,
+    agentConfigManifestPath: staged.agentConfigManifestPath,
+    agentSettings: staged.agentSettings,
+    agentThreadHistoryManifestPath: staged.agentThreadHistoryManifestPath,
+    databaseManifestPath: staged.databaseManifestPath,
+    categories: staged.categories,
+    inventory: staged.inventory,
+    uncompressedSizeBytes: sizeBytes,
+    maxUncompressedBytes: DESKTOP_INIT_MAX_UNCOMPRESSED_BUNDLE_BYTES,
+    maxCombinedBytes: DESKTOP_INIT_MAX_COMBINED_BUNDLE_BYTES,
+    sizeEvaluation,
+  };
+  state.phase = "bundle_prepared";
+  state.currentMessage = sizeEvaluation.ok
+    ? "Bundle contents are ready to review."
+    : "Bundle contents exceed the upload size limit.";
+}

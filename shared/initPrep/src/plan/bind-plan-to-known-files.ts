@@ -1,0 +1,46 @@
+import { realpath } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isInFolder, resolveSetupArtifactSource } from "./setup-artifact-source.ts";
+import type { EnvFileEntry, ExternalConfigEntry, SetupFileEntry, SetupPlan } from "./setup-plan.ts";
+
+const FILE_LISTS = ["envFiles", "secretFiles", "externalConfigs", "extraArtifacts"] as const;
+type FileEntry = EnvFileEntry & Partial<SetupFileEntry & ExternalConfigEntry>;
+
+/**
+ * A page sends plans, and may lie. Here each file gets the copy that the client knows of it, so that it travels as the person
+ * has edited it. From outside the project comes only what a scan or the person has named.
+ */
+export async function bindPlanToKnownFiles({
+  homeDir,
+  knownPlan,
+  plan,
+  projectRoot,
+}: {
+  homeDir?: string;
+  knownPlan: SetupPlan | null;
+  plan: SetupPlan;
+  projectRoot: string;
+}): Promise<SetupPlan> {
+  const bound = { ...plan };
+  for (const list of FILE_LISTS) {
+    const entries: FileEntry[] = [];
+    for (const entry of plan[list] as FileEntry[])
+      entries.push(await bind(entry, (knownPlan?.[list] ?? []) as FileEntry[]));
+    Object.assign(bound, { [list]: entries });
+  }
+  return bound;
+
+  async function bind(entry: FileEntry, knownEntries: readonly FileEntry[]): Promise<FileEntry> {
+    const source = resolveSetupArtifactSource({ entryPath: entry.path, homeDir, repoRoot: projectRoot });
+    const known = knownEntries.find(({ path }) => path.trim() === entry.path.trim());
+    if (known) return { ...entry, id: known.id, stagedFileId: known.stagedFileId, shellRc: known.shellRc };
+    if (source.scope === "repo" && (await liesInFolder(projectRoot, source.sourcePath))) return entry;
+    throw new Error(`The setup review has no file "${entry.path}". Review the files again.`);
+  }
+}
+
+/** A folder on the way may be a link that leads out. */
+async function liesInFolder(folder: string, path: string): Promise<boolean> {
+  const [root, parent] = await Promise.all([realpath(folder), realpath(dirname(path)).catch(() => folder)]);
+  return isInFolder(root, parent);
+}
