@@ -1,6 +1,7 @@
 import type { ConvexClient } from "convex/browser";
 import type { FunctionReference } from "convex/server";
 import type { Thread } from "../model/model.ts";
+import { describeFailure } from "./format.ts";
 import type { Overview } from "./state.ts";
 
 export interface BackendLink {
@@ -44,7 +45,7 @@ export async function linkBackend(
           ? await client.action(name as unknown as FunctionReference<"action">, args)
           : await client.mutation(name as unknown as FunctionReference<"mutation">, args);
       } catch (error) {
-        throw new Error(readRefusal(error), { cause: error });
+        throw new Error(describeFailure(error), { cause: error });
       }
     },
   };
@@ -52,10 +53,4 @@ export async function linkBackend(
 
 function query(name: string): FunctionReference<"query"> {
   return name as unknown as FunctionReference<"query">;
-}
-
-/** The backend's own words, without what the library puts around them. */
-function readRefusal(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
-  return /^\[CONVEX [^\]]*\] (.*?)(?:\n {2}Called by client)?$/s.exec(message)?.[1] ?? message;
 }

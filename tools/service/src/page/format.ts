@@ -21,8 +21,11 @@ export const POWER_TEXTS = { running: "Running", sleeping: "Asleep", waking: "Wa
 export const AGENT_NAMES = { codex: "Codex", claude: "Claude" };
 export const STATUS_TEXTS = { working: "Working", waiting: "Needs you", ready: "Done" };
 
-/** What went wrong, without what the desktop client's shell puts before it. */
+/** What went wrong, without what the client's shell and the backend's library put around it. */
 export function describeFailure(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
-  return message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, "");
+  const message = (error instanceof Error ? error.message : String(error)).replace(
+    /^Error invoking remote method '[^']*': (?:\w*Error: )?/,
+    "",
+  );
+  return /^\[CONVEX [^\]]*\] (.*?)(?:\s+Called by client)?$/s.exec(message)?.[1] ?? message;
 }

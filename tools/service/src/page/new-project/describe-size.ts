@@ -7,7 +7,7 @@ export function describeSize(fileCount: number, sizeBytes: number | null, isAppr
   return [files, size].filter(Boolean).join(", ");
 }
 
-function formatBytes(bytes: number): string {
+export function formatBytes(bytes: number): string {
   const power = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), UNITS.length - 1);
   return `${(bytes / 1000 ** power).toLocaleString("en", { maximumSignificantDigits: 3 })} ${UNITS[power]}`;
 }

@@ -4,6 +4,11 @@ import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
 import { problemPanel } from "../new-project/problem-panel.ts";
 import { untrackedFiles } from "../new-project/untracked-files.ts";
+import { bundleView } from "../project-bundle/bundle-view.ts";
+import { createBundleActions } from "../project-bundle/create-bundle-actions.ts";
+import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
+import { hasBundle } from "../project-bundle/has-bundle.ts";
+import { machineView } from "../project-bundle/machine-view.ts";
 import { projectChoices } from "../project-choices/project-choices.ts";
 import type { Actions } from "../state.ts";
 import { createFileActions } from "./create-file-actions.ts";
@@ -29,14 +34,20 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
   let failure: string | null = null;
   const project = { repo, readSnapshot: () => snapshot!, ask: askClient };
   const choices = createReviewChoices(repo.projectId, draw);
+  const bundle = createBundleActions({ ...project, choices, onChange: draw });
+  const initJob = createInitJobFollower({ ...project, onChange: draw });
   const files = createFileActions(project);
   const scans = createScanActions(project);
   const stopFollowing = localSetup.follow({ repo }, take);
   void askClient(() => localSetup.read({ repo }));
-  return stopFollowing;
+  return () => {
+    stopFollowing();
+    initJob.stop();
+  };
 
   function take(next: SetupSnapshot): void {
     snapshot = next;
+    if (next.upload) initJob.follow();
     draw();
   }
 
@@ -58,28 +69,50 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
       show(target, el("div", { class: "sheet-content" }, message));
       return;
     }
-    const { approvals, latestError, scanState, warnings } = snapshot;
-    // It opens when all scans have ended once.
-    const isReviewOpen = approvals.env_files.status === "needs_review";
-    const { content, footer } = isReviewOpen
-      ? reviewView(snapshot, { choices, files, scans })
-      : scansView(snapshot, scans);
+    const { latestError, scanState, warnings } = snapshot;
+    const place = findPlace(snapshot);
+    const { content, footer } = showPlace(snapshot, place);
     // A scan that failed says so itself.
     const isKnown = Object.values(scanState).some(({ error }) => error?.message === latestError?.message);
-    const problem = failure ?? (isKnown ? null : (latestError?.userMessage ?? latestError?.message));
+    const known = latestError && !isKnown && (latestError.userMessage ?? describeFailure(latestError.message));
+    const problem = failure ?? known;
     show(
       target,
       el(
         "div",
-        { class: "sheet-content", "data-key": isReviewOpen ? "review" : "scans" },
+        { class: "sheet-content", "data-key": place },
         warnings.map(({ message, title }) => el("p", {}, el("strong", {}, title), ` ${message}`)),
         content,
-        isReviewOpen && [projectChoices(repo, { ask }), filesOutsideGit(snapshot)],
+        place === "review" && [projectChoices(repo, { ask }), filesOutsideGit(snapshot)],
       ),
-      el("footer", { class: "preview-end" }, problem && problemPanel({ message: problem }, { go }), footer),
+      (problem || footer) &&
+        el("footer", { class: "preview-end" }, problem && problemPanel({ message: problem }, { go }), footer),
     );
   }
+
+  function findPlace(snapshot: SetupSnapshot): Place {
+    // It opens when all scans have ended once.
+    if (snapshot.approvals.env_files.status !== "needs_review") return "scans";
+    if (initJob.isFollowing()) return "machine";
+    const isBundleOpen = hasBundle(snapshot, choices.read()) && !bundle.isAtReview();
+    return isBundleOpen ? "bundle" : "review";
+  }
+
+  function showPlace(snapshot: SetupSnapshot, place: Place): { content: Child; footer: Child } {
+    switch (place) {
+      case "scans":
+        return scansView(snapshot, scans);
+      case "review":
+        return reviewView(snapshot, { bundle, choices, files, scans });
+      case "bundle":
+        return bundleView(snapshot, bundle);
+      case "machine":
+        return machineView({ ask, bundle, initJob });
+    }
+  }
 }
+
+type Place = "scans" | "review" | "bundle" | "machine";
 
 function filesOutsideGit({ dirtyWorktree, repo }: SetupSnapshot): Child {
   return [

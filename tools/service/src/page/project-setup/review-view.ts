@@ -1,13 +1,18 @@
 import { type Child, el } from "../dom.ts";
+import type { BundleActions } from "../project-bundle/create-bundle-actions.ts";
+import { hasBundle } from "../project-bundle/has-bundle.ts";
 import { isApproved } from "./approval.ts";
 import type { SetupSnapshot } from "./local-setup.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import { type ReviewActions, reviewSection } from "./review-section.ts";
 
 /** What the scans have found, for the person to change and approve. */
-export function reviewView(snapshot: SetupSnapshot, actions: ReviewActions): { content: Child; footer: Child } {
+export function reviewView(
+  snapshot: SetupSnapshot,
+  actions: ReviewActions & { bundle: BundleActions },
+): { content: Child; footer: Child } {
   const { phase, scanState, setupReviewState: review } = snapshot;
-  const { choices, scans } = actions;
+  const { bundle, choices, scans } = actions;
   if (!review) return { content: null, footer: null };
   const isScanning = phase === "local_scan_running" || scans.isWaiting();
   const failed = review.sections.filter(({ status }) => status === "failed").map(({ title }) => title.toLowerCase());
@@ -45,8 +50,15 @@ export function reviewView(snapshot: SetupSnapshot, actions: ReviewActions): { c
     footer: isApproved(review, choices.read())
       ? [
           el("strong", { role: "status" }, "Approved"),
-          el("small", {}, "A machine can be made of it. When the plan changes, you approve it again."),
+          hasBundle(snapshot, choices.read())
+            ? el("button", { class: "primary", onclick: bundle.showBundle }, "Go on with the bundle")
+            : el(
+                "button",
+                { class: "primary", disabled: bundle.isWaiting(), onclick: bundle.prepare },
+                "Make the bundle",
+              ),
           el("button", { onclick: choices.withdraw }, "Take it back"),
+          el("small", {}, "When the plan changes, you approve it again."),
         ]
       : [
           el("button", { class: "primary", disabled: isScanning, onclick: () => choices.approve(review) }, "Approve"),

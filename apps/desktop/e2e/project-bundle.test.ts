@@ -1,0 +1,54 @@
+import { join } from "node:path";
+import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
+import { expect, test } from "vitest";
+import { signIn } from "./support/sign-in.ts";
+import { startClient } from "./support/start-client.ts";
+import { visitPage } from "./support/visit-page.ts";
+
+test("an approved project travels to its machine, past failures of the service", { timeout: 240_000 }, async () => {
+  const { createRepo, root, write } = createTestProject();
+  createRepo("harbor", { "README.md": "# Harbor\n" });
+  write({ "harbor/notes.txt": "Not in git\n" });
+  await using client = await startClient({ home: join(root, "home") });
+  const { backend, store } = client.service.control;
+  const page = visitPage(client, await client.presented());
+  const see = (text: string) =>
+    page.see(`document.querySelector("project-setup")?.innerText.includes(${JSON.stringify(text)})`);
+  const press = (button: string) => page.click("project-setup footer button:enabled", button);
+  await signIn(client, page);
+  await page.click("nav a", "New project");
+  await page.click("#path");
+  await page.type(join(root, "harbor"));
+  await page.press("Enter");
+  await page.click("main button:enabled", "Start");
+  await page.click("project-setup button", "Go on without them");
+
+  await press("Approve");
+  await press("Make the bundle");
+  await see("The bundle is ready");
+  await press("Back to the review");
+  await press("Go on with the bundle");
+  await page.click(".bundle summary", "Files that aren't in git");
+  await see("notes.txt");
+
+  const refusedFunction = "projectInitJobs:startOrResumeForViewer";
+  backend.failFunction(refusedFunction, { kind: "error", message: "The service is busy." });
+  await press("Upload it");
+  await see("The service is busy.");
+  backend.failFunction(refusedFunction, null);
+  store.change((model) => {
+    model.initStepMs = null;
+  });
+  await press("Upload it");
+  await see("The machine is being set up");
+  store.change(({ initJobs }) => {
+    initJobs[0]!.phase = "failed_recoverable";
+  });
+  await see("The machine isn't there");
+  store.change((model) => {
+    model.initStepMs = 20;
+  });
+  await press("Try again");
+  await see("The machine is ready");
+  expect(store.model.initJobs).toMatchObject([{ phase: "complete" }]);
+});

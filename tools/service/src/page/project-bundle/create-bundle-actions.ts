@@ -1,0 +1,46 @@
+import type { ProjectRequests } from "../project-setup/create-scan-actions.ts";
+import { localSetup } from "../project-setup/local-setup.ts";
+import type { ReviewChoiceActions } from "../project-setup/review-choices.ts";
+
+export type BundleActions = ReturnType<typeof createBundleActions>;
+
+/** What people can do between the approval and the machine. */
+export function createBundleActions({
+  ask,
+  choices,
+  onChange,
+  readSnapshot,
+  repo,
+}: ProjectRequests & { choices: ReviewChoiceActions; onChange(): void }) {
+  let isAtReview = false;
+  let waiting = 0;
+  const describeProject = () => ({ repo, selectedAgents: readSnapshot().selectedAgents });
+  const askOnce = async (request: Parameters<typeof ask>[0]) => {
+    waiting++;
+    await ask(request);
+    waiting--;
+    onChange();
+  };
+  const goTo = (review: boolean) => () => {
+    isAtReview = review;
+    onChange();
+  };
+  return {
+    /** Whether the person has gone back to the review of a bundle. */
+    isAtReview: () => isAtReview,
+    /** Until the client has done what was asked for. */
+    isWaiting: () => waiting > 0,
+    showReview: goTo(true),
+    showBundle: goTo(false),
+
+    prepare(): Promise<void> {
+      const { approval } = choices.read();
+      const copyLocalChanges = readSnapshot().dirtyWorktree?.copyLocalChanges !== false;
+      isAtReview = false;
+      return askOnce(() => localSetup.prepare({ ...describeProject(), ...approval!, copyLocalChanges }));
+    },
+    upload: () => askOnce(() => localSetup.upload(describeProject())),
+    /** Gives the machine up, and not the project. */
+    rebuild: () => askOnce(() => localSetup.rebuild(describeProject())),
+  };
+}

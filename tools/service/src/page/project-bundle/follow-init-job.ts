@@ -1,0 +1,54 @@
+import type { ProjectRequests } from "../project-setup/create-scan-actions.ts";
+import { type InitJob, localSetup } from "../project-setup/local-setup.ts";
+
+export type InitJobFollower = ReturnType<typeof createInitJobFollower>;
+
+/** Follows the service's work on a machine, and has the client do its part as soon as it is wanted. */
+export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: ProjectRequests & { onChange(): void }) {
+  /** The last one that the client named; empty while the service has no bundle. */
+  let jobId = "";
+  let job: InitJob | null = null;
+  /** What the client has been asked for last. */
+  let asked = "";
+  let stop = () => {};
+  const describeJob = () => ({ jobId, projectFingerprint: repo.fingerprint, projectId: repo.projectId });
+  return {
+    /** Call it with each snapshot. */
+    follow(): void {
+      const { backendJob, upload } = readSnapshot();
+      const isCommitted = upload.status === "committed" || upload.status === "key_envelope_sent";
+      const known = isCommitted ? (backendJob as InitJob | null) : null;
+      if ((known?.jobId ?? "") === jobId) return;
+      stop();
+      stop = () => {};
+      jobId = known?.jobId ?? "";
+      job = known;
+      asked = "";
+      if (known) stop = localSetup.followJob(describeJob(), (progress) => "job" in progress && take(progress.job));
+    },
+    isFollowing: () => jobId !== "",
+    /** Null once the service has given it up. */
+    readJob: () => job,
+    retry: () => ask(() => localSetup.retryJob(describeJob()).then(readSnapshot)),
+    stop: () => stop(),
+  };
+
+  function take(next: InitJob | null): void {
+    job = next;
+    onChange();
+    const wanted = next && findWanted(next);
+    if (!wanted || wanted.name === asked) return;
+    asked = wanted.name;
+    void ask(wanted.request);
+  }
+
+  function findWanted(backendJob: InitJob) {
+    const { phase, remoteDecryptPublicKey: remotePublicKey, uploadManifest } = backendJob;
+    if (phase === "complete") return { name: "finish", request: () => localSetup.finish({ repo, backendJob }) };
+    if (phase === "awaiting_decrypt_key_envelope" && remotePublicKey) {
+      return { name: "send the key", request: () => localSetup.sendKey({ repo, remotePublicKey }) };
+    }
+    const isExtracted = uploadManifest?.encryption.keyEnvelopeStatus === "extracted";
+    return isExtracted ? { name: "clean up", request: () => localSetup.cleanUp({ repo, backendJob }) } : null;
+  }
+}

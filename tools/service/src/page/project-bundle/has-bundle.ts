@@ -1,0 +1,10 @@
+import type { ReviewChoices } from "../project-setup/approval.ts";
+import type { SetupSnapshot } from "../project-setup/local-setup.ts";
+
+/** Whether a bundle is made or there that holds what the person has approved last. */
+export function hasBundle({ bundle, phase, setupReviewState }: SetupSnapshot, { approval }: ReviewChoices): boolean {
+  const approvedAt = approval?.setupReviewState.sections[0]?.approvedAt;
+  if (phase === "uploading_bundle") return true;
+  const isOfApproval = !!approvedAt && setupReviewState?.sections[0]?.approvedAt === approvedAt;
+  return isOfApproval && (!!bundle || phase === "packaging_bundle");
+}

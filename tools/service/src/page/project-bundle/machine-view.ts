@@ -1,0 +1,87 @@
+import { type Child, el } from "../dom.ts";
+import type { InitJob } from "../project-setup/local-setup.ts";
+import type { Actions } from "../state.ts";
+import type { BundleActions } from "./create-bundle-actions.ts";
+import type { InitJobFollower } from "./follow-init-job.ts";
+
+const STEPS: [phase: string, title: string][] = [
+  ["remote_provisioning", "Make the machine"],
+  ["awaiting_decrypt_key_envelope", "Hand it the bundle's key"],
+  ["downloading_bundle_to_box", "Fetch the bundle"],
+  ["extracting_and_staging", "Unpack the project"],
+  ["launching_setup_thread", "Start an agent"],
+  ["remote_setup_running", "Have the agent set up the project"],
+  ["finalizing_remote_setup", "Put the last things in order"],
+];
+
+export interface MachineActions extends Pick<Actions, "ask"> {
+  bundle: BundleActions;
+  initJob: InitJobFollower;
+}
+
+/** How the service makes a machine of the bundle. */
+export function machineView({ ask, bundle, initJob }: MachineActions): { content: Child; footer: Child } {
+  const job = initJob.readJob();
+  const disabled = bundle.isWaiting();
+  if (job?.phase === "complete") {
+    return {
+      content: [heading("The machine is ready", "What was made for it on this computer is gone."), steps(STEPS.length)],
+      footer: null,
+    };
+  }
+  const startOver = () =>
+    ask({
+      title: "Begin again with the review?",
+      text: "What there is of the machine goes. The project stays as you have reviewed it.",
+      verb: "Begin again",
+      act: bundle.rebuild,
+    });
+  const back = el("button", { disabled, onclick: startOver }, "Back to the review…");
+  const current = STEPS.findIndex(([phase]) => phase === job?.phase);
+  if (!job || current < 0) {
+    return {
+      content: heading("The machine isn't there", describeEnd(job)),
+      footer: [
+        job?.phase === "failed_recoverable" &&
+          el("button", { class: "primary", disabled, onclick: initJob.retry }, "Try again"),
+        back,
+      ],
+    };
+  }
+  return {
+    content: [
+      heading(
+        "The machine is being set up",
+        "Leave this computer on until the machine has the bundle's key. The rest goes on without it.",
+      ),
+      steps(current),
+    ],
+    footer: [el("progress", { max: STEPS.length, value: current }), back],
+  };
+}
+
+function heading(title: string, text: string): Child {
+  return el("section", {}, el("h2", {}, title), el("p", {}, text));
+}
+
+function describeEnd(job: InitJob | null): string {
+  const isOver = job?.phase !== "failed_recoverable";
+  return job?.lastError?.message ?? (isOver ? "The service has given up this setup." : "Setting it up has failed.");
+}
+
+function steps(current: number): Child {
+  return el(
+    "ol",
+    { class: "scans" },
+    STEPS.map(([phase, title], index) => {
+      const status = index < current ? "reviewable" : index === current ? "running" : "queued";
+      return el(
+        "li",
+        { class: `scan ${status}`, "data-key": phase, "aria-current": index === current && "step" },
+        el("i"),
+        el("strong", {}, title),
+        index === current && el("small", { role: "status" }, "Now"),
+      );
+    }),
+  );
+}
