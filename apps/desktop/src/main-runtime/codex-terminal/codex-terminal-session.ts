@@ -6,9 +6,7 @@ import type {
   CodexTerminalOpenResult,
   CodexTerminalState,
 } from "../bridge/contract/codex-terminal.ts";
-import type { CodexLoopbackForwarder } from "./create-codex-loopback-forwarder.ts";
 import { createOutputReplay } from "./create-output-replay.ts";
-import type { DesktopCodexTerminalDaemonChannel } from "./desktop-codex-terminal-daemon-channel.ts";
 import type { OpenRequest, TerminalSize } from "./read-open-request.ts";
 import type { PtyBridge } from "./start-pty-bridge.ts";
 
@@ -36,13 +34,11 @@ export class CodexTerminalSession {
   visible = true;
   lastViewedAt = Date.now();
   size: TerminalSize;
-
-  daemon: Pick<DesktopCodexTerminalDaemonChannel, "close"> | null = null;
-  forwarder: CodexLoopbackForwarder | null = null;
-  terminal: Pick<PtyBridge, "resize" | "stop" | "type"> | null = null;
+  terminal: Pick<PtyBridge, "resize" | "type"> | null = null;
 
   readonly #owner: SessionOwner;
   readonly #ending = new AbortController();
+  readonly #releases: (() => unknown)[] = [];
   readonly #output = createOutputReplay(OUTPUT_REPLAY_LIMIT_BYTES);
   #outputSequence = 0;
   #state: CodexTerminalState = "opening";
@@ -101,16 +97,15 @@ export class CodexTerminalSession {
     };
   }
 
-  /** The outcome of a step on the way to the open terminal. Once that has ended, it fails, and what still comes is released. */
-  async take<Made>(step: Promise<Made>, release: (made: Made) => unknown = () => {}): Promise<Made> {
-    try {
-      const made = await untilAborted(step, this.signal);
-      this.signal.throwIfAborted();
-      return made;
-    } catch (error) {
-      if (this.signal.aborted) step.then(release).catch(() => {});
-      throw error;
-    }
+  /** The outcome of a step on the way to the open terminal, unless that ends first. */
+  take<Made>(step: Promise<Made>): Promise<Made> {
+    return untilAborted(step, this.signal);
+  }
+
+  /** Runs when the terminal ends, or at once when it has. */
+  atEnd(release: () => unknown): void {
+    if (this.signal.aborted) release();
+    else this.#releases.push(release);
   }
 
   async end(state: FinalState, message: string | null = null): Promise<void> {
@@ -118,9 +113,7 @@ export class CodexTerminalSession {
     this.#state = state;
     this.#ending.abort(new Error(message ?? "Codex Terminal closed."));
     this.#owner.onEnd(this);
-    this.daemon?.close();
-    this.terminal?.stop();
-    if (this.forwarder) await within(this.forwarder.close(), RELEASE_LIMIT_MS);
+    await within(Promise.all(this.#releases.map((release) => release())), RELEASE_LIMIT_MS);
     this.announce(state, message);
   }
 

@@ -46,7 +46,7 @@ type DaemonChannel = Pick<
   "bufferedAmount" | "close" | "connect" | "request" | "send"
 >;
 
-/** Has the CLI draw a thread of the machine here. What it makes stands on the session at once, whose end releases it. */
+/** Has the CLI draw a thread of the machine here. Whatever a step makes ends with the session, also when it comes late. */
 export async function openCodexTerminal(
   session: CodexTerminalSession,
   request: OpenRequest,
@@ -56,7 +56,9 @@ export async function openCodexTerminal(
   const { accountScope, signal } = session;
   const place = { accountScope, homeDir, isPackaged };
 
-  const daemon = connectDaemon(session, request, deps);
+  let forwarder: CodexLoopbackForwarder | null = null;
+  const daemon = createDaemon();
+  session.atEnd(() => daemon.close());
   await session.take(daemon.connect());
   const appServerCodexVersion = await session.take(probeMachineThread(daemon, request));
   const entryPath = await session.take(
@@ -70,8 +72,7 @@ export async function openCodexTerminal(
   const codexHome = await session.take(ensurePrivateFolder(resolveManagedCodexAuthHomeDir(place)));
 
   const token = randomBytes(32).toString("base64url");
-  const forwarder = await session.take(createForwarder(token), (late) => late.close());
-  session.forwarder = forwarder;
+  forwarder = await session.take(createForwarder(token));
   const channelId = `codex-tui-${randomId()}`;
   forwarder.setChannel(await session.take(openMachineThread(daemon, request, { appServerCodexVersion, channelId })));
 
@@ -89,7 +90,9 @@ export async function openCodexTerminal(
       [tokenVariable]: token,
     },
   });
+  signal.throwIfAborted();
   const terminal = startPtyBridge(deps.helperPath, command, { ...session.size, cwd: codexHome });
+  session.atEnd(terminal.stop);
   session.terminal = terminal;
   terminal.output?.on("data", (chunk: Buffer) => session.addOutput(chunk));
   terminal.diagnostics?.on("data", (chunk: Buffer) => {
@@ -108,8 +111,8 @@ export async function openCodexTerminal(
     (error: unknown) => session.end("error", errorMessage(error)),
   );
 
-  function createForwarder(token: string): Promise<CodexLoopbackForwarder> {
-    return createCodexLoopbackForwarder({
+  async function createForwarder(token: string): Promise<CodexLoopbackForwarder> {
+    const made = await createCodexLoopbackForwarder({
       token,
       normalizeAttachmentError: (error) =>
         error instanceof Error ? error : new Error("Codex Terminal could not forward local input."),
@@ -120,27 +123,25 @@ export async function openCodexTerminal(
         return (await transformDesktopCodexLocalImages({ ...frame, channel: daemon, clientThreadId, cwd })).data;
       },
     });
+    session.atEnd(made.close);
+    return made;
   }
-}
 
-function connectDaemon(
-  session: CodexTerminalSession,
-  { allowWake, instanceId }: OpenRequest,
-  { controlPlaneClient, createDaemonChannel = createRealChannel }: OpenTerminalDeps,
-): DaemonChannel {
-  const daemon = createDaemonChannel({
-    allowWake,
-    controlPlaneClient,
-    instanceId,
-    onClose: (error) => void session.end("disconnected", error?.message ?? "The Codex connection closed."),
-    onMessage(message) {
-      const closed = parseCodexTuiClosedMessage(message) ?? parseCodexTuiNewThreadClosedMessage(message);
-      if (closed) void session.end("disconnected", closed.detail);
-      else session.forwarder?.sendRemoteMessage(message);
-    },
-  });
-  session.daemon = daemon;
-  return daemon;
+  function createDaemon(): DaemonChannel {
+    const { allowWake, instanceId } = request;
+    const { controlPlaneClient, createDaemonChannel = createRealChannel } = deps;
+    return createDaemonChannel({
+      allowWake,
+      controlPlaneClient,
+      instanceId,
+      onClose: (error) => void session.end("disconnected", error?.message ?? "The Codex connection closed."),
+      onMessage(message) {
+        const closed = parseCodexTuiClosedMessage(message) ?? parseCodexTuiNewThreadClosedMessage(message);
+        if (closed) void session.end("disconnected", closed.detail);
+        else forwarder?.sendRemoteMessage(message);
+      },
+    });
+  }
 }
 
 function createRealChannel(options: DaemonChannelOptions): DaemonChannel {
