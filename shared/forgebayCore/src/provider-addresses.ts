@@ -7,4 +7,14 @@ export const OPENAI = {
 export const ANTHROPIC = {
   webApplication: "https://claude.com",
   platform: "https://platform.claude.com",
+  chat: "https://claude.ai",
 };
+export const GOOGLE = {
+  accounts: "https://accounts.google.com",
+  api: "https://www.googleapis.com",
+};
+
+/** AWS signs people in at a place of its own for each region, and China is a partition by itself. */
+export function resolveAwsIdentityCenterOrigin(region: string): string {
+  return `https://oidc.${region}.amazonaws.com${region.startsWith("cn-") ? ".cn" : ""}`;
+}

@@ -13,7 +13,14 @@ export interface Memory {
   model: Partial<Model>;
 }
 
-const REMEMBERED = ["agentLogins", "sessions", "initJobs", "uploads"] as const satisfies (keyof Model)[];
+const REMEMBERED = [
+  "agentLogins",
+  "outsideAccounts",
+  "mcpServers",
+  "sessions",
+  "initJobs",
+  "uploads",
+] as const satisfies (keyof Model)[];
 
 export function readMemory(file: string | undefined): Memory {
   try {

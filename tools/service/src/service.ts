@@ -18,8 +18,12 @@ import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
 import { createAnthropic } from "./providers/anthropic.ts";
+import { createAskProvider } from "./providers/ask-provider.ts";
+import { createAws } from "./providers/aws.ts";
 import { createProviders, type Providers } from "./providers/create-providers.ts";
+import { createGoogle } from "./providers/google.ts";
 import { createIdentityProvider, IDENTITY_PROVIDER_HOST } from "./providers/identity-provider.ts";
+import { createMcpServers } from "./providers/mcp-servers.ts";
 import { createOpenAi } from "./providers/open-ai.ts";
 import { createObjectStorage, type ObjectStorage } from "./storage/object-storage.ts";
 import { createUpdateFeed, type UpdateFeed } from "./updates/update-feed.ts";
@@ -66,7 +70,7 @@ export interface ServiceControl {
   backend: Pick<Backend, "fail" | "recover" | "failFunction" | "dropConnections">;
   controlPlane: Pick<PeerServer, "fail" | "recover">;
   relay: Pick<CodexRelay, "fail" | "issueToken" | "recover">;
-  /** All of them: OpenAI, Anthropic and who signs people in to Orvane. */
+  /** All of them: OpenAI, Anthropic, AWS, Google, MCP servers and who signs people in to Orvane. */
   providers: Pick<PeerServer, "fail" | "recover">;
   machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections">;
   storage: Pick<ObjectStorage, "expireAddresses" | "fail" | "partSizeBytes" | "read" | "recover">;
@@ -110,6 +114,9 @@ export async function startService({
     [IDENTITY_PROVIDER_HOST]: createIdentityProvider({ store, signIns }),
     ...createOpenAi({ relay, store }),
     ...createAnthropic({ store }),
+    ...createAws({ store }),
+    ...createGoogle({ store }),
+    ...createMcpServers({ store }),
   };
   const providerHosts = Object.keys(providers);
   const certificates = await createCertificates([
@@ -136,6 +143,7 @@ export async function startService({
     tokens,
     grants,
     storage,
+    askProvider: await createAskProvider({ port: secureProviders.port, storeFile: certificates.storeFile }),
     address: () => addresses.backend,
     onCall: ({ kind, name, args }) => events.add({ kind: "backend-call", functionKind: kind, name, args }),
   });

@@ -1,6 +1,7 @@
 import { type Expected, findMismatch } from "../find-mismatch.ts";
 import type { ControlGrants } from "../machines/control-grants.ts";
 import type { Account, Machine, Model, Upload } from "../model/model.ts";
+import type { AskProvider } from "../providers/ask-provider.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 
 export type FunctionKind = "query" | "mutation" | "action";
@@ -12,6 +13,7 @@ export interface CallContext {
   now: number;
   grants: ControlGrants;
   storage: ObjectStorage;
+  askProvider: AskProvider;
   /** An address that takes one file and answers its storage id. */
   createUploadUrl(): string;
 }

@@ -3,9 +3,10 @@ import { agentCredentialFunctions } from "./functions/agent-credentials.ts";
 import { bundleUploadFunctions } from "./functions/bundle-uploads.ts";
 import { computerAccessFunctions } from "./functions/computer-access.ts";
 import { initJobFunctions } from "./functions/init-jobs.ts";
-import { integrationFunctions } from "./functions/integrations.ts";
 import { machineFunctions } from "./functions/machines.ts";
+import { mcpServerFunctions } from "./functions/mcp-servers.ts";
 import { objectTransferFunctions } from "./functions/object-transfers.ts";
+import { outsideAccountFunctions } from "./functions/outside-accounts.ts";
 import { viewerFunctions } from "./functions/viewer.ts";
 import { workbenchFunctions } from "./functions/workbench.ts";
 
@@ -17,7 +18,8 @@ export const backendFunctions: BackendFunctions = {
   ...initJobFunctions,
   ...bundleUploadFunctions,
   ...objectTransferFunctions,
-  ...integrationFunctions,
+  ...outsideAccountFunctions,
+  ...mcpServerFunctions,
   ...computerAccessFunctions,
   ...workbenchFunctions,
 };

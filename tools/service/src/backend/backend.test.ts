@@ -24,6 +24,7 @@ beforeEach(async () => {
     store,
     tokens,
     grants: createControlGrants(),
+    askProvider: () => Promise.reject(new Error("There are no providers.")),
     address: () => `http://127.0.0.1:${backend.port}`,
   });
   clients = [];

@@ -4,6 +4,7 @@ import type { AccessTokens } from "../access-tokens.ts";
 import type { ControlGrants } from "../machines/control-grants.ts";
 import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
+import type { AskProvider } from "../providers/ask-provider.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 import { BackendError, type FunctionArguments, type FunctionKind } from "./backend-function.ts";
 import { backendFunctions } from "./backend-functions.ts";
@@ -38,6 +39,7 @@ export interface BackendOptions {
   tokens: AccessTokens;
   grants: ControlGrants;
   storage: ObjectStorage;
+  askProvider: AskProvider;
   /** The address at which clients know the backend; asked for once it runs. */
   address(): string;
   onCall?(call: { kind: FunctionKind; name: string; args: FunctionArguments }): void;
@@ -45,7 +47,7 @@ export interface BackendOptions {
 
 /** The service's backend: named functions over the realtime protocol of the `convex` client library. */
 export async function createBackend(options: BackendOptions): Promise<Backend> {
-  const { port, tls, store, tokens, grants, storage, address, onCall } = options;
+  const { port, tls, store, tokens, grants, storage, askProvider, address, onCall } = options;
   const functionFaults = new Map<string, FunctionFault>();
   const sockets = new WebSocketServer({ noServer: true });
   const agent = createPracticeAgent(store);
@@ -113,8 +115,11 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
       if (found?.kind !== kind) throw new BackendError(`Could not find public function for '${name}' as a ${kind}.`);
       const userId = (token && tokens.verify(token)?.sub.split("|")[0]) ?? null;
       const account = store.model.accounts.find(({ id }) => id === userId) ?? null;
-      const context = { model: store.model, account, now: Date.now(), grants, storage, createUploadUrl };
-      return kind === "query" ? found.run(context, args) : store.change(() => found.run(context, args));
+      const context = { model: store.model, account, now: Date.now(), grants, storage, askProvider, createUploadUrl };
+      if (kind === "query") return found.run(context, args);
+      const result = store.change(() => found.run(context, args));
+      // An action changes more once it has waited for others.
+      return result instanceof Promise ? result.finally(() => store.change(() => {})) : result;
     }
   }
 }

@@ -8,6 +8,8 @@ export interface Model {
   sessions: Record<string, string>;
   /** What each account's agents sign in with, by the account's id. */
   agentLogins: Record<string, AgentLogins>;
+  /** What each account has connected elsewhere for its machines, by the account's id. */
+  outsideAccounts: Record<string, OutsideAccounts>;
   machines: Machine[];
   threads: Thread[];
   initJobs: InitJob[];
@@ -18,6 +20,7 @@ export interface Model {
   uploads: Upload[];
   computers: Computer[];
   mcpServers: McpServer[];
+  connectionAttempts: ConnectionAttempt[];
   files: StoredFile[];
 }
 
@@ -53,6 +56,16 @@ export interface ClaudeCredential {
   accountEmail: string | null;
   expiresAt: number | null;
   updatedAt: number;
+}
+
+export interface OutsideAccounts {
+  aws?: OutsideAccount;
+  googleCloud?: OutsideAccount;
+}
+
+export interface OutsideAccount {
+  name: string;
+  refreshToken: string;
 }
 
 export interface CodexCredential {
@@ -169,7 +182,29 @@ export interface McpServer {
   name: string;
   url: string;
   /** One per agent that may use the server. */
-  bindings: Record<string, { attemptNonce: string; grant: unknown }>;
+  bindings: Record<string, McpBinding>;
+}
+
+export interface McpBinding {
+  agent: string;
+  /** Of the sign-in that is on its way. */
+  attemptNonce: string | null;
+  grant: unknown;
+}
+
+/** An outside account that is being connected in a person's browser. */
+export interface ConnectionAttempt {
+  attemptId: string;
+  ownerId: string;
+  account: keyof OutsideAccounts;
+  /** AWS has a sign-in for each. */
+  region: string | null;
+  authorizationUrl: string;
+  codeVerifier: string;
+  state: string;
+  /** The desktop client's listener, once the client may open the page. */
+  returnUri: string | null;
+  expiresAt: number;
 }
 
 export interface StoredFile {

@@ -1,4 +1,5 @@
-import type { Account, Machine, MachinePort, Model, Thread, ThreadEntry } from "./model.ts";
+import { MCP_SERVERS } from "../providers/mcp-servers.ts";
+import type { Account, Machine, MachinePort, McpServer, Model, Thread, ThreadEntry } from "./model.ts";
 
 const MINUTE = 60_000;
 const ATTEMPTS = "delivery,attempts,outcome\nwh_2041,1,delivered\nwh_2042,3,delivered\nwh_2043,5,failed\n";
@@ -82,12 +83,14 @@ export function createSampleModel(now = Date.now()): Model {
     ],
     sessions: {},
     agentLogins: {},
+    outsideAccounts: {},
     initJobs: [],
     initStepMs: 900,
     codexStepMs: 1_500,
     uploads: [],
     computers: [],
-    mcpServers: [],
+    mcpServers: [mcpServer("tickets", "Tickets"), mcpServer("charts", "Charts")],
+    connectionAttempts: [],
     files: [
       { storageId: "file_attempts", contentType: "text/csv; charset=utf-8", body: Buffer.from(ATTEMPTS) },
       { storageId: "file_chart", contentType: "image/svg+xml", body: Buffer.from(CHART) },
@@ -106,6 +109,10 @@ function account(id: string, email: string, name: string): Account {
     phone: null,
     phonePairing: null,
   };
+}
+
+function mcpServer(id: keyof typeof MCP_SERVERS, name: string): McpServer {
+  return { connectionId: `mcp_${id}`, ownerId: "user_mira", name, url: MCP_SERVERS[id].url, bindings: {} };
 }
 
 function machine(

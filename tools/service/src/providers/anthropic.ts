@@ -17,9 +17,11 @@ const REFRESH_LIFETIME_S = 30 * 24 * 3600;
 export function createAnthropic({ store }: { store: Store }): Providers {
   const authorizations = createAuthorizationCodes(() => store.model.accounts, {
     provider: "Claude",
-    clientId: "9d1c250a-e61b-44d9-88ed-5944d1962f5e",
-    redirectUri: /^http:\/\/localhost:\d+\/callback$/,
-    scopes: [SETUP_SCOPE, LOGIN_SCOPE],
+    params: {
+      client_id: (value) => value === "9d1c250a-e61b-44d9-88ed-5944d1962f5e",
+      redirect_uri: (value) => /^http:\/\/localhost:\d+\/callback$/.test(value),
+      scope: (value) => [SETUP_SCOPE, LOGIN_SCOPE].includes(value),
+    },
   });
 
   return {

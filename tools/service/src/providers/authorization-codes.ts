@@ -1,19 +1,22 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Account } from "../model/model.ts";
-import type { Visit } from "./create-providers.ts";
+import { findProvider, type Visit } from "./create-providers.ts";
 import { escapeHtml, listAccounts, sendSignInPage } from "./sign-in-page.ts";
 
-/** What a provider expects of an authorization page's address. */
+type Check = (value: string, query: URLSearchParams) => boolean;
+
 export interface AuthorizationRules {
   provider: string;
-  clientId: string;
-  redirectUri: RegExp;
-  scopes: readonly string[];
+  /** What the provider expects of its page's address, beside what is the same everywhere. */
+  params: Record<"client_id" | "redirect_uri", Check> & Record<string, Check>;
+  /** What else it tells whoever the browser goes back to. */
+  extras?: Record<string, string>;
 }
 
 interface Grant {
   account: Account;
   challenge: string;
+  clientId: string;
   redirectUri: string;
   scope: string;
 }
@@ -35,9 +38,9 @@ export function createAuthorizationCodes(accounts: () => Account[], rules: Autho
   function redeem({ client_id, code, code_verifier, redirect_uri }: TokenRequest): Grant | null {
     const given = grants.get(String(code));
     grants.delete(String(code));
-    const challenge = createHash("sha256").update(String(code_verifier)).digest("base64url");
-    const isTheirs = given?.challenge === challenge && given.redirectUri === redirect_uri;
-    return isTheirs && client_id === rules.clientId ? given : null;
+    const isTheirs =
+      given?.challenge === createCodeChallenge(String(code_verifier)) && given.redirectUri === redirect_uri;
+    return isTheirs && client_id === given.clientId ? given : null;
   }
 
   /** The page on which a person chooses an account, and the way back from it. */
@@ -67,27 +70,31 @@ export function createAuthorizationCodes(accounts: () => Account[], rules: Autho
       const code = grant({
         account,
         challenge: query.get("code_challenge")!,
+        clientId: query.get("client_id")!,
         redirectUri,
-        scope: query.get("scope")!,
+        scope: query.get("scope") ?? "",
       });
       target.searchParams.set("code", code);
     } else {
       target.searchParams.set("error", "access_denied");
     }
     target.searchParams.set("state", query.get("state")!);
-    response.writeHead(302, { location: target.href }).end();
+    for (const [name, value] of Object.entries(rules.extras ?? {})) target.searchParams.set(name, value);
+    response.writeHead(302, { location: findProvider(base, target) }).end();
   }
 
   function findMistake(query: URLSearchParams): string | undefined {
-    const rulesByName: Record<string, (value: string) => boolean> = {
+    const checks: Record<string, Check> = {
       response_type: (value) => value === "code",
-      client_id: (value) => value === rules.clientId,
-      redirect_uri: (value) => rules.redirectUri.test(value),
-      scope: (value) => rules.scopes.includes(value),
       code_challenge: (value) => /^[\w-]{43}$/.test(value),
       code_challenge_method: (value) => value === "S256",
       state: (value) => value.length >= 32,
+      ...rules.params,
     };
-    return Object.keys(rulesByName).find((name) => !rulesByName[name]!(query.get(name) ?? ""));
+    return Object.keys(checks).find((name) => !checks[name]!(query.get(name) ?? "", query));
   }
+}
+
+export function createCodeChallenge(codeVerifier: string): string {
+  return createHash("sha256").update(codeVerifier).digest("base64url");
 }

@@ -48,6 +48,11 @@ export async function createProviders(
   }
 }
 
+/** Where this browser finds an address; one without the providers' names stays on the server that it is at. */
+export function findProvider(base: string, { host, href, pathname, protocol, search }: URL): string {
+  return base && protocol === "https:" ? `/${host}${pathname}${search}` : href;
+}
+
 /** The Codex CLI asks for a WebSocket first, and goes on with plain requests. */
 function upgrade(_request: IncomingMessage, socket: Duplex): void {
   refuseUpgrade(socket, 426);

@@ -1,16 +1,19 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { text } from "node:stream/consumers";
 import { OPENAI } from "@orvane/forgebay-core/provider-addresses";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { CodexRelay } from "../codex/codex-relay.ts";
 import type { Account } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
-import { createAuthorizationCodes } from "./authorization-codes.ts";
+import { createAuthorizationCodes, createCodeChallenge } from "./authorization-codes.ts";
 import { notFound, type Providers, sendJson, type Visit } from "./create-providers.ts";
 import { createDeviceLogins } from "./device-logins.ts";
 
 type Answer = [status: number, body: object];
 
+const CLIENT_ID = "app_EMoamEEZ73f0CkXaXp7hrann";
+const REDIRECT_URI = /^http:\/\/(127\.0\.0\.1|localhost):(1455|1457)\/auth\/callback$/;
+const SCOPE = "openid profile email offline_access api.connectors.read api.connectors.invoke";
 const TOKEN_LIFETIME_S = 10 * 24 * 3600;
 
 /** Signs people in to ChatGPT, in a browser or with a code for the Codex CLI, and gives their CLI the practice model. */
@@ -18,9 +21,11 @@ export function createOpenAi({ relay, store }: { relay: Pick<CodexRelay, "conver
   const accounts = () => store.model.accounts;
   const authorizations = createAuthorizationCodes(accounts, {
     provider: "ChatGPT",
-    clientId: "app_EMoamEEZ73f0CkXaXp7hrann",
-    redirectUri: /^http:\/\/(127\.0\.0\.1|localhost):(1455|1457)\/auth\/callback$/,
-    scopes: ["openid profile email offline_access api.connectors.read api.connectors.invoke"],
+    params: {
+      client_id: (value) => value === CLIENT_ID,
+      redirect_uri: (value) => REDIRECT_URI.test(value),
+      scope: (value) => value === SCOPE,
+    },
   });
   const devices = createDeviceLogins(accounts);
   /** By refresh token. */
@@ -71,9 +76,9 @@ export function createOpenAi({ relay, store }: { relay: Pick<CodexRelay, "conver
     if (account === undefined) return [403, {}];
     if (account === null) return [400, { error: "access_denied" }];
     const verifier = randomBytes(32).toString("base64url");
-    const challenge = createHash("sha256").update(verifier).digest("base64url");
+    const challenge = createCodeChallenge(verifier);
     const redirectUri = `${OPENAI.issuer}/deviceauth/callback`;
-    const code = authorizations.grant({ account, challenge, redirectUri, scope: "" });
+    const code = authorizations.grant({ account, challenge, clientId: CLIENT_ID, redirectUri, scope: "" });
     return [200, { authorization_code: code, code_challenge: challenge, code_verifier: verifier }];
   }
 

@@ -17,6 +17,8 @@ import {
   textArgument,
 } from "../backend-function.ts";
 import { describeConnections } from "./agent-credentials.ts";
+import { describeMcpServers } from "./mcp-servers.ts";
+import { describeOutsideAccounts } from "./outside-accounts.ts";
 
 /** What the workbench page shows. Visitors without an account look at the sample workspace. */
 export const workbenchFunctions: BackendFunctions = {
@@ -143,6 +145,8 @@ function describeViewer(context: CallContext, account: Account) {
     email,
     agents: [...(usesCodex ? ["codex"] : []), ...(usesClaudeCode ? ["claude"] : [])],
     connections: describeConnections(context),
+    outsideAccounts: describeOutsideAccounts(context),
+    mcpServers: describeMcpServers(context),
   };
 }
 

@@ -1,0 +1,98 @@
+import { randomUUID } from "node:crypto";
+import { type ExpectedRecord, isText } from "../../find-mismatch.ts";
+import type { McpBinding, McpServer } from "../../model/model.ts";
+import {
+  BackendError,
+  type BackendFunctions,
+  type CallContext,
+  type FunctionArguments,
+  mutation,
+  requireArguments,
+  requireViewer,
+  textArgument,
+} from "../backend-function.ts";
+
+const ATTEMPT_MS = 10 * 60_000;
+
+/** The MCP servers that people's agents may use, each agent with a sign-in of its own. */
+export const mcpServerFunctions: BackendFunctions = {
+  "mcpAgentBindings:startAuthorizationForViewer": mutation((context, args) => {
+    requireArguments(args, { connectionId: isText, agent: (value) => value === "codex" || value === "claude" });
+    const { agent, connectionId } = args as Record<string, string>;
+    const server = listServers(context).find((each) => each.connectionId === connectionId);
+    if (!server) throw new BackendError("This MCP server is not connected.");
+    const bindingId = `${connectionId}:${agent}`;
+    const attemptNonce = randomUUID();
+    // An earlier sign-in serves until there is a new one.
+    server.bindings[bindingId] = { agent: agent!, grant: null, ...server.bindings[bindingId], attemptNonce };
+    return {
+      bindingId,
+      attemptNonce,
+      attemptExpiresAt: context.now + ATTEMPT_MS,
+      serverName: server.name,
+      serverUrl: server.url,
+      profileVersion: `${agent}-1`,
+    };
+  }),
+
+  "mcpAgentBindings:completeAuthorizationForViewer": mutation((context, args) => {
+    const { binding, server } = findBinding(context, args);
+    requireArguments(args, { bindingId: isText, attemptNonce: isText, grant: expectGrant(binding, server) });
+    Object.assign(binding, { attemptNonce: null, grant: args.grant });
+    return { ok: true };
+  }),
+
+  "mcpAgentBindings:cancelAuthorizationForViewer": mutation((context, args) => {
+    findBinding(context, args).binding.attemptNonce = null;
+    return { ok: true };
+  }),
+};
+
+/** Each with the agents that have signed in there. */
+export function describeMcpServers(context: CallContext) {
+  return listServers(context).map(({ bindings, connectionId, name, url }) => {
+    const signedIn = Object.values(bindings).filter(({ grant }) => grant !== null);
+    return { connectionId, name, url, agents: signedIn.map(({ agent }) => agent) };
+  });
+}
+
+function listServers(context: CallContext): McpServer[] {
+  const { id } = requireViewer(context);
+  return context.model.mcpServers.filter(({ ownerId }) => ownerId === id);
+}
+
+function findBinding(context: CallContext, args: FunctionArguments): { binding: McpBinding; server: McpServer } {
+  const bindingId = textArgument(args, "bindingId");
+  const attemptNonce = textArgument(args, "attemptNonce");
+  for (const server of listServers(context)) {
+    const binding = server.bindings[bindingId];
+    if (binding?.attemptNonce === attemptNonce) return { binding, server };
+  }
+  throw new BackendError("This authorization attempt is no longer valid.");
+}
+
+/** What the agent needs on its machine. */
+function expectGrant({ agent }: McpBinding, { name, url }: McpServer): ExpectedRecord {
+  const isTextOrNull = (value: unknown) => value === null || isText(value);
+  return {
+    protocolVersion: 1,
+    agent,
+    profileVersion: (value) => isText(value) && value.startsWith(`${agent}-`),
+    serverName: name,
+    serverUrl: url,
+    resourceUrl: isText,
+    issuer: isText,
+    redirectUri: isText,
+    clientId: isText,
+    clientSecret: isTextOrNull,
+    accessToken: isText,
+    refreshToken: isTextOrNull,
+    tokenType: isText,
+    expiresAt: (value) => value === null || Number.isSafeInteger(value),
+    scope: isTextOrNull,
+    authorizationEndpoint: isTextOrNull,
+    tokenEndpoint: isTextOrNull,
+    registrationEndpoint: isTextOrNull,
+    resourceMetadataUrl: isTextOrNull,
+  };
+}
