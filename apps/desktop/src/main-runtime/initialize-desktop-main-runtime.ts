@@ -9,6 +9,7 @@ import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
 import { createCodexTerminal } from "./codex-terminal/create-codex-terminal.ts";
 import { createAgentAuth } from "./create-agent-auth.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
+import { createIntegrations } from "./create-integrations.ts";
 import { createLifecycle } from "./create-lifecycle.ts";
 import { createSettings } from "./create-settings.ts";
 import { createUpdates } from "./create-updates.ts";
@@ -88,6 +89,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   );
   add(createProjects({ ...core, accounts }));
   add(createAgentAuth({ ...core, accounts, externalOpener }));
+  add(createIntegrations({ ...core, accounts, externalOpener }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({
       ...core,

@@ -40,7 +40,7 @@ ${ORVANE_LOGO_DARK_BG_SVG}
 `;
 }
 
-function escapeHtml(text: string): string {
+export function escapeHtml(text: string): string {
   return text
     .replaceAll("&", "&amp;")
     .replaceAll("<", "&lt;")

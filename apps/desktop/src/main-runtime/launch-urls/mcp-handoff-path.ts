@@ -1,7 +1,7 @@
 import { copyFilledParams, DESKTOP_WORKBENCH_PATH } from "./handoff-start-url.ts";
 
-const MCP_SERVERS_PATH = "/app/mcps";
-const MCP_PARAMS = ["mcpConnectionId", "mcpAgent", "mcpName", "mcpScope", "mcpUrl"];
+const WEBSITE_MCPS_PATH = "/app/mcps";
+const MCP_HANDOFF_PARAMS = ["mcpConnectionId", "mcpAgent", "mcpName", "mcpScope", "mcpUrl"];
 
 /**
  * The workbench path of a link to the web application's MCP servers, or to the sign-in at one: that sign-in ends at this
@@ -11,9 +11,9 @@ export function resolveDesktopMcpHandoffPath(rawUrl: string, { appOrigin }: { ap
   const link = URL.parse(rawUrl);
   if (!link || link.origin !== appOrigin || link.username || link.password) return null;
   const isSignIn = link.pathname === "/" && link.searchParams.get("integration") === "mcp";
-  if (!isSignIn && link.pathname !== MCP_SERVERS_PATH) return null;
+  if (!isSignIn && link.pathname !== WEBSITE_MCPS_PATH) return null;
   const query = new URLSearchParams();
-  copyFilledParams(link.searchParams, query, MCP_PARAMS);
+  copyFilledParams(link.searchParams, query, MCP_HANDOFF_PARAMS);
   if (!query.has("mcpConnectionId")) query.set("integration", "mcp");
   return `${DESKTOP_WORKBENCH_PATH}?${query}`;
 }

@@ -1,5 +1,5 @@
+import type { LoopbackOauthAuthorizeRequest } from "../../../integrations/loopback-oauth/create-desktop-loopback-oauth.ts";
 import { record, text } from "../checks.ts";
-import type { LoopbackOauthAuthorizeRequest } from "../contract/integrations.ts";
 
 /** The checks of a sign-in at an outside provider, whose name stands in every message. */
 export function createLoopbackOauthRequests(provider: "AWS" | "Google Cloud") {

@@ -1,4 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
+import {
+  LoopbackOauthError,
+  type LoopbackOauthErrorTexts,
+} from "../../../integrations/loopback-oauth/loopback-oauth-error.ts";
+import { McpOAuthCompanionError } from "../../../integrations/mcp-oauth/mcp-oauth-companion-error.ts";
 import type { DesktopPageObjects } from "../page/create-page-objects.ts";
 import { openBridge } from "../testing/open-bridge.ts";
 import { reachedBy } from "../testing/reached-by.ts";
@@ -39,12 +44,13 @@ test.each<[string, (shell: Shell) => unknown, unknown]>([
 test("a flow's own failures are answers, others are errors", async () => {
   const prepare = vi.fn();
   const { desktopShell } = openBridge({ components: { awsIdentityCenter: { prepare } } }).load();
-  prepare.mockRejectedValueOnce(Object.assign(new Error("No port."), { code: "listener_unavailable" }));
+  const texts = { errorName: "AwsError", messages: {} as LoopbackOauthErrorTexts["messages"] };
+  prepare.mockRejectedValueOnce(new LoopbackOauthError(texts, "listener_unavailable"));
   expect(await desktopShell.prepareAwsIdentityCenterPkce({ region: "eu" })).toEqual({
     ok: false,
     errorCode: "listener_unavailable",
   });
-  prepare.mockRejectedValueOnce(Object.assign(new Error("No network."), { code: "ENETDOWN" }));
+  prepare.mockRejectedValueOnce(new Error("No network."));
   await expect(desktopShell.prepareAwsIdentityCenterPkce({ region: "eu" })).rejects.toThrow("No network.");
 });
 
@@ -56,7 +62,7 @@ test("a failed MCP authorization is reported without what the request held; a ca
   const { desktopShell } = openBridge({ components }).load();
   const request = { agent: "codex", connectionId: "secret-connection" } as const;
 
-  authorize.mockRejectedValueOnce(Object.assign(new Error("Closed."), { code: "canceled" }));
+  authorize.mockRejectedValueOnce(new McpOAuthCompanionError("canceled"));
   expect(await desktopShell.authorizeMcpOauth(request)).toEqual({ ok: false, errorCode: "canceled" });
   expect(captureException).not.toHaveBeenCalled();
 

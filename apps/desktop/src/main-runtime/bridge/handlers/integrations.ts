@@ -1,3 +1,11 @@
+import {
+  LoopbackOauthError,
+  type LoopbackOauthErrorCode,
+} from "../../../integrations/loopback-oauth/loopback-oauth-error.ts";
+import {
+  McpOAuthCompanionError,
+  type McpOAuthErrorCode,
+} from "../../../integrations/mcp-oauth/mcp-oauth-companion-error.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import type { Components } from "../components/components.ts";
 import { fieldOf } from "../contract/event-readers.ts";
@@ -5,10 +13,6 @@ import {
   awsIdentityCenterChannels,
   type FlowOutcome,
   googleCloudChannels,
-  LOOPBACK_OAUTH_ERROR_CODES,
-  type LoopbackOauthErrorCode,
-  MCP_OAUTH_ERROR_CODES,
-  type McpOauthErrorCode,
   mcpChannels,
 } from "../contract/integrations.ts";
 import { AGENTS } from "../contract/onboarding.ts";
@@ -37,7 +41,7 @@ export function serveIntegrations({ components, serve }: BridgeContext): void {
       try {
         return { ok: true, value: await mcpOauth.authorize(request) };
       } catch (error) {
-        const errorCode = knownCode(error, MCP_OAUTH_ERROR_CODES) ?? "unknown";
+        const errorCode = error instanceof McpOAuthCompanionError ? error.code : "unknown";
         captureDesktopMcpAuthorizationFailure(crashReporting, errorCode, request);
         return { ok: false, errorCode };
       }
@@ -51,20 +55,15 @@ async function outcomeOf<Value>(run: () => Promise<Value>): Promise<FlowOutcome<
   try {
     return { ok: true, value: await run() };
   } catch (error) {
-    const errorCode = knownCode(error, LOOPBACK_OAUTH_ERROR_CODES);
-    if (!errorCode) throw error;
-    return { ok: false, errorCode };
+    if (!(error instanceof LoopbackOauthError)) throw error;
+    return { ok: false, errorCode: error.code };
   }
-}
-
-function knownCode<Code extends string>(error: unknown, codes: readonly Code[]): Code | undefined {
-  return codes.find((code) => code === fieldOf(error, "code"));
 }
 
 /** Says which agent and what kind of failure, and nothing else of the request. */
 function captureDesktopMcpAuthorizationFailure(
   { captureException }: Components["crashReporting"],
-  errorCode: McpOauthErrorCode | "unknown",
+  errorCode: McpOAuthErrorCode | "unknown",
   request: unknown,
 ): void {
   if (errorCode === "canceled") return;

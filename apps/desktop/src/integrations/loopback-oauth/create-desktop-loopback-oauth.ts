@@ -1,0 +1,158 @@
+import { readRecord } from "@orvane/forgebay-core/read-value";
+import type { DesktopLoopbackOauthProvider } from "./desktop-loopback-oauth-provider.ts";
+import type { LoopbackOauthCallbackResult } from "./judge-loopback-callback.ts";
+import { LoopbackOauthError, type LoopbackOauthErrorCode } from "./loopback-oauth-error.ts";
+import { isBoundedOpaqueValue } from "./opaque-value.ts";
+import { type LoopbackOauthFlow, startLoopbackOauthFlow } from "./start-loopback-oauth-flow.ts";
+
+const DEFAULT_TIMEOUT_MS = 10 * 60_000;
+const MAX_FAILURE_CODE_LENGTH = 256;
+
+export interface DesktopLoopbackOauthOptions {
+  /** The service's word that this very page may open. It repeats the address. */
+  authorizeBrowserLaunch(launch: {
+    attemptId: string;
+    authorizationUrl: string;
+    redirectUri: string;
+  }): Promise<unknown>;
+  /** The service turns the code into access; it keeps that, and the key to the code, to itself. */
+  completeAuthorization(callback: { attemptId: string; result: LoopbackOauthCallbackResult }): Promise<unknown>;
+  openExternalUrl(url: string): Promise<unknown>;
+  /** From the listener's start to the browser's return. */
+  timeoutMs?: number;
+}
+
+export interface LoopbackOauthPrepareResult {
+  flowId: string;
+  redirectUri: string;
+}
+
+export interface LoopbackOauthAuthorizeRequest {
+  attemptId: string;
+  /** The page that the service built for this attempt. */
+  authorizationUrl: string;
+  flowId: string;
+}
+
+export type LoopbackOauthCompletion = { state: "connected" } | { state: "expired" | "failed"; failureCode: string };
+
+export interface DesktopLoopbackOauth<Request> {
+  /** Opens the listener of a new flow, which replaces the one before. */
+  prepare(request: Request): Promise<LoopbackOauthPrepareResult>;
+  /** Opens the browser and waits until the person is back and the service has an outcome. */
+  authorize(request: LoopbackOauthAuthorizeRequest): Promise<LoopbackOauthCompletion>;
+  /** False when there is no such flow. */
+  cancel(request: { flowId: string }): Promise<boolean>;
+  close(): Promise<void>;
+}
+
+/** Brings the browser's return from an outside account to the service, which connects it. One flow at a time. */
+export function createDesktopLoopbackOauth<Request, Context>({
+  authorizeBrowserLaunch,
+  completeAuthorization,
+  openExternalUrl,
+  provider,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+}: DesktopLoopbackOauthOptions & {
+  provider: DesktopLoopbackOauthProvider<Request, Context>;
+}): DesktopLoopbackOauth<Request> {
+  let active: { context: Context; flow: LoopbackOauthFlow; isClaimed: boolean } | null = null;
+  const createError = (code: LoopbackOauthErrorCode, cause?: unknown) => new LoopbackOauthError(provider, code, cause);
+  return {
+    prepare,
+    authorize,
+    async cancel({ flowId }) {
+      if (active?.flow.flowId !== flowId) return false;
+      await active.flow.close("canceled");
+      return true;
+    },
+    close: async () => active?.flow.close("canceled"),
+  };
+
+  async function prepare(request: Request): Promise<LoopbackOauthPrepareResult> {
+    const context = provider.normalizePrepareRequest(request);
+    if (context === null) throw createError("flow_unavailable");
+    await active?.flow.close("superseded");
+    const flow = await startLoopbackOauthFlow({
+      provider,
+      timeoutMs,
+      onClose() {
+        if (active?.flow === flow) active = null;
+      },
+    });
+    // A second click may have been faster.
+    const other = active;
+    active = { context, flow, isClaimed: false };
+    await other?.flow.close("superseded");
+    const { flowId, redirectUri } = flow;
+    return { flowId, redirectUri };
+  }
+
+  async function authorize(request: LoopbackOauthAuthorizeRequest): Promise<LoopbackOauthCompletion> {
+    const { attemptId, flowId } = request;
+    if (active?.flow.flowId !== flowId || active.isClaimed) throw createError("flow_unavailable");
+    const { context, flow } = active;
+    const { redirectUri } = flow;
+    const launch = provider.validateAuthorizationUrl({
+      authorizationUrl: request.authorizationUrl,
+      context,
+      redirectUri,
+    });
+    // The page may still come with a better one.
+    if (!launch) throw createError("authorization_url_rejected");
+    active.isClaimed = true;
+    const { authorizationUrl, state } = launch;
+    try {
+      await approve({ attemptId, authorizationUrl, redirectUri });
+      if (flow.failure) throw flow.failure;
+      flow.log("backend", "authorized");
+      const callback = flow.awaitCallback(state);
+      // The browser may be back before the system says that it is open.
+      const result = await Promise.race([callback, openBrowser(flow, authorizationUrl).then(() => callback)]);
+      const completion = await complete({ attemptId, result });
+      flow.log("backend", "completed");
+      return completion;
+    } finally {
+      await flow.close();
+    }
+  }
+
+  async function approve(launch: { attemptId: string; authorizationUrl: string; redirectUri: string }): Promise<void> {
+    const approval = await authorizeBrowserLaunch(launch).catch((cause: unknown) => {
+      throw createError("authorization_url_rejected", cause);
+    });
+    const isApproved = readRecord(approval).authorizationUrl === launch.authorizationUrl;
+    if (!isApproved) throw createError("authorization_url_rejected");
+  }
+
+  async function openBrowser(flow: LoopbackOauthFlow, url: string): Promise<void> {
+    try {
+      await openExternalUrl(url);
+    } catch (cause) {
+      throw createError("browser_open_failed", cause);
+    }
+    flow.log("browser", "opened");
+  }
+
+  async function complete(callback: {
+    attemptId: string;
+    result: LoopbackOauthCallbackResult;
+  }): Promise<LoopbackOauthCompletion> {
+    const answer = await completeAuthorization(callback).catch((cause: unknown) => {
+      throw createError("callback_invalid", cause);
+    });
+    const completion = normalizeCompletionResult(answer);
+    if (!completion) throw createError("callback_invalid");
+    return completion;
+  }
+}
+
+/** Null for an answer that says anything else. */
+function normalizeCompletionResult(answer: unknown): LoopbackOauthCompletion | null {
+  const { failureCode, state, ...others } = readRecord(answer);
+  if (Object.keys(others).length > 0) return null;
+  if (state === "connected") return failureCode === undefined ? { state } : null;
+  const isFailure =
+    (state === "failed" || state === "expired") && isBoundedOpaqueValue(failureCode, MAX_FAILURE_CODE_LENGTH);
+  return isFailure ? { state, failureCode } : null;
+}

@@ -1,0 +1,131 @@
+import { auth } from "@modelcontextprotocol/client";
+import { createRandomText } from "../../agent-auth/pkce.ts";
+import { buildCanonicalGrant, type McpOAuthGrant } from "./build-canonical-grant.ts";
+import { createBoundedOAuthFetch, McpOAuthResponseTooLargeError } from "./create-bounded-oauth-fetch.ts";
+import { createTransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";
+import { McpOAuthCompanionError, type McpOAuthErrorCode } from "./mcp-oauth-companion-error.ts";
+import { requirePublicHttpsUrl } from "./require-public-https-url.ts";
+import { type McpOAuthAgent, resolveMcpOAuthProfile } from "./resolve-mcp-oauth-profile.ts";
+import {
+  type McpOAuthCallbackListener,
+  type McpOAuthManualCallbackInput,
+  startMcpOAuthCallbackListener,
+} from "./start-mcp-oauth-callback-listener.ts";
+
+const DEFAULT_CALLBACK_TIMEOUT_MS = 5 * 60_000;
+const MAX_SERVER_NAME_LENGTH = 128;
+
+export interface McpOAuthAuthorizeOptions {
+  agent: McpOAuthAgent;
+  log(event: McpOAuthLogEvent): void;
+  manualCallbackInput?: McpOAuthManualCallbackInput;
+  openAuthorizationUrl(url: string): Promise<unknown>;
+  serverName: string;
+  serverUrl: string;
+  signal: AbortSignal;
+  /** Until the browser is back. */
+  timeoutMs?: number;
+  uploadGrant(grant: McpOAuthGrant): Promise<unknown>;
+}
+
+export interface McpOAuthLogEvent {
+  agent: McpOAuthAgent;
+  profileVersion: string;
+  serverOrigin: string;
+  event:
+    | "authorization_canceled"
+    | "authorization_failed"
+    | "authorization_opened"
+    | "callback_listening"
+    | "callback_received"
+    | "grant_uploaded";
+  errorCode: McpOAuthErrorCode | null;
+}
+
+/** What may be known of a grant. */
+export interface McpOAuthReceipt {
+  agent: McpOAuthAgent;
+  profileVersion: string;
+  serverUrl: string;
+  issuer: string;
+  expiresAt: number | null;
+  scope: string | null;
+}
+
+/** Signs an agent in to an MCP server, in the person's browser, and hands over what the agent needs on its machine. */
+export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Promise<McpOAuthReceipt> {
+  const { agent, manualCallbackInput, signal, timeoutMs = DEFAULT_CALLBACK_TIMEOUT_MS } = options;
+  const { serverName, serverUrl } = normalizeMcpOAuthTarget(options);
+  const profile = resolveMcpOAuthProfile(agent);
+  const { profileVersion } = profile;
+  const { origin: serverOrigin } = new URL(serverUrl);
+  const log = (event: McpOAuthLogEvent["event"], errorCode: McpOAuthErrorCode | null = null) =>
+    options.log({ agent, profileVersion, serverOrigin, event, errorCode });
+  const state = createRandomText(32);
+  const ending = new AbortController();
+  let listener: McpOAuthCallbackListener | undefined;
+  try {
+    listener = await startMcpOAuthCallbackListener({
+      callbackPath: profile.buildCallbackPath(serverUrl),
+      expectedState: state,
+      manualCallbackInput,
+      signal,
+      timeoutMs,
+    });
+    log("callback_listening");
+    const { callback, redirectUri } = listener;
+    const provider = createTransientMcpOAuthProvider({ profile, redirectUri, serverName, serverUrl, state });
+    const fetchFn = createBoundedOAuthFetch(AbortSignal.any([signal, ending.signal]));
+
+    // The time limit and a cancel hold for slow servers, too.
+    await Promise.race([auth(provider, { serverUrl, fetchFn }), callback]);
+    const { authorizationUrl } = provider.kept;
+    if (!authorizationUrl) throw protocolError("The OAuth SDK did not start an authorization redirect.");
+    signal.throwIfAborted();
+    const opened = options.openAuthorizationUrl(authorizationUrl).then(() => log("authorization_opened"));
+    // The browser may be back before the system says that it is open.
+    const { authorizationCode, issuer: iss } = await Promise.race([callback, opened.then(() => callback)]);
+    log("callback_received");
+    const result = await auth(provider, { serverUrl, authorizationCode, ...(iss !== undefined && { iss }), fetchFn });
+    if (result !== "AUTHORIZED") throw protocolError("The OAuth SDK did not complete authorization.");
+    signal.throwIfAborted();
+
+    const signIn = { agent, profileVersion, redirectUri, serverName, serverUrl };
+    const grant = buildCanonicalGrant(signIn, provider.kept);
+    await options.uploadGrant(grant).catch(() => {
+      throw new McpOAuthCompanionError("upload_failed");
+    });
+    log("grant_uploaded");
+    const { expiresAt, issuer, scope } = grant;
+    return { agent, profileVersion, serverUrl, issuer, expiresAt, scope };
+  } catch (error) {
+    const failure = signal.aborted ? new McpOAuthCompanionError("canceled") : toSafeMcpOAuthError(error);
+    log(failure.code === "canceled" ? "authorization_canceled" : "authorization_failed", failure.code);
+    throw failure;
+  } finally {
+    ending.abort();
+    await listener?.close();
+  }
+}
+
+function normalizeMcpOAuthTarget(target: { serverName: string; serverUrl: string }) {
+  const serverUrl = requirePublicHttpsUrl(target.serverUrl, "The MCP server URL");
+  const serverName = target.serverName.trim();
+  if (serverName.length < 1 || serverName.length > MAX_SERVER_NAME_LENGTH) {
+    const message = `The MCP server name must be between 1 and ${MAX_SERVER_NAME_LENGTH} characters.`;
+    throw new McpOAuthCompanionError("invalid_input", message);
+  }
+  return { serverName, serverUrl };
+}
+
+/** What the library and servers say may hold secrets and goes nowhere. */
+function toSafeMcpOAuthError(error: unknown): McpOAuthCompanionError {
+  if (error instanceof McpOAuthCompanionError) return error;
+  return new McpOAuthCompanionError(
+    error instanceof McpOAuthResponseTooLargeError ? "response_too_large" : "sdk_protocol_error",
+  );
+}
+
+function protocolError(message: string): McpOAuthCompanionError {
+  return new McpOAuthCompanionError("sdk_protocol_error", message);
+}

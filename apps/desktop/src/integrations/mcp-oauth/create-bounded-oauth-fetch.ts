@@ -1,0 +1,40 @@
+import type { FetchLike } from "@modelcontextprotocol/client";
+import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+
+const MAX_OAUTH_RESPONSE_BYTES = 256 * 1024;
+const REQUEST_TIMEOUT_MS = 30_000;
+
+/**
+ * Requests to servers that may answer with anything, for any time. Each failure is a `TypeError`: the library takes others
+ * for "not found" and goes on at another address.
+ */
+export function createBoundedOAuthFetch(signal: AbortSignal): FetchLike {
+  return async (url, init) => {
+    const signals = [signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(init?.signal ? [init.signal] : [])];
+    try {
+      const response = await fetchWithSystemTrust(url, { ...init, signal: AbortSignal.any(signals) });
+      const { headers, status, statusText } = response;
+      return new Response(await readBoundedResponseBody(response), { headers, status, statusText });
+    } catch (cause) {
+      throw cause instanceof TypeError ? cause : new TypeError("The OAuth server did not answer.", { cause });
+    }
+  };
+}
+
+export class McpOAuthResponseTooLargeError extends TypeError {}
+
+async function readBoundedResponseBody({ body, headers }: Response): Promise<Buffer<ArrayBuffer> | null> {
+  if (Number(headers.get("content-length")) > MAX_OAUTH_RESPONSE_BYTES) {
+    await body?.cancel();
+    throw new McpOAuthResponseTooLargeError();
+  }
+  const pieces: Uint8Array[] = [];
+  let size = 0;
+  // Leaving the loop also ends the request.
+  for await (const piece of body ?? []) {
+    pieces.push(piece);
+    size += piece.length;
+    if (size > MAX_OAUTH_RESPONSE_BYTES) throw new McpOAuthResponseTooLargeError();
+  }
+  return size > 0 ? Buffer.concat(pieces) : null;
+}

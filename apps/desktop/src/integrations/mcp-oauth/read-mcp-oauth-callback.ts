@@ -1,0 +1,21 @@
+import { constantTimeStateMatches } from "../loopback-oauth/opaque-value.ts";
+
+export const MAX_CALLBACK_TARGET_CHARS = 8_192;
+
+/** What an authorization server gives the browser for the client. */
+export interface McpOAuthCallback {
+  authorizationCode: string;
+  /** Who says that it issued the code. */
+  issuer?: string;
+}
+
+export function readMcpOAuthCallback(
+  query: URLSearchParams,
+  expectedState: string,
+): McpOAuthCallback | "code_missing" | "provider_denied" | "state_mismatch" {
+  if (!constantTimeStateMatches(query.get("state") ?? "", expectedState)) return "state_mismatch";
+  if (query.get("error")) return "provider_denied";
+  const authorizationCode = query.get("code");
+  const issuer = query.get("iss");
+  return authorizationCode ? { authorizationCode, ...(issuer !== null && { issuer }) } : "code_missing";
+}
