@@ -8,6 +8,7 @@ import { followClientEvents } from "./client-events.ts";
 import { createClientLink } from "./client-link.ts";
 import { findClientObjects } from "./client-objects.ts";
 import { clientView } from "./client-view.ts";
+import { createConnections } from "./connections/create-connections.ts";
 import { createDebugLog } from "./debug-log.ts";
 import { detailsPane } from "./details-pane.ts";
 import { el, show } from "./dom.ts";
@@ -65,7 +66,12 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     dark: theme.startsDark,
   };
   const newProject = createNewProject(state, renderSoon);
-  const views = { ...VIEWS, agents: createAgents(renderSoon), "new-project": newProject.view };
+  const views = {
+    ...VIEWS,
+    agents: createAgents(renderSoon),
+    connections: createConnections(renderSoon, () => backend!),
+    "new-project": newProject.view,
+  };
   const session = createSession(peers);
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),

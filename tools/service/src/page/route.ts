@@ -13,6 +13,7 @@ const PATHS = {
   client: "/desktop/client",
   "new-project": "/desktop/new-project",
   agents: "/desktop/agents",
+  connections: "/desktop/connections",
   checkout: "/desktop/billing/checkout-window",
   signin: "/signin",
 };
@@ -20,8 +21,9 @@ const PATHS = {
 export function parseRoute({ pathname, searchParams }: URL): Route {
   const [, , threadId] = /^\/(t|thread)\/([^/]+)/.exec(pathname) ?? [];
   const view = Object.keys(PATHS).find((name) => PATHS[name as View] === pathname) as View | undefined;
+  const isAboutMcpServers = searchParams.has("mcpConnectionId") || searchParams.get("integration") === "mcp";
   return {
-    view: pathname.startsWith(PATHS.signin) ? "signin" : (view ?? "thread"),
+    view: pathname.startsWith(PATHS.signin) ? "signin" : isAboutMcpServers ? "connections" : (view ?? "thread"),
     box: searchParams.get("box")?.trim() || null,
     thread: threadId ?? searchParams.get("thread"),
   };

@@ -36,6 +36,7 @@ export function sideBar(state: PageState, actions: Actions): Child {
       "div",
       { class: "side-foot" },
       el("a", { class: "row", ...linkTo("agents", route) }, "Agents"),
+      el("a", { class: "row", ...linkTo("connections", route) }, "Connections"),
       el(
         "a",
         { class: "row", ...linkTo("client", route) },

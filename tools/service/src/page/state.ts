@@ -16,6 +16,10 @@ export interface Overview {
     agents: Thread["agent"][];
     /** With what each agent signs in; null for one that can't. */
     connections: Record<Thread["agent"], string | null>;
+    /** The names of those that are connected. */
+    outsideAccounts: { aws: string | null; googleCloud: string | null };
+    /** Each with the agents that have signed in there. */
+    mcpServers: { connectionId: string; name: string; url: string; agents: string[] }[];
   } | null;
   machines: MachineSummary[];
 }

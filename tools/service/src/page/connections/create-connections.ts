@@ -1,0 +1,54 @@
+import type { BackendLink } from "../backend-link.ts";
+import { describeFailure } from "../format.ts";
+import type { PageState } from "../state.ts";
+import { connectAccount, connectMcpServer, type OutsideAccount } from "./connect-account.ts";
+import { connectionsView } from "./connections-view.ts";
+
+/** What a person does about one connection right now, and how it went the last time. */
+export interface ConnectionState {
+  connecting: AbortController | null;
+  failure: string | null;
+}
+
+export interface ConnectionActions {
+  /** By the account's name, or the server's and the agent's. */
+  read(id: string): ConnectionState;
+  connectAccount(account: OutsideAccount, details: { region?: string }): void;
+  connectMcpServer(server: { agent: string; connectionId: string }): void;
+  cancel(id: string): void;
+}
+
+const IDLE: ConnectionState = { connecting: null, failure: null };
+
+/** Connects outside accounts and servers, as the desktop client offers it. */
+export function createConnections(onChange: () => void, backend: () => Pick<BackendLink, "call">) {
+  const states = new Map<string, ConnectionState>();
+  const actions: ConnectionActions = {
+    read: (id) => states.get(id) ?? IDLE,
+    connectAccount: (account, details) =>
+      void connect(account, (signal) => connectAccount(account, details, backend(), signal)),
+    connectMcpServer: (server) =>
+      void connect(`${server.connectionId}:${server.agent}`, (signal) => connectMcpServer(server, signal)),
+    cancel(id) {
+      const { connecting } = actions.read(id);
+      change(id, IDLE);
+      connecting?.abort();
+    },
+  };
+  return (page: PageState) => connectionsView(page, actions);
+
+  async function connect(id: string, run: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const connecting = new AbortController();
+    change(id, { connecting, failure: null });
+    const failure = await run(connecting.signal).then(() => null, describeFailure);
+    // Of a sign-in that was canceled the person has heard enough.
+    if (actions.read(id).connecting !== connecting) return;
+    change(id, { connecting: null, failure });
+    if (failure) connecting.abort();
+  }
+
+  function change(id: string, state: ConnectionState): void {
+    states.set(id, state);
+    onChange();
+  }
+}
