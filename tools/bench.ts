@@ -2,12 +2,12 @@ import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/inst
 import { measureBackend } from "./bench/measure-backend.ts";
 import { measureBridge } from "./bench/measure-bridge.ts";
 import { measureBundlePacking } from "./bench/measure-bundle-packing.ts";
-import { measureBundleUpload } from "./bench/measure-bundle-upload.ts";
 import { measureConversations } from "./bench/measure-conversations.ts";
 import { measureForwardedPorts } from "./bench/measure-forwarded-ports.ts";
 import { measureStart } from "./bench/measure-start.ts";
 import { measureTerminalEcho } from "./bench/measure-terminal-echo.ts";
 import { measureUntrackedFiles } from "./bench/measure-untracked-files.ts";
+import { measureAttachmentUpload, measureBundleUpload } from "./bench/measure-uploads.ts";
 import { printComparison } from "./bench/print-comparison.ts";
 import { buildDesktop } from "./build.ts";
 import { installPrograms } from "./install-programs.ts";
@@ -29,8 +29,9 @@ console.log(
   `Memory that the packing added: ${packing.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${packing.longestBlockMs.toFixed(0)} ms`,
 );
 const bundleUpload = await measureBundleUpload();
-printComparison("Uploading 512 MB in parts", "ms", bundleUpload, "curl");
+printComparison("Uploading a bundle in parts", "MB/s", bundleUpload, "curl");
 console.log(`Memory that the upload added: ${bundleUpload.addedMegabytes.toFixed(0)} MB`);
+printComparison("Uploading an attachment in parts", "MB/s", await measureAttachmentUpload(), "curl");
 const { download, firstByte, upload } = await measureForwardedPorts();
 printComparison("From a machine's port", "MB/s", download, "plain loopback");
 printComparison("To a machine's port", "MB/s", upload, "plain loopback");
