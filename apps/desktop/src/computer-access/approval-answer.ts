@@ -1,0 +1,6 @@
+/** The person's answer at the approval card. */
+export type ApprovalAnswer =
+  | { action: "copy" | "deny" | "run" | "turn_off_forgebay" }
+  /** The card went without an answer that it had offered. */
+  | { action: "dismissed" }
+  | { action: "allow_always"; scope: "forgebay" | "project"; duration: "3h" | "until_off" };
