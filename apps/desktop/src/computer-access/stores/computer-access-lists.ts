@@ -1,0 +1,68 @@
+import { asRecord, isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+
+/** What the person has allowed at this computer, beyond single requests. */
+export interface ComputerAccessLists {
+  version: 1;
+  alwaysAllow: readonly AlwaysAllowEntry[];
+  phoneApproval: PairedPhone | null;
+}
+
+export interface AlwaysAllowKey {
+  userId: string;
+  scope: "forgebay" | "project";
+  id: string;
+}
+
+export interface AlwaysAllowEntry extends AlwaysAllowKey {
+  name: string;
+  /** For a forgebay: whether it is its project's Template box. */
+  templateBox: boolean;
+  confirmedAt: number;
+  /** Null until the person takes it back. */
+  endsAt: number | null;
+}
+
+export interface PairedPhone {
+  userId: string;
+  pairingId: string;
+  enabledAt: number;
+}
+
+export const EMPTY_LISTS: ComputerAccessLists = { version: 1, alwaysAllow: [], phoneApproval: null };
+
+/** Drops entries that are damaged: their requests are asked about again. */
+export function parseComputerAccessLists(text: string): ComputerAccessLists {
+  const lists = asRecord(JSON.parse(text));
+  if (lists?.version !== 1) throw new Error("Unknown computer access list version.");
+  return {
+    version: 1,
+    alwaysAllow: Array.isArray(lists.alwaysAllow) ? lists.alwaysAllow.filter(isAlwaysAllowEntry) : [],
+    phoneApproval: readPairedPhone(lists.phoneApproval),
+  };
+}
+
+function isAlwaysAllowEntry(value: unknown): value is AlwaysAllowEntry {
+  if (!isRecord(value)) return false;
+  return (
+    isId(value.userId) &&
+    (value.scope === "forgebay" || value.scope === "project") &&
+    isId(value.id) &&
+    typeof value.name === "string" &&
+    typeof value.templateBox === "boolean" &&
+    isTime(value.confirmedAt) &&
+    (value.endsAt === null || isTime(value.endsAt))
+  );
+}
+
+function readPairedPhone(value: unknown): PairedPhone | null {
+  const { enabledAt, pairingId, userId }: JsonRecord = isRecord(value) ? value : {};
+  return isId(userId) && isId(pairingId) && isTime(enabledAt) ? { userId, pairingId, enabledAt } : null;
+}
+
+function isId(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function isTime(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) > 0;
+}
