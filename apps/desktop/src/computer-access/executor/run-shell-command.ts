@@ -1,0 +1,53 @@
+import { type CapturedOutput, createOutputCapture } from "./create-output-capture.ts";
+import { type ProcessGroupOptions, type ProgramEnd, startProcessGroup } from "./start-process-group.ts";
+
+export interface ShellCommand extends Omit<ProcessGroupOptions, "stderr"> {
+  command: string;
+  shell: string;
+  /** Ends the command with everything that it has started. */
+  signal: AbortSignal;
+  timeoutMs: number;
+}
+
+/** Longer timers fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** Resolves when the shell has ended. Rejects when it can't be started. */
+export async function runShellCommand({
+  command,
+  shell,
+  signal,
+  timeoutMs,
+  ...options
+}: ShellCommand): Promise<CapturedOutput & ProgramEnd> {
+  const group = startProcessGroup(shell, ["-c", command], options);
+  const output = createOutputCapture();
+  let isCollecting = true;
+  for (const name of ["stdout", "stderr"] as const) {
+    // Read to the last, also when it no longer counts: what goes on in the background must not get stuck.
+    group.child[name]?.on("data", (chunk: Buffer) => isCollecting && output.add(name, chunk));
+  }
+
+  let lastWords = "";
+  const endInTime = () => {
+    lastWords = describeTimeout(timeoutMs);
+    group.end();
+  };
+  const timer = setTimeout(endInTime, Math.min(timeoutMs, LONGEST_TIMER_MS));
+  group.child.once("exit", () => clearTimeout(timer));
+  signal.addEventListener("abort", group.end);
+  try {
+    const end = await group.ended;
+    return { ...end, ...output.read(lastWords) };
+  } finally {
+    isCollecting = false;
+    clearTimeout(timer);
+    signal.removeEventListener("abort", group.end);
+    group.release();
+  }
+}
+
+function describeTimeout(timeoutMs: number): string {
+  const seconds = Math.max(1, Math.round(timeoutMs / 1000));
+  return `Timed out after ${seconds} ${seconds === 1 ? "second" : "seconds"}.\n`;
+}

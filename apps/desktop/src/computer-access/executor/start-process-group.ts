@@ -1,0 +1,112 @@
+import { type ChildProcess, type ChildProcessByStdio, spawn } from "node:child_process";
+import type { Readable } from "node:stream";
+
+export interface ProcessGroup {
+  child: ChildProcessByStdio<null, Readable, Readable | null>;
+  /**
+   * Resolves when the program has ended and its outputs are closed, or two seconds later when others hold them open.
+   * Rejects when it can't be started.
+   */
+  ended: Promise<ProgramEnd>;
+  /** Asks every process of the group to end, and makes those that are still there after two seconds. */
+  end(): void;
+  kill(): void;
+  /** What is left of the group may outlive the client. */
+  release(): void;
+}
+
+export interface ProgramEnd {
+  exitCode: number | null;
+  signal: NodeJS.Signals | null;
+}
+
+export interface ProcessGroupOptions {
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  log(message: string): void;
+  stderr?: "ignore" | "pipe";
+}
+
+const PIPE_DRAIN_MS = 2_000;
+const KILL_GRACE_MS = 2_000;
+
+/**
+ * Waits for the end of its input, which comes with the client's, however that ends. From then on nobody could see or stop
+ * what the group does.
+ */
+const KEEPER_SCRIPT = 'read -r _; kill -s TERM -- "-$0"; sleep 2; kill -s KILL -- "-$0"';
+
+/**
+ * Starts a program that can be ended with everything that it starts itself. It has no terminal, so that nothing waits at
+ * one.
+ */
+export function startProcessGroup(
+  program: string,
+  args: readonly string[],
+  { cwd, env, log, stderr = "pipe" }: ProcessGroupOptions,
+): ProcessGroup {
+  const child = spawn(program, args, { cwd, detached: true, env, stdio: ["ignore", "pipe", stderr] });
+  const ended = waitForEnd(child);
+  const keeper = child.pid === undefined ? null : startKeeper(child.pid);
+  let killTimer: NodeJS.Timeout | null = null;
+
+  return {
+    child: child as ProcessGroup["child"],
+    ended,
+    end() {
+      if (killTimer) return;
+      send("SIGTERM");
+      // Also when the program itself has ended by then: others of the group may ignore the first signal.
+      killTimer = setTimeout(kill, KILL_GRACE_MS).unref();
+    },
+    kill,
+    release() {
+      if (!killTimer) keeper?.kill("SIGKILL");
+    },
+  };
+
+  function kill(): void {
+    send("SIGKILL");
+    keeper?.kill("SIGKILL");
+  }
+
+  function send(signal: NodeJS.Signals): void {
+    if (child.pid === undefined) return;
+    try {
+      process.kill(-child.pid, signal);
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      if (code === "ESRCH") return;
+      log(`desktop_computer_access_kill_failed signal=${signal} error=${JSON.stringify(message)}`);
+    }
+  }
+}
+
+async function waitForEnd(child: ChildProcess): Promise<ProgramEnd> {
+  const { promise, reject, resolve } = Promise.withResolvers<ProgramEnd>();
+  let drainTimer: NodeJS.Timeout | undefined;
+  child
+    .on("error", reject)
+    .on("exit", (exitCode, signal) => {
+      drainTimer = setTimeout(resolve, PIPE_DRAIN_MS, { exitCode, signal });
+    })
+    .on("close", (exitCode, signal) => resolve({ exitCode, signal }));
+  try {
+    return await promise;
+  } finally {
+    clearTimeout(drainTimer);
+  }
+}
+
+function startKeeper(groupId: number): ChildProcess {
+  const keeper = spawn("/bin/sh", ["-c", KEEPER_SCRIPT, String(groupId)], {
+    cwd: "/",
+    detached: true,
+    env: { PATH: "/usr/bin:/bin" },
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  keeper.on("error", () => {});
+  keeper.stdin?.on("error", () => {});
+  keeper.unref();
+  return keeper;
+}
