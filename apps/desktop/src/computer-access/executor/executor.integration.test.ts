@@ -122,11 +122,16 @@ test("what can't begin says why", async () => {
 
 test("a command ends with a client that is killed", async ({ signal }) => {
   const program = `
-    const { createComputerAccessExecutor } = await import(${JSON.stringify(import.meta.resolve("./create-computer-access-executor.ts"))});
+    const { createComputerAccessExecutor } = await import("${import.meta.resolve("./create-computer-access-executor.ts")}");
     const powerSaveBlocker = { start: () => 1, stop() {} };
-    const executor = createComputerAccessExecutor({ home: ${JSON.stringify(home)}, log() {}, powerSaveBlocker, shell: "/bin/bash" });
-    await executor.run({ command: "trap '' TERM; echo $$ > running; while true; do sleep 1; done", cwd: null, timeoutMs: 1e9 }).done;`;
-  const client = spawn(process.execPath, ["--input-type=module", "-e", program], { signal, killSignal: "SIGKILL" });
+    const executor = createComputerAccessExecutor({ home: process.env.HOME, log() {}, powerSaveBlocker, shell: "/bin/bash" });
+    const command = "trap '' TERM; echo $$ > running; while true; do sleep 1; done";
+    await executor.run({ command, cwd: null, timeoutMs: 60_000 }).done;`;
+  const client = spawn(process.execPath, ["--input-type=module", "-e", program], {
+    env: { HOME: home, PATH: process.env.PATH },
+    killSignal: "SIGKILL",
+    signal,
+  });
   const running = await vi.waitFor(() => {
     const pid = readFileSync(join(home, "running"), "utf8");
     expect(pid).not.toBe("");
