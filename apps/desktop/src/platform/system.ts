@@ -66,3 +66,9 @@ export interface PlatformUtilityProcessChild {
 export interface PlatformUtilityProcess {
   fork(modulePath: string, args?: string[], options?: { serviceName?: string }): PlatformUtilityProcessChild;
 }
+
+/** `process.parentPort` of a utility process. */
+export interface PlatformParentPort {
+  on: Listen<{ message: [event: { data: unknown }] }>;
+  postMessage(message: unknown): void;
+}

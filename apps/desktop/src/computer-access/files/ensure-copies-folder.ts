@@ -1,0 +1,23 @@
+import { chmod, lstat, mkdir, readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+
+const STALE_COPY_AGE_MS = 24 * 3_600_000;
+
+/** Copies can hold keys, and everyone may write where temporary files go. */
+export async function ensureCopiesFolder(path: string): Promise<void> {
+  await mkdir(path, { recursive: true, mode: PRIVATE_FILE.folderMode });
+  const folder = await lstat(path);
+  const isOwn = folder.uid === (process.getuid?.() ?? folder.uid);
+  if (!folder.isDirectory() || !isOwn) throw new Error(`${path} belongs to someone else.`);
+  await chmod(path, PRIVATE_FILE.folderMode);
+  await removeStaleCopies(path).catch(() => {});
+}
+
+/** A client that was killed has left them. Younger ones may belong to another that is running. */
+async function removeStaleCopies(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    if ((await stat(path)).mtimeMs < Date.now() - STALE_COPY_AGE_MS) await rm(path, { force: true });
+  }
+}

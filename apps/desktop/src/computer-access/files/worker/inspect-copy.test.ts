@@ -1,0 +1,61 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { inspectCopy } from "./inspect-copy.ts";
+
+let home: string;
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "inspect-")));
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+const inspect = (rawPath: string) => inspectCopy({ rawPath, home, userDataPath: join(home, "data") });
+
+test("protected places are refused or warned of, also by another way", async () => {
+  for (const name of [".ssh/config", ".config/gh/hosts.yml", ".forgebay-dev/token", "data/log", "work/.forgebay"]) {
+    mkdirSync(join(home, dirname(name)), { recursive: true });
+    writeFileSync(join(home, name), "");
+  }
+  for (const name of ["elsewhere", "Library"]) mkdirSync(join(home, name));
+  symlinkSync(join(home, "elsewhere"), join(home, ".forgebay"));
+  symlinkSync(join(home, ".ssh"), join(home, "work/keys"));
+
+  const expected = {
+    "~": "blocked_path",
+    "/": "blocked_path",
+    "~/Library": "blocked_path",
+    "~/.config": "blocked_path",
+    "~/.forgebay-dev/token": "blocked_path",
+    "~/elsewhere": "blocked_path",
+    "~/data/log": "blocked_path",
+    "~/.ssh/config": "sensitive",
+    "~/work/keys": "sensitive",
+    "~/.config/gh/hosts.yml": "sensitive",
+    "~/work": "ok",
+    "~/work/.forgebay": "ok",
+    "~/missing": "not_found",
+    "/dev/null": "not_found",
+  };
+  const judged: Record<string, string> = {};
+  for (const path of Object.keys(expected)) {
+    const inspection = await inspect(path);
+    judged[path] = inspection.status === "ok" && inspection.sensitive ? "sensitive" : inspection.status;
+  }
+  expect(judged).toEqual(expected);
+});
+
+test("what is too large shows before anyone is asked", async () => {
+  const large = join(home, "large");
+  writeFileSync(large, "");
+  truncateSync(large, 104_857_600);
+  expect(await inspect(large)).toMatchObject({ status: "ok", cloudOnlyCount: 1 });
+  truncateSync(large, 104_857_601);
+  expect(await inspect(large)).toEqual({ status: "too_large" });
+
+  mkdirSync(join(home, "many/empty"), { recursive: true });
+  for (let index = 0; index < 10_000; index++) writeFileSync(join(home, `many/${index}`), "");
+  expect(await inspect("~/many")).toMatchObject({ status: "ok", fileCount: 10_000 });
+  symlinkSync("0", join(home, "many/link"));
+  expect(await inspect("~/many")).toEqual({ status: "too_large" });
+});

@@ -1,0 +1,57 @@
+import { lstat, opendir, realpath, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { ComputerAccessCopyInspection, CopyableItem } from "../../computer-access-copy-inspection.ts";
+import { judgeLocation, type Places } from "./protected-locations.ts";
+
+export const COPY_LIMITS = { bytes: 104_857_600, files: 10_000 };
+
+export interface InspectArguments extends Places {
+  /** As the agent wrote it. */
+  rawPath: string;
+}
+
+type Counts = Pick<CopyableItem, "cloudOnlyCount" | "fileCount" | "sizeBytes">;
+
+/** What the person would give away. Rejects when it is there and can't be read. */
+export async function inspectCopy({ rawPath, ...places }: InspectArguments): Promise<ComputerAccessCopyInspection> {
+  const realPath = await realpath(expandHome(rawPath, places.home)).catch(() => null);
+  if (realPath === null) return { status: "not_found" };
+  const { isBlocked, isSensitive: sensitive } = await judgeLocation(realPath, places);
+  if (isBlocked) return { status: "blocked_path" };
+
+  const details = await stat(realPath);
+  const itemKind = details.isFile() ? "file" : details.isDirectory() ? "folder" : null;
+  if (!itemKind) return { status: "not_found" };
+  const counts = { fileCount: 0, sizeBytes: 0, cloudOnlyCount: 0 };
+  const fits = itemKind === "file" ? countFile(counts, details) : await countFolder(counts, realPath);
+  if (!fits) return { status: "too_large" };
+  return { status: "ok", itemKind, realPath, name: basename(realPath), ...counts, sensitive };
+}
+
+function expandHome(path: string, home: string): string {
+  if (path === "~") return home;
+  return path.startsWith("~/") ? join(home, path.slice(2)) : path;
+}
+
+/** Answers whether everything so far may be copied at a time. */
+function countFile(counts: Counts, file: { blocks: number; isFile(): boolean; size: number }): boolean {
+  counts.fileCount++;
+  if (file.isFile()) {
+    counts.sizeBytes += file.size;
+    // macOS shows so what a cloud drive has not downloaded.
+    if (file.size > 0 && file.blocks === 0) counts.cloudOnlyCount++;
+  }
+  return counts.fileCount <= COPY_LIMITS.files && counts.sizeBytes <= COPY_LIMITS.bytes;
+}
+
+async function countFolder(counts: Counts, top: string): Promise<boolean> {
+  const folders = [top];
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    for await (const entry of await opendir(folder)) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) folders.push(path);
+      else if (!countFile(counts, await lstat(path))) return false;
+    }
+  }
+  return true;
+}
