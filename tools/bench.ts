@@ -1,9 +1,9 @@
 import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
+import { measureForwardedPorts } from "./bench/forwarded-ports/measure-forwarded-ports.ts";
 import { measureBackend } from "./bench/measure-backend.ts";
 import { measureBridge } from "./bench/measure-bridge.ts";
 import { measureBundlePacking } from "./bench/measure-bundle-packing.ts";
 import { measureConversations } from "./bench/measure-conversations.ts";
-import { measureForwardedPorts } from "./bench/measure-forwarded-ports.ts";
 import { measureStart } from "./bench/measure-start.ts";
 import { measureTerminalEcho } from "./bench/measure-terminal-echo.ts";
 import { measureUntrackedFiles } from "./bench/measure-untracked-files.ts";
@@ -32,10 +32,11 @@ const bundleUpload = await measureBundleUpload();
 printComparison("Uploading a bundle in parts", "MB/s", bundleUpload, "curl");
 console.log(`Memory that the upload added: ${bundleUpload.addedMegabytes.toFixed(0)} MB`);
 printComparison("Uploading an attachment in parts", "MB/s", await measureAttachmentUpload(), "curl");
-const { download, firstByte, upload } = await measureForwardedPorts();
-printComparison("From a machine's port", "MB/s", download, "plain loopback");
-printComparison("To a machine's port", "MB/s", upload, "plain loopback");
-printComparison("First byte from a machine's port", "ms", firstByte, "plain loopback");
+const ports = await measureForwardedPorts();
+printComparison("From a machine's port", "MB/s", ports.download, "ssh -L");
+printComparison("To a machine's port", "MB/s", ports.upload, "ssh -L");
+printComparison("First byte from a machine's port", "ms", ports.firstByte, "a bare WebSocket's answer");
+printComparison("Connections to a machine's port", "per second", ports.connections, "bare WebSockets");
 const service = await startService({ installCodex: installTestCodex });
 try {
   printComparison("Start to the presented page", "ms", await measureStart(service), "Chromium alone");

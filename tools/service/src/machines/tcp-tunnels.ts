@@ -68,7 +68,9 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     channels.set(channelId, channel);
     send({ type: "tcp_open_result", requestId, channelId, status: "ok" });
     channel.on("data", (data: Buffer) => {
-      send({ type: "tcp_data", channelId, data: data.toString("base64") }, () => channel.resume());
+      // Put together by hand: base64 needs no escapes, and looking for them takes time.
+      const text = `{"type":"tcp_data","channelId":${JSON.stringify(channelId)},"data":"${data.toString("base64")}"}`;
+      socket.send(text, () => channel.resume());
       if (socket.bufferedAmount > MAX_QUEUED_BYTES) channel.pause();
     });
     channel.on("drain", () => socket.resume());

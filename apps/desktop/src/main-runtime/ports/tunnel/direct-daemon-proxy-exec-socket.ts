@@ -180,11 +180,13 @@ export class DirectDaemonProxyExecSocket {
   #sendData(bytes: Uint8Array, callback?: SendCallback): void {
     const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
     // Put together by hand: base64 needs no escapes, and looking for them takes time.
-    this.#sendFrame(`{"type":"tcp_data","channelId":${JSON.stringify(this.channelId)},"data":"${data}"}`, callback);
+    const text = `{"type":"tcp_data","channelId":${JSON.stringify(this.channelId)},"data":"${data}"}`;
+    // Large texts that wait for the network would make the heap grow for good.
+    this.#sendFrame(Buffer.from(text), callback);
   }
 
-  #sendFrame(text: string, callback?: SendCallback): void {
-    if (this.#socket?.readyState === this.#socket?.OPEN) this.#socket?.send(text, callback);
+  #sendFrame(text: string | Buffer, callback?: SendCallback): void {
+    if (this.#socket?.readyState === this.#socket?.OPEN) this.#socket?.send(text, { binary: false }, callback);
     else callback?.(new Error(NOT_OPEN_MESSAGE));
   }
 

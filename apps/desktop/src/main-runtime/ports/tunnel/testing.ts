@@ -18,11 +18,7 @@ export async function createServiceClient(
   { addresses, environment }: Pick<Service, "addresses" | "environment">,
   token: string,
 ) {
-  Object.assign(process.env, { ORVANE_HOST_ROUTES: environment.ORVANE_HOST_ROUTES });
-  await import("../../../../../../tools/service/src/route-hosts.ts");
-  // Node reads the computer's store once in a process, and a service in this one did so before its authority was there.
-  const store = readFileSync(environment.SSL_CERT_FILE!, "utf8");
-  setDefaultCACertificates(store.split(/(?<=-----END CERTIFICATE-----)\s+/).filter(Boolean));
+  await findMachines(environment);
   const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, addresses.backend);
   return createDesktopControlPlaneClient({
     desktopAuthStorage: fakeAuthStorage({ [tokenKey]: token }).storage,
@@ -55,6 +51,15 @@ export async function createForwards(service: Pick<Service, "addresses" | "envir
       await controlPlaneClient.close();
     },
   };
+}
+
+/** Lets this process reach a service's machines under their names, and trust them. */
+export async function findMachines(environment: Service["environment"]): Promise<void> {
+  Object.assign(process.env, { ORVANE_HOST_ROUTES: environment.ORVANE_HOST_ROUTES });
+  await import("../../../../../../tools/service/src/route-hosts.ts");
+  // Node reads the computer's store once in a process, and a service in this one did so before its authority was there.
+  const store = readFileSync(environment.SSL_CERT_FILE!, "utf8");
+  setDefaultCACertificates(store.split(/(?<=-----END CERTIFICATE-----)\s+/).filter(Boolean));
 }
 
 export function createTcpServers() {

@@ -1,0 +1,20 @@
+/** The machine's daemon, with everything else that the client needs of the service. */
+import { startService } from "../../service/src/service.ts";
+
+export interface Machine extends Pick<Awaited<ReturnType<typeof startService>>, "addresses" | "environment"> {
+  host: string;
+  /** Of who may connect. */
+  token: string;
+}
+
+const service = await startService();
+const { machines, sessions } = service.control;
+const { addresses, environment } = service;
+const machine: Machine = {
+  addresses,
+  environment,
+  host: machines.addressOf({ instanceId: "inst-harbor-api" }),
+  token: sessions.start("user_mira").token,
+};
+process.send?.(machine);
+process.once("disconnect", () => void service.close().finally(() => process.exit()));
