@@ -61,8 +61,16 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
     },
     insertText: (text: string) => focusedPage()?.channel.post("Input.insertText", { text }),
     /** What the person copied elsewhere. */
-    bringClipboard: ({ text, png }: { text?: string; png?: string }) =>
-      onClipboard({ ...(text && { text }), ...(png && { png: Buffer.from(png, "base64") }) }),
+    bringClipboard: ({ text, png, files = [] }: { text?: string; png?: string; files?: string[] }) =>
+      onClipboard({
+        ...(text && { text }),
+        ...(png && { png: Buffer.from(png, "base64") }),
+        ...(files.length && { files }),
+      }),
+    async drop(id: number, x: number, y: number, paths: string[]) {
+      const zoom = browser.webContents.fromId(id)?.zoomFactor ?? 1;
+      await browser.input.drop(id, { x: x / zoom, y: y / zoom }, paths);
+    },
 
     chooseMenuItem(path: MenuPath) {
       focusClient();

@@ -59,6 +59,39 @@ test("a person uses the client on one page, through its restart and to its end",
   expect(await desktop.leftProcesses()).toEqual([]);
 });
 
+test("a person brings files from their own computer", async () => {
+  await using desktop = await startDesktop({ appDir });
+  await using visit = await openLiveView(desktop);
+  const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
+  await desktop.controls.evaluate(
+    id,
+    `document.ondragover = (event) => event.preventDefault();
+    document.ondrop = document.onpaste = async (event) => {
+      event.preventDefault();
+      const [file] = (event.dataTransfer ?? event.clipboardData).files;
+      document.title = event.type + " " + file.name + " " + await file.text();
+    }; 0`,
+  );
+  const canvas = visit.page.locator(`canvas[data-page="${id}"]`);
+  for (const [target, type, data] of [
+    [canvas, "drop", "dataTransfer"],
+    [visit.page.locator("#keys"), "paste", "clipboardData"],
+  ] as const) {
+    await target.evaluate(
+      (element, [type, data]) => {
+        const given = new DataTransfer();
+        given.items.add(new File(["text"], "Größe?.txt"));
+        const Kind = type === "drop" ? DragEvent : ClipboardEvent;
+        const { x, y } = element.getBoundingClientRect();
+        element.dispatchEvent(new KeyboardEvent("keydown", { ctrlKey: true, code: "KeyV", key: "v", keyCode: 86 }));
+        element.dispatchEvent(new Kind(type, { [data]: given, clientX: x + 9, clientY: y + 9 } as object));
+      },
+      [type, data] as const,
+    );
+    await desktop.waitForPage(id, `document.title === "${type} Größe?.txt text"`);
+  }
+});
+
 test("a page is still shown after it was loaded again and again", async () => {
   await using desktop = await startDesktop({ appDir });
   await using visit = await openLiveView(desktop);

@@ -5,6 +5,7 @@ import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
 import { createAdmission } from "./admission.ts";
 import { createStage } from "./create-stage.ts";
+import { createGivenFiles } from "./given-files.ts";
 import { readPageFile } from "./page-files.ts";
 
 /** Usually the same, for people who forward it over ssh. */
@@ -30,8 +31,15 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
   const stage = createStage(outside, controls);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 64 * 1024 * 1024 });
 
+  const givenFiles = createGivenFiles();
   const server = createServer(async (request, response) => {
     const file = fileOf(request);
+    const given = request.method === "POST" && /^given\/(.+)$/.exec(file ?? "")?.[1];
+    if (given) {
+      const path = await givenFiles.keep(decodeURIComponent(given), request).catch(() => null);
+      response.writeHead(path ? 200 : 500).end(path);
+      return;
+    }
     const found = file === null ? null : await readPageFile(file);
     if (found) response.writeHead(200, { ...HEADERS, "content-type": found.type }).end(found.body);
     else response.writeHead(404).end();
@@ -46,6 +54,7 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
   outside.app.api.on("quit", () => {
     stage.close();
     server.close();
+    givenFiles.remove();
     process.env[SUCCESSION] = `${port} ${secret}`;
   });
   // "localhost" could lead to another user of this computer, who listens at its IPv6 address.

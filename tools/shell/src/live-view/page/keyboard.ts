@@ -1,3 +1,4 @@
+import { giveFiles } from "./give-files.ts";
 import type { Link } from "./link.ts";
 
 export interface Keyboard {
@@ -34,9 +35,12 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     const key = pasting;
     pasting = null;
     const data = event.clipboardData;
-    const picture = [...(data?.files ?? [])].find(({ type }) => type === "image/png");
+    const files = [...(data?.files ?? [])];
+    // A picture that no file holds comes under this name.
+    const picture = files.find(({ name }) => name === "image.png");
     const text = data?.getData("text/plain");
-    link.post("bringClipboard", { text, png: picture && (await toBase64(picture)) });
+    const png = picture && (await toBase64(picture));
+    link.post("bringClipboard", { text, png, files: picture ? [] : await giveFiles(files) });
     if (key) press(key);
   };
   field.addEventListener("compositionupdate", ({ data }) => link.post("compose", data));

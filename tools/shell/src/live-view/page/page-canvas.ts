@@ -1,5 +1,6 @@
 import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
 import { el, place } from "./dom.ts";
+import { giveFiles } from "./give-files.ts";
 import type { Link } from "./link.ts";
 
 export interface PageCanvas {
@@ -45,6 +46,13 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
     element.title = "";
   };
   element.oncontextmenu = (event) => event.preventDefault();
+  element.ondragover = (event) => event.preventDefault();
+  element.ondrop = async (event) => {
+    event.preventDefault();
+    const { left, top } = element.getBoundingClientRect();
+    const paths = await giveFiles(event.dataTransfer?.files ?? []);
+    if (paths.length > 0) link.post("drop", id, event.clientX - left, event.clientY - top, paths);
+  };
   element.addEventListener(
     "wheel",
     (event) => {
