@@ -86,8 +86,8 @@ export interface PageState {
   localPreview: LocalPreview | null;
   /** What goes out with the next requests, for all threads. */
   attachments: Attachment[];
-  /** What became of the files that the person has just given, or that the client still prepares them. */
-  attachmentNote: { draftKey: string; text: string; isBusy: boolean } | null;
+  /** What became of the files that the person has just given; while the client prepares them, they can give up. */
+  attachmentNote: { draftKey: string; text: string; giveUp?: () => void } | null;
   detailsOpen: boolean;
   terminalOpen: boolean;
   /** Whether each entry of a thread says where it comes from. */

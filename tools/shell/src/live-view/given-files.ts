@@ -6,7 +6,7 @@ import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 
 export interface GivenFiles {
-  /** Gives the path at which the client's computer has the file from now on. */
+  /** The name is one from an address. Gives the path at which the client's computer has the file from now on. */
   keep(name: string, content: Readable): Promise<string>;
   remove(): void;
 }
@@ -18,7 +18,7 @@ export function createGivenFiles(): GivenFiles {
     async keep(name, content) {
       const folder = await mkdtemp(join(tmpdir(), "given-"));
       folders.push(folder);
-      const path = join(folder, basename(name));
+      const path = join(folder, basename(decodeURIComponent(name)));
       await pipeline(content, createWriteStream(path));
       return path;
     },

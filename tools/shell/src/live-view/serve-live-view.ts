@@ -36,7 +36,7 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     const file = fileOf(request);
     const given = request.method === "POST" && /^given\/(.+)$/.exec(file ?? "")?.[1];
     if (given) {
-      const path = await givenFiles.keep(decodeURIComponent(given), request).catch(() => null);
+      const path = await givenFiles.keep(given, request).catch(() => null);
       response.writeHead(path ? 200 : 500).end(path);
       return;
     }

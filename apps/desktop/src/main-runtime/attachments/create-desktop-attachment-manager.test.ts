@@ -222,6 +222,10 @@ test.each([
     { name: "report.txt", mimeType: null, isImage: false },
   ],
   [
+    { name: "10:30\0.txt", mimeType: "" },
+    { name: "10:30\0.txt", mimeType: null, isImage: false },
+  ],
+  [
     { name: "図".repeat(90), mimeType: "" },
     { name: "図".repeat(90), mimeType: null, isImage: false },
   ],

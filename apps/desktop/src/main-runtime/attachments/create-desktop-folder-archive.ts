@@ -45,7 +45,9 @@ export async function createDesktopFolderArchive({
       await output.appendFile(chunk);
     }
     const [exitCode] = await closed;
-    if (exitCode !== 0) throw new Error(complaints.trim() || `tar failed with code ${exitCode}`);
+    // Pages hear of a failure, and never of a path.
+    const reason = complaints.replace(`tar: ${folderPath}:`, "tar: .:").trim();
+    if (exitCode !== 0) throw new Error(reason || `tar failed with code ${exitCode}`);
     return sizeBytes;
   } finally {
     stopProgram(tar);

@@ -5,6 +5,8 @@ import { join } from "node:path";
 export const TEMP_ROOT_PREFIX = "orvane-desktop-attachment-";
 const STALE_TEMP_ROOT_AGE_MS = 24 * 3_600_000;
 const MAX_NAME_BYTES = 255;
+/** Signs that not every system takes in a file's name. */
+const REFUSED_SIGNS = /[\0<>:"|?*\\]/g;
 
 /** A folder for one attachment, which nobody else may open. */
 export function createTempRoot(): Promise<string> {
@@ -13,7 +15,7 @@ export function createTempRoot(): Promise<string> {
 
 /** Where a file lies in its temporary folder. What the page sees as its name stays whole. */
 export function buildTempFilePath(tempRootPath: string, name: string): string {
-  const bytes = Buffer.from(name).subarray(0, MAX_NAME_BYTES);
+  const bytes = Buffer.from(name.replace(REFUSED_SIGNS, "_")).subarray(0, MAX_NAME_BYTES);
   // Told that more is to come, the decoder keeps back a character that was cut in two.
   return join(tempRootPath, new TextDecoder().decode(bytes, { stream: true }));
 }

@@ -17,7 +17,7 @@ export interface AttachmentFields {
 export function attachmentFields(draftKey: string, state: PageState, { attachments }: Actions): AttachmentFields {
   const own = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
   const note = state.attachmentNote?.draftKey === draftKey ? state.attachmentNote : null;
-  const isBusy = note?.isBusy ?? false;
+  const isBusy = note?.giveUp !== undefined;
   const isOffered = attachments.isOffered && state.overview?.viewer != null;
   const take = (event: Event, files: FileList | undefined) => {
     if (!isOffered || !files?.length) return;
@@ -34,7 +34,15 @@ export function attachmentFields(draftKey: string, state: PageState, { attachmen
           `Attach ${kind.toLowerCase()}…`,
         ),
       ),
-    list: [attachmentList(own, attachments), el("p", { class: "attachment-note", role: "status" }, note?.text)],
+    list: [
+      attachmentList(own, attachments),
+      el(
+        "p",
+        { class: "attachment-note", role: "status" },
+        note?.text,
+        note?.giveUp && el("button", { type: "button", class: "plain", onclick: note.giveUp }, "Never mind"),
+      ),
+    ],
     areReady: !isBusy && own.every(({ step }) => step.kind === "arrived"),
     handlers: {
       ondragover: (event) => isOffered && event.preventDefault(),

@@ -74,10 +74,19 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
   };
 
   async function take(draftKey: string, give: () => Promise<Batch>): Promise<void> {
-    const tell = (text: string, isBusy = false) => change({ attachmentNote: { draftKey, text, isBusy } });
-    tell("Preparing…", true);
+    const tell = (text: string) => change({ attachmentNote: { draftKey, text } });
+    let isGivenUp = false;
+    const giveUp = () => {
+      isGivenUp = true;
+      change({ attachmentNote: null });
+    };
+    change({ attachmentNote: { draftKey, text: "Preparing…", giveUp } });
     try {
       const { files, oversizedFolderName } = await give();
+      if (isGivenUp) {
+        for (const { pickedHandleId } of files) void ask("revokePickedFile", pickedHandleId);
+        return;
+      }
       const attachments = files.map((file): Attachment => ({ ...file, draftKey, step: { kind: "waiting" } }));
       change({ attachments: [...state.attachments, ...attachments] });
       attachments.forEach(enqueue);
@@ -85,7 +94,7 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
         tell(`The folder “${oversizedFolderName}” is too large, even packed. Nothing was attached.`);
       } else change({ attachmentNote: null });
     } catch (error) {
-      tell(`Nothing was attached. ${describeFailure(error)}`);
+      if (!isGivenUp) tell(`Nothing was attached. ${describeFailure(error)}`);
     }
   }
 
