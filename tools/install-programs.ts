@@ -6,8 +6,8 @@ import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 
 /** What runs need of the system, by the names of its Debian packages, and whether it is there. */
 const programs = {
-  // When there is none, only a name is left.
   "gcc libc6-dev": () => !spawnSync("cc", ["--version"]).error,
+  // When there is none, only a name is left.
   chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
   curl: () => !spawnSync("curl", ["--version"]).error,
   "git-lfs": () => !spawnSync("git-lfs", ["version"]).error,
