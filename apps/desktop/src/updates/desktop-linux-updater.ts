@@ -4,14 +4,8 @@ import type { CrashReporter } from "../foundation/crash-reporting.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { type AppImageSelfUpdater, createAppImageSelfUpdater } from "./appimage-self-updater.ts";
-import {
-  assertUpdaterListener,
-  createUnavailableDesktopUpdater,
-  type DesktopUpdater,
-  type DesktopUpdaterListener,
-  type DesktopUpdaterState,
-  UNAVAILABLE_UPDATER_STATE,
-} from "./desktop-updater.ts";
+import { createUpdaterState } from "./create-updater-state.ts";
+import { createUnavailableDesktopUpdater, type DesktopUpdater, UNAVAILABLE_UPDATER_STATE } from "./desktop-updater.ts";
 import { resolveLinuxInstallKind, resolveSystemUpdateCommand } from "./linux-install-kind.ts";
 import { relaunchAppImageAfterExit } from "./relaunch-appimage-after-exit.ts";
 
@@ -48,8 +42,9 @@ function createAppImageUpdater({
   relaunch = relaunchAppImageAfterExit,
   selfUpdater,
 }: DesktopLinuxUpdaterDeps & { appImagePath: string; selfUpdater: AppImageSelfUpdater }): DesktopUpdater {
-  const listeners = new Set<DesktopUpdaterListener>();
-  let state: DesktopUpdaterState = { ...UNAVAILABLE_UPDATER_STATE, isSupported: true, phase: "idle" };
+  const { getState, publish, subscribe } = createUpdaterState(({ checkedAtMs, message, phase, updateVersion }) => {
+    return { checkedAtMs, installKind: "appimage", message, phase, updateVersion };
+  });
   let timer: NodeJS.Timeout | null = null;
   let installOnQuitRequested = false;
   let isPrepared = false;
@@ -57,20 +52,16 @@ function createAppImageUpdater({
   return {
     checkNow() {
       void check({ isManual: true });
-      console.info(LOG_TAG, "desktop updater check requested", { phase: state.phase });
+      console.info(LOG_TAG, "desktop updater check requested", { phase: getState().phase });
       return true;
     },
-    getState: () => state,
+    getState,
     handleSystemResume() {},
     handleSystemSuspend() {},
     isAvailable: () => true,
     prepareForQuit,
     requestQuitAndInstall,
-    subscribe(listener) {
-      assertUpdaterListener(listener);
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe,
     start() {
       if (timer) return;
       void check({ isManual: false });
@@ -81,7 +72,8 @@ function createAppImageUpdater({
 
   /** Finds and downloads the newest release. Never rejects: a failure becomes the state "error". */
   async function check({ isManual }: { isManual: boolean }): Promise<void> {
-    if (state.phase === "checking" || state.phase === "downloading" || state.phase === "ready") return;
+    const { phase } = getState();
+    if (phase === "checking" || phase === "downloading" || phase === "ready") return;
     try {
       publish({ message: null, phase: "checking" });
       const release = await selfUpdater.findUpdate();
@@ -100,7 +92,7 @@ function createAppImageUpdater({
   }
 
   function requestQuitAndInstall(): boolean {
-    const { phase, updateVersion } = state;
+    const { phase, updateVersion } = getState();
     if (phase !== "ready") {
       console.warn(LOG_TAG, "desktop updater install rejected", { phase });
       return false;
@@ -114,7 +106,7 @@ function createAppImageUpdater({
     if (isPrepared) return;
     isPrepared = true;
     stop();
-    if (state.phase !== "ready") {
+    if (getState().phase !== "ready") {
       console.info(LOG_TAG, "desktop updater prepareForQuit skipped");
       return;
     }
@@ -143,7 +135,7 @@ function createAppImageUpdater({
   }
 
   function fail(error: unknown): void {
-    const { phase, updateVersion } = state;
+    const { phase, updateVersion } = getState();
     const message = errorMessage(error);
     const code = (error as { code?: unknown } | null)?.code ?? null;
     console.warn(LOG_TAG, "desktop updater error", { code, error: message, phase });
@@ -153,20 +145,5 @@ function createAppImageUpdater({
       extra: { installedVersion: app.getVersion(), phase, updateVersion },
     });
     publish({ checkedAtMs: Date.now(), message, phase: "error" });
-  }
-
-  function publish(change: Partial<DesktopUpdaterState>): void {
-    state = { ...state, ...change };
-    const { checkedAtMs, message, phase, updateVersion } = state;
-    const fields = { checkedAtMs, installKind: "appimage", message, phase, updateVersion };
-    console.info(LOG_TAG, "desktop updater publish state", fields);
-    for (const listener of listeners) {
-      try {
-        listener(state);
-      } catch (error) {
-        // A client too broken to show its updates needs the next one most.
-        console.error(LOG_TAG, "desktop updater listener failed", { error: errorMessage(error) });
-      }
-    }
   }
 }

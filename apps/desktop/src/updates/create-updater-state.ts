@@ -1,0 +1,37 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import {
+  assertUpdaterListener,
+  type DesktopUpdaterListener,
+  type DesktopUpdaterState,
+  UNAVAILABLE_UPDATER_STATE,
+} from "./desktop-updater.ts";
+
+/** The state of an updater that can update its client. Each change is logged, then told to the listeners in their order. */
+export function createUpdaterState(chooseLogFields: (state: DesktopUpdaterState) => Record<string, unknown>) {
+  const listeners = new Set<DesktopUpdaterListener>();
+  let state: DesktopUpdaterState = { ...UNAVAILABLE_UPDATER_STATE, isSupported: true, phase: "idle" };
+
+  return {
+    getState: () => state,
+    publish,
+    subscribe(listener: DesktopUpdaterListener) {
+      assertUpdaterListener(listener);
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+
+  function publish(change: Partial<DesktopUpdaterState>): void {
+    state = { ...state, ...change };
+    console.info(LOG_TAG, "desktop updater publish state", chooseLogFields(state));
+    for (const listener of listeners) {
+      try {
+        listener(state);
+      } catch (error) {
+        // A client too broken to show its updates needs the next one most.
+        console.error(LOG_TAG, "desktop updater listener failed", { error: errorMessage(error) });
+      }
+    }
+  }
+}
