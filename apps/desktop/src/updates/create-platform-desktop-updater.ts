@@ -1,9 +1,10 @@
-import { createDesktopLinuxUpdater, type DesktopLinuxUpdaterDeps } from "./desktop-linux-updater.ts";
-import { createUnavailableDesktopUpdater, type DesktopUpdater } from "./desktop-updater.ts";
+import { createDesktopLinuxUpdater } from "./desktop-linux-updater.ts";
+import type { DesktopUpdater } from "./desktop-updater.ts";
+import { createDesktopUpdater, type DesktopUpdaterDeps } from "./macos/create-desktop-updater.ts";
 
 /** The one updater of the process. */
 export function createPlatformDesktopUpdater(
-  deps: Pick<DesktopLinuxUpdaterDeps, "app" | "captureException">,
+  deps: Pick<DesktopUpdaterDeps, "app" | "captureException">,
 ): DesktopUpdater {
-  return process.platform === "linux" ? createDesktopLinuxUpdater(deps) : createUnavailableDesktopUpdater();
+  return process.platform === "linux" ? createDesktopLinuxUpdater(deps) : createDesktopUpdater(deps);
 }

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { DESKTOP_PROD_APP_ID } from "../foundation/app-identity.ts";
+import { DESKTOP_PROD_APP_ID } from "../../foundation/app-identity.ts";
 import { cleanupObsoleteDesktopUpdates } from "./cleanup-obsolete-desktop-updates.ts";
 
 const uuid = "0123abcd-0123-ABCD-0123-0123456789ab";

@@ -1,0 +1,93 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
+import type { CaptureContext, CrashReporter } from "../../foundation/crash-reporting.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { redactUrls } from "../../foundation/redact-urls.ts";
+import type { DesktopUpdaterState } from "../desktop-updater.ts";
+import { collectDesktopUpdaterDiagnostics } from "./collect-desktop-updater-diagnostics.ts";
+import type { OverdueCycle } from "./create-update-cycle-watch.ts";
+
+export interface UpdaterReportsDeps {
+  appBundlePath: string;
+  captureException?: CrashReporter["captureException"] | undefined;
+  installedVersion: string;
+}
+
+/** Reports failed updates together with the facts of this computer that explain them. */
+export function createUpdaterReports({ appBundlePath, captureException, installedVersion }: UpdaterReportsDeps) {
+  let diagnostics: Promise<string> | null = null;
+  return { reportHelperError, reportOverdueCycle };
+
+  /** For the message that the helper sends when a cycle fails. */
+  function reportHelperError(message: JsonRecord): void {
+    const stage = typeof message.stage === "string" ? message.stage : "unknown";
+    const updateVersion = typeof message.updateVersion === "string" ? message.updateVersion : null;
+    const downloadedUpdate = message.downloadedUpdate === true;
+    // From the failure that stopped the cycle down to its cause.
+    const errors = Array.isArray(message.errors) ? redactUrls(message.errors) : [];
+    const [top] = errors;
+    const root = errors.at(-1);
+    const rootCode = formatHelperErrorCode(root);
+    console.warn(LOG_TAG, "desktop updater error", { downloadedUpdate, errors, stage, updateVersion });
+
+    const cause = errors.length > 1 ? ` (${rootCode}: ${readRecord(root).description})` : "";
+    const description = readRecord(top).description ?? "unknown error";
+    void captureWithDiagnostics(new Error(`Desktop updater ${stage} failed: ${description}${cause}`), {
+      fingerprint: ["desktop-updater", stage, formatHelperErrorCode(top), rootCode],
+      tags: {
+        desktop_sentry_source: "desktop_updater",
+        desktop_updater_stage: stage,
+        desktop_updater_downloaded: String(downloadedUpdate),
+        desktop_updater_error: rootCode,
+      },
+      extra: { errors, installedVersion, updateVersion },
+    });
+  }
+
+  async function reportOverdueCycle(
+    { overdueForMs, rule }: OverdueCycle,
+    { phase, updateVersion }: DesktopUpdaterState,
+  ): Promise<void> {
+    console.warn(LOG_TAG, "desktop updater cycle overdue", { overdueForMs, phase, rule, updateVersion });
+    await captureWithDiagnostics(new Error(`Desktop updater cycle overdue: ${rule}`), {
+      fingerprint: ["desktop-updater", "cycle-overdue", rule],
+      tags: {
+        desktop_sentry_source: "desktop_updater",
+        desktop_updater_stage: "cycle-overdue",
+        desktop_updater_phase: phase,
+        desktop_updater_rule: rule,
+      },
+      extra: { installedVersion, overdueForMs, updateVersion },
+    });
+  }
+
+  /** Never rejects: no report is worth more than the updates themselves. */
+  async function captureWithDiagnostics(error: Error, context: CaptureContext): Promise<void> {
+    if (!captureException) return;
+    try {
+      // Reports that come together share them.
+      diagnostics ??= collectDiagnostics();
+      const data = await diagnostics;
+      const attachment = { filename: "desktop-updater-diagnostics.txt", contentType: "text/plain", data };
+      captureException(error, context, { attachments: [attachment] });
+    } catch (failure) {
+      console.warn(LOG_TAG, "desktop updater report failed", { error: errorMessage(failure) });
+    }
+  }
+
+  async function collectDiagnostics(): Promise<string> {
+    try {
+      return redactUrls(await collectDesktopUpdaterDiagnostics({ bundlePath: appBundlePath }));
+    } catch (error) {
+      return `Diagnostics collection failed: ${errorMessage(error)}`;
+    } finally {
+      diagnostics = null;
+    }
+  }
+}
+
+function formatHelperErrorCode(entry: unknown): string {
+  if (entry === undefined) return "unknown";
+  const { code, domain } = readRecord(entry);
+  return `${domain}:${code}`;
+}
