@@ -3,11 +3,11 @@ import { type Service, startService } from "@orvane/service/service";
 import { type Desktop, type DesktopOptions, startDesktop } from "@orvane/shell/driver";
 import { installTestCodex } from "../../src/managed-codex/testing/install-test-codex.ts";
 
-const appDir = fileURLToPath(new URL("../../", import.meta.url));
+const unpackagedAppDir = fileURLToPath(new URL("../../", import.meta.url));
 export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
 const routeHosts = new URL("../../../../tools/service/src/route-hosts.ts", import.meta.url).href;
 
-export interface ClientOptions extends Omit<DesktopOptions, "appDir"> {
+export interface ClientOptions extends Partial<DesktopOptions> {
   /** One that runs already; by default the client gets its own, which ends with it. */
   service?: Service;
 }
@@ -25,8 +25,8 @@ export async function startClient({ service: given, ...options }: ClientOptions 
   const { packaged = false } = options;
   const service = given ?? (await startService({ installCodex: installTestCodex, packaged }));
   const desktop = await startDesktop({
+    appDir: packaged ? packagedAppDir : unpackagedAppDir,
     ...options,
-    appDir: packaged ? packagedAppDir : appDir,
     args: [...service.browserArguments, ...(options.args ?? [])],
     env: { NODE_OPTIONS: `--import=${routeHosts}`, ...service.environment, ...options.env },
   });
