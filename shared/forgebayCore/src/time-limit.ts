@@ -1,5 +1,5 @@
 /** Longer timers fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+export const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export const TIMED_OUT = Symbol("timed out");
 

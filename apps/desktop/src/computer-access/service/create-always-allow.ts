@@ -1,0 +1,65 @@
+import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessRequest } from "../computer-access-request.ts";
+import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
+import type { BackendCalls, ComputerAccessViewer } from "./create-backend-calls.ts";
+
+export const TIMED_ALWAYS_ALLOW_MS = 3 * 3_600_000;
+
+export interface AlwaysAllowDeps {
+  allowlist: Pick<DesktopComputerAccessAllowlist, "confirmAlwaysAllow" | "findAlwaysAllow">;
+  backend: Pick<BackendCalls, "tell">;
+  getViewer(): ComputerAccessViewer | null;
+  now(): number;
+}
+
+type Scope = "forgebay" | "project";
+
+/** Requests that need no question. It takes both the service's setting and a confirmation given at this computer. */
+export function createAlwaysAllow({ allowlist, backend, getViewer, now }: AlwaysAllowDeps) {
+  return { allows, isConfirmed, remember };
+
+  async function allows(request: ComputerAccessRequest): Promise<boolean> {
+    return request.setting.level === "always" && (await isConfirmed(request));
+  }
+
+  /** Whether the person has confirmed here whatever the setting is for. */
+  async function isConfirmed(request: ComputerAccessRequest): Promise<boolean> {
+    const { source } = request.setting;
+    const userId = getViewer()?.userId;
+    const id = source && findScopeId(request, source);
+    if (!userId || !source || !id) return false;
+    return (await allowlist.findAlwaysAllow({ userId, scope: source, id, now: now() })) !== null;
+  }
+
+  /** The confirmation counts from this call on, so that whoever turns off computer access later takes it back. */
+  async function remember(
+    request: ComputerAccessRequest,
+    { duration, scope }: Extract<ApprovalAnswer, { action: "allow_always" }>,
+  ): Promise<void> {
+    const { display, setting, sourceInstanceId } = request;
+    const userId = getViewer()?.userId;
+    const id = findScopeId(request, scope);
+    if (!userId || !id) return;
+    const confirmsSetting =
+      setting.level === "always" &&
+      setting.source === scope &&
+      (duration === "until_off") === (setting.endsAt === null);
+    const endsAt = confirmsSetting ? setting.endsAt : duration === "3h" ? now() + TIMED_ALWAYS_ALLOW_MS : null;
+    await allowlist.confirmAlwaysAllow({
+      userId,
+      scope,
+      id,
+      name: scope === "project" ? display.projectName : display.forgebayName,
+      templateBox: scope === "forgebay" && display.sourceRole === "primary",
+      endsAt,
+      now: now(),
+    });
+    if (scope !== "forgebay" || confirmsSetting) return;
+    const choice = duration === "3h" ? "always_3h" : "always";
+    await backend.tell("setSetting", { scope, id: sourceInstanceId, choice });
+  }
+}
+
+function findScopeId(request: ComputerAccessRequest, scope: Scope): string {
+  return scope === "project" ? request.projectAnchorId : request.sourceInstanceId;
+}

@@ -1,0 +1,56 @@
+import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessRequest } from "../computer-access-request.ts";
+import type { RequestHandling } from "./request-handling.ts";
+
+export interface ApprovalQueueDeps {
+  /** Opens the card for the request as it is at this moment. */
+  ask(handling: RequestHandling, signal: AbortSignal): Promise<ApprovalAnswer>;
+  isListed(request: ComputerAccessRequest): boolean;
+  /** Hears only answers that still count; `shown` is what the card had on it. */
+  onAnswer(handling: RequestHandling, shown: ComputerAccessRequest, answer: ApprovalAnswer): void;
+  onChange(): void;
+}
+
+/** One card at a time, in the order in which the requests came. */
+export function createApprovalQueue({ ask, isListed, onAnswer, onChange }: ApprovalQueueDeps) {
+  let waiting: RequestHandling[] = [];
+  let open: { handling: RequestHandling; controller: AbortController } | null = null;
+  return {
+    add(handling: RequestHandling): void {
+      handling.phase = "queued";
+      waiting.push(handling);
+      onChange();
+      void serve();
+    },
+
+    /** Closes the request's card, if it is open. */
+    close(handling: RequestHandling): void {
+      if (open?.handling === handling) open.controller.abort();
+    },
+
+    clear(): void {
+      open?.controller.abort();
+      waiting = [];
+    },
+
+    countWaiting: () => waiting.filter(({ phase }) => phase === "queued").length,
+    hasOpenCard: () => open !== null,
+  };
+
+  async function serve(): Promise<void> {
+    while (!open && waiting.length > 0) {
+      const handling = waiting.shift()!;
+      if (handling.phase !== "queued" || !isListed(handling.request)) continue;
+      handling.phase = "window";
+      const controller = new AbortController();
+      open = { handling, controller };
+      onChange();
+      const shown = handling.request;
+      const answer = await ask(handling, controller.signal).catch((): ApprovalAnswer => ({ action: "dismissed" }));
+      open = null;
+      onChange();
+      // Else the phone was faster, or the request is gone.
+      if (handling.phase === "window") onAnswer(handling, shown, answer);
+    }
+  }
+}

@@ -1,0 +1,80 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { asRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { ComputerAccessFunctionName } from "../../main-runtime/service-client/computer-access-functions.ts";
+import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
+import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
+
+/** The signed-in account. */
+export interface ComputerAccessViewer {
+  userId: string;
+  email: string | null;
+  /** Whether the account may use computer access. */
+  computerAccessAvailable: boolean;
+}
+
+/** What the log calls the failure of a call. */
+const FAILURES = {
+  acknowledge: "acknowledge_failed",
+  claim: "claim_failed",
+  complete: "complete_failed",
+  confirmPhonePairing: "phone_pairing_failed",
+  declinePhonePairing: "phone_pairing_decline_failed",
+  deny: "deny_failed",
+  endInterrupted: "end_interrupted_failed",
+  forget: "forget_failed",
+  reportCopyInspection: "report_inspection_failed",
+  setPaused: "set_paused_failed",
+  setSetting: "set_setting_failed",
+  turnOffPhoneApproval: "phone_approval_failed",
+} as const satisfies Partial<Record<ComputerAccessFunctionName, string>>;
+
+export interface BackendCallsDeps {
+  controlPlane: Pick<DesktopControlPlaneClient, "callComputerAccess">;
+  log(message: string): void;
+  state: Pick<DesktopComputerAccessState, "get">;
+}
+
+export type BackendCalls = ReturnType<typeof createBackendCalls>;
+
+/** How computer access speaks with the service, and what it writes into the log. */
+export function createBackendCalls({ controlPlane, log, state }: BackendCallsDeps) {
+  return { call, logEvent, lookUpViewer, tell };
+
+  /** In the name of this computer. */
+  async function call(name: ComputerAccessFunctionName, args: object = {}): Promise<unknown> {
+    const { computerId } = await state.get();
+    return controlPlane.callComputerAccess(name, { computerId, ...args });
+  }
+
+  /** For what the client can't help: a failure is logged, and the answer is null. */
+  async function tell(
+    name: keyof typeof FAILURES,
+    args: { requestId?: string; [member: string]: unknown } = {},
+  ): Promise<{ answer: unknown } | null> {
+    try {
+      // A setting belongs to the account, not to this computer.
+      const calling = name === "setSetting" ? controlPlane.callComputerAccess(name, args) : call(name, args);
+      return { answer: await calling };
+    } catch (error) {
+      logEvent(FAILURES[name], { ...(args.requestId && { request_id: args.requestId }), error });
+      return null;
+    }
+  }
+
+  /** Null when nobody is signed in. */
+  async function lookUpViewer(): Promise<ComputerAccessViewer | null> {
+    const viewer = asRecord(await controlPlane.callComputerAccess("getViewer", {}));
+    const userId = readText(viewer?.userId);
+    if (!viewer || !userId) return null;
+    const computerAccessAvailable = viewer.computerAccessAvailable === true;
+    return { userId, email: readText(viewer.email) || null, computerAccessAvailable };
+  }
+
+  /** Errors are written as JSON texts, so that a line stays a line. */
+  function logEvent(event: string, fields: Record<string, unknown> = {}): void {
+    const pairs = Object.entries(fields).map(([key, value]) =>
+      key === "error" ? `error=${JSON.stringify(errorMessage(value))}` : `${key}=${value}`,
+    );
+    log([`desktop_computer_access_${event}`, ...pairs].join(" "));
+  }
+}

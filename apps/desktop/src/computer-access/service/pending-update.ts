@@ -1,0 +1,101 @@
+import { asRecord, isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { ComputerAccessRequest } from "../computer-access-request.ts";
+
+/** What the service says whenever something changes that this computer should know. */
+export interface ComputerAccessPendingUpdate {
+  /** The account that the rest is about. */
+  viewerUserId: string;
+  /** Whether agents turn to this computer; an account has one at a time. */
+  active: boolean;
+  /** The one that they turn to. */
+  activeComputerName: string;
+  available: boolean;
+  phone: { pairingId: string; name: string } | null;
+  phonePairing: PhonePairingOffer | null;
+  requests: ComputerAccessRequest[];
+  /** Requests that nobody could show as they are. */
+  unreadableRequestIds: string[];
+}
+
+/** A phone that wants to approve requests. */
+export interface PhonePairingOffer {
+  pairingId: string;
+  name: string;
+  code: string;
+  expiresAt: number;
+}
+
+export function parsePendingUpdate(value: unknown): ComputerAccessPendingUpdate | null {
+  const update = asRecord(value);
+  if (!update) return null;
+  const entries = Array.isArray(update.requests) ? update.requests.filter(isRecord) : [];
+  const requests = entries.map(parseRequest);
+  return {
+    viewerUserId: readText(update.viewerUserId),
+    active: update.active === true,
+    activeComputerName: readText(update.activeComputerName),
+    available: update.available === true,
+    phone: parsePhone(update.phone),
+    phonePairing: parseOffer(update.phonePairing),
+    requests: requests.filter((request) => request !== null),
+    unreadableRequestIds: entries.flatMap(({ requestId }, index) => (requests[index] ? [] : readText(requestId) || [])),
+  };
+}
+
+function parsePhone(value: unknown): ComputerAccessPendingUpdate["phone"] {
+  const { name, pairingId } = readRecord(value);
+  return readText(pairingId) ? { pairingId: pairingId as string, name: readText(name) } : null;
+}
+
+function parseOffer(value: unknown): PhonePairingOffer | null {
+  const { code, expiresAt } = readRecord(value);
+  const phone = parsePhone(value);
+  return phone && readText(code) && isNumber(expiresAt) ? { ...phone, code: readText(code), expiresAt } : null;
+}
+
+/** Null unless everything that decides what runs is as it must be. */
+function parseRequest(value: JsonRecord): ComputerAccessRequest | null {
+  const { operation, requestId } = value;
+  // Kept as it came: what the service hands over to run has to be the very same.
+  const payload = readRecord(value.payload);
+  const isReadable = operation === "run" ? isRunPayload(payload) : operation === "get" && isText(payload.path);
+  if (!isReadable || !readText(requestId)) return null;
+  const display = readRecord(value.display);
+  const setting = readRecord(value.setting);
+  return {
+    requestId,
+    operation,
+    payload,
+    display: {
+      forgebayName: readText(display.forgebayName),
+      projectName: readText(display.projectName),
+      threadTitle: readText(display.threadTitle),
+      sourceRole: readText(display.sourceRole),
+      destination: readText(display.destination) || null,
+      alwaysAllowAvailable: display.alwaysAllowAvailable === true,
+    },
+    setting: {
+      level: readText(setting.level),
+      source: setting.source === "forgebay" || setting.source === "project" ? setting.source : null,
+      endsAt: isNumber(setting.endsAt) ? setting.endsAt : null,
+      standingAccessAllowed: setting.standingAccessAllowed === true,
+    },
+    projectAnchorId: readText(value.projectAnchorId),
+    sourceInstanceId: readText(value.sourceInstanceId),
+    clientThreadId: readText(value.clientThreadId),
+    phoneApprovedAt: isNumber(value.phoneApprovedAt) ? value.phoneApprovedAt : null,
+    phoneApprovedPairingId: readText(value.phoneApprovedPairingId) || null,
+  } as ComputerAccessRequest;
+}
+
+function isRunPayload({ command, cwd, timeoutMs }: JsonRecord): boolean {
+  return isText(command) && (cwd === null || isText(cwd)) && isNumber(timeoutMs) && timeoutMs > 0;
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+function isNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}

@@ -1,0 +1,24 @@
+import { readAnswerText } from "@orvane/forgebay-core/read-answer-text";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+
+const UPLOAD_TIMEOUT_MS = 2 * 60_000;
+
+/** Leaves a command's full output with the service. Gives its storage id, if the service names one. */
+export async function uploadOutput(
+  output: Buffer,
+  { fetchImpl, uploadUrl }: { fetchImpl: typeof fetch; uploadUrl: string },
+): Promise<string | null> {
+  const response = await fetchImpl(uploadUrl, {
+    method: "POST",
+    headers: { "Content-Type": "text/plain; charset=utf-8" },
+    body: new Uint8Array(output),
+    redirect: "error",
+    signal: AbortSignal.timeout(UPLOAD_TIMEOUT_MS),
+  });
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`Upload failed with HTTP ${response.status}.`);
+  }
+  const { storageId } = readRecord(JSON.parse(await readAnswerText(response)));
+  return readText(storageId) || null;
+}
