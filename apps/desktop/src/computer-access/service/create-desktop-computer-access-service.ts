@@ -20,13 +20,14 @@ import { createRequestDecisions } from "./create-request-decisions.ts";
 import { createRequestRuns } from "./create-request-runs.ts";
 import { createRunningRequests } from "./create-running-requests.ts";
 import { readSystemComputerName } from "./read-system-computer-name.ts";
+import type { FetchImpl } from "./upload-output.ts";
 
 export interface DesktopComputerAccessServiceDeps {
   allowlist: DesktopComputerAccessAllowlist;
   bounceDock?(): void;
   controlPlane: Pick<DesktopControlPlaneClient, "callComputerAccess" | "subscribeComputerRequests">;
   executor: ComputerAccessExecutor;
-  fetchImpl?: typeof fetch;
+  fetchImpl?: FetchImpl;
   files: ComputerAccessFiles;
   getAppVersion?(): string;
   log?(message: string): void;

@@ -10,12 +10,12 @@ import type { BackendCalls } from "./create-backend-calls.ts";
 import type { createRunningRequests } from "./create-running-requests.ts";
 import { isLive, type RequestHandling } from "./request-handling.ts";
 import { type ApprovedBy, describeEnd } from "./request-wording.ts";
-import { uploadOutput } from "./upload-output.ts";
+import { type FetchImpl, uploadOutput } from "./upload-output.ts";
 
 export interface RequestRunsDeps {
   backend: BackendCalls;
   executor: ComputerAccessExecutor;
-  fetchImpl: typeof fetch;
+  fetchImpl: FetchImpl;
   files: Pick<ComputerAccessFiles, "copy">;
   notifications: ComputerAccessNotifications;
   openThread(request: ComputerAccessRequest): void;

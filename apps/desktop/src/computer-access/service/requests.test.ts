@@ -44,6 +44,25 @@ test("a copy is inspected before anyone is asked, and what was inspected is copi
   expect(computer.files.copy).toHaveBeenCalledWith({ inspection: NOTES, signal: expect.any(AbortSignal) });
 });
 
+test("a path that the service changes behind the person's back leads nowhere", async () => {
+  const computer = setUpService();
+  await computer.start();
+  const other = getRequest("r2", { payload: { path: "~/keys", reason: "To read" } });
+  computer.list([runRequest("r1"), getRequest("r2")]);
+  await vi.waitFor(() => expect(computer.service.getMenuState().pendingCount).toBe(2));
+  computer.list([other]);
+  const card = await vi.waitFor(() => {
+    expect(computer.cards[0]?.asked.request.requestId).toBe("r2");
+    return computer.cards[0]!;
+  });
+  // It was inspected as it first came, and the card shows both.
+  expect(card.asked.request.payload).toMatchObject({ path: "~/notes" });
+  card.answer({ action: "copy" });
+  await vi.waitFor(() =>
+    expect(computer.callsOf("complete")).toMatchObject([{ requestId: "r2", failureReason: "payload_mismatch" }]),
+  );
+});
+
 test("whatever keeps a copy from the card reaches the agent", async () => {
   const computer = setUpService();
   const { inspect } = computer.files;

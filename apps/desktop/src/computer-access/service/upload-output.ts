@@ -1,12 +1,14 @@
 import { readAnswerText } from "@orvane/forgebay-core/read-answer-text";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 
+export type FetchImpl = (url: string, options: RequestInit) => Promise<Response>;
+
 const UPLOAD_TIMEOUT_MS = 2 * 60_000;
 
 /** Leaves a command's full output with the service. Gives its storage id, if the service names one. */
 export async function uploadOutput(
   output: Buffer,
-  { fetchImpl, uploadUrl }: { fetchImpl: typeof fetch; uploadUrl: string },
+  { fetchImpl, uploadUrl }: { fetchImpl: FetchImpl; uploadUrl: string },
 ): Promise<string | null> {
   const response = await fetchImpl(uploadUrl, {
     method: "POST",
