@@ -15,6 +15,8 @@ export interface Memory {
 
 const REMEMBERED = [
   "agentLogins",
+  "computerAccess",
+  "computers",
   "outsideAccounts",
   "mcpServers",
   "sessions",

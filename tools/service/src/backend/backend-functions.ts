@@ -2,6 +2,7 @@ import type { BackendFunctions } from "./backend-function.ts";
 import { agentCredentialFunctions } from "./functions/agent-credentials.ts";
 import { bundleUploadFunctions } from "./functions/bundle-uploads.ts";
 import { computerAccessFunctions } from "./functions/computer-access.ts";
+import { computerRequestFunctions } from "./functions/computer-requests.ts";
 import { initJobFunctions } from "./functions/init-jobs.ts";
 import { machineFunctions } from "./functions/machines.ts";
 import { mcpServerFunctions } from "./functions/mcp-servers.ts";
@@ -21,5 +22,6 @@ export const backendFunctions: BackendFunctions = {
   ...outsideAccountFunctions,
   ...mcpServerFunctions,
   ...computerAccessFunctions,
+  ...computerRequestFunctions,
   ...workbenchFunctions,
 };

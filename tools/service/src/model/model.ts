@@ -19,6 +19,8 @@ export interface Model {
   codexStepMs: number;
   uploads: Upload[];
   computers: Computer[];
+  /** What each account's agents may do there, by the account's id. */
+  computerAccess: Record<string, ComputerAccess>;
   mcpServers: McpServer[];
   connectionAttempts: ConnectionAttempt[];
   files: StoredFile[];
@@ -31,18 +33,6 @@ export interface Account {
   /** The compute provider's key; an empty one means that the account has no access to hosting. */
   hostingKey: string;
   agents: { usesCodex?: boolean; usesClaudeCode?: boolean; updatedAt?: number };
-  /** What agents may do on the user's computer, by scope and id. */
-  computerAccess: Record<string, string>;
-  /** The phone that may approve their requests, and one that asks to become it. */
-  phone: { pairingId: string; name: string } | null;
-  phonePairing: PhonePairing | null;
-}
-
-export interface PhonePairing {
-  pairingId: string;
-  name: string;
-  code: string;
-  expiresAt: number;
 }
 
 export interface AgentLogins {
@@ -172,8 +162,41 @@ export interface Computer {
   ownerId: string;
   name: string;
   platform: string;
+  /** Whether the account's agents turn to it: they have one computer at a time. */
+  isActive: boolean;
   paused: boolean;
-  requests: Record<string, unknown>[];
+  requests: ComputerRequest[];
+}
+
+export interface ComputerRequest {
+  requestId: string;
+  threadId: string;
+  operation: "get" | "run";
+  payload: Record<string, unknown>;
+  askedAt: number;
+  status: "ended" | "pending" | "running";
+  /** Null until the computer has seen it. */
+  needsApproval: boolean | null;
+  /** What the computer has found at the path. */
+  inspection: unknown;
+  phoneApproval: { at: number; pairingId: string } | null;
+  /** What the agent gets to know in the end. */
+  outcome: { kind: string; reason: string | null; result: unknown } | null;
+}
+
+export interface ComputerAccess {
+  /** By scope and id; what isn't here asks each time. */
+  settings: Record<string, { choice: "always" | "off"; endsAt: number | null }>;
+  /** The phone that may approve requests, and one that asks to become it. */
+  phone: { pairingId: string; name: string } | null;
+  phonePairing: PhonePairing | null;
+}
+
+export interface PhonePairing {
+  pairingId: string;
+  name: string;
+  code: string;
+  expiresAt: number;
 }
 
 export interface McpServer {

@@ -89,6 +89,7 @@ export function createSampleModel(now = Date.now()): Model {
     codexStepMs: 1_500,
     uploads: [],
     computers: [],
+    computerAccess: {},
     mcpServers: [mcpServer("tickets", "Tickets"), mcpServer("charts", "Charts")],
     connectionAttempts: [],
     files: [
@@ -105,9 +106,6 @@ function account(id: string, email: string, name: string): Account {
     name,
     hostingKey: "e2b_practice_key",
     agents: {},
-    computerAccess: {},
-    phone: null,
-    phonePairing: null,
   };
 }
 

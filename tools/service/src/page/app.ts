@@ -8,6 +8,7 @@ import { followClientEvents } from "./client-events.ts";
 import { createClientLink } from "./client-link.ts";
 import { findClientObjects } from "./client-objects.ts";
 import { clientView } from "./client-view.ts";
+import { createComputerAccess } from "./computer-access/create-computer-access.ts";
 import { createConnections } from "./connections/create-connections.ts";
 import { createDebugLog } from "./debug-log.ts";
 import { detailsPane } from "./details-pane.ts";
@@ -69,6 +70,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   const views = {
     ...VIEWS,
     agents: createAgents(renderSoon),
+    computer: createComputerAccess(renderSoon, () => backend!),
     connections: createConnections(renderSoon, () => backend!),
     "new-project": newProject.view,
   };

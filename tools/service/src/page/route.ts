@@ -13,6 +13,7 @@ const PATHS = {
   client: "/desktop/client",
   "new-project": "/desktop/new-project",
   agents: "/desktop/agents",
+  computer: "/desktop/computer",
   connections: "/desktop/connections",
   checkout: "/desktop/billing/checkout-window",
   signin: "/signin",

@@ -37,6 +37,7 @@ export function sideBar(state: PageState, actions: Actions): Child {
       { class: "side-foot" },
       el("a", { class: "row", ...linkTo("agents", route) }, "Agents"),
       el("a", { class: "row", ...linkTo("connections", route) }, "Connections"),
+      el("a", { class: "row", ...linkTo("computer", route) }, "This computer"),
       el(
         "a",
         { class: "row", ...linkTo("client", route) },

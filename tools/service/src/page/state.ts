@@ -1,4 +1,4 @@
-import type { Machine, Thread } from "../model/model.ts";
+import type { ComputerRequest, Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
 import type { Attachment, Attachments } from "./attachments/create-attachments.ts";
 import type { ClientEvents } from "./client-events.ts";
@@ -20,8 +20,20 @@ export interface Overview {
     outsideAccounts: { aws: string | null; googleCloud: string | null };
     /** Each with the agents that have signed in there. */
     mcpServers: { connectionId: string; name: string; url: string; agents: string[] }[];
+    computerAccess: ComputerAccessOverview;
   } | null;
   machines: MachineSummary[];
+}
+
+/** What agents ask of the viewer's computer, as the service sees it. */
+export interface ComputerAccessOverview {
+  /** The one that they turn to. */
+  computer: string | null;
+  /** Newest first. */
+  requests: ComputerRequest[];
+  phone: string | null;
+  /** While a phone asks to be paired. */
+  pairingCode: string | null;
 }
 
 /** What became of a machine's port on this computer, as the desktop client reports it. */

@@ -1,67 +1,139 @@
-import type { Computer, PhonePairing } from "../../model/model.ts";
+import { isRecord } from "@orvane/forgebay-core/read-value";
+import { type ExpectedRecord, isSha256, isSize, isText } from "../../find-mismatch.ts";
+import type { ComputerRequest, PhonePairing } from "../../model/model.ts";
 import {
-  BackendError,
   type BackendFunctions,
   type CallContext,
   type FunctionArguments,
   mutation,
   query,
+  requireArguments,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
+import {
+  accessOf,
+  endPending,
+  findActiveComputer,
+  findSetting,
+  findSource,
+  requireComputer,
+} from "./computer-records.ts";
 
-/** Commands and files that agents ask of the user's own computer. */
+const TIMED_ALWAYS_MS = 3 * 3_600_000;
+const INLINE_OUTPUT_BYTES = 65_536;
+
+/** What the desktop client says and asks about its computer, on which agents may act. */
 export const computerAccessFunctions: BackendFunctions = {
   "computerAccess:pendingForComputer": query((context, { computerId }) => {
     const viewer = requireViewer(context);
-    const active = context.model.computers.findLast((computer) => computer.ownerId === viewer.id);
-    const computer = context.model.computers.find(
-      (each) => each.computerId === computerId && each.ownerId === viewer.id,
-    );
+    const active = findActiveComputer(context);
+    const computer = active?.computerId === computerId ? active : null;
+    const pending = computer?.paused === false ? computer.requests.filter(({ status }) => status === "pending") : [];
+    const { phone, phonePairing } = accessOf(context, viewer.id);
     return {
       viewerUserId: viewer.id,
-      active: active !== undefined && active === computer,
+      active: computer !== null,
       activeComputerName: active?.name ?? "",
       available: true,
-      phone: viewer.phone,
-      phonePairing: viewer.phonePairing,
-      requests: computer && !computer.paused ? computer.requests : [],
+      phone,
+      phonePairing,
+      requests: pending.flatMap((request) => describeRequest(context, request) ?? []),
     };
   }),
 
   "computerAccess:registerForViewer": mutation((context, args) => {
-    const viewer = requireViewer(context);
-    const computerId = textArgument(args, "computerId");
-    const { computers } = context.model;
-    const known = computers.findIndex((computer) => computer.computerId === computerId);
-    const [previous] = known >= 0 ? computers.splice(known, 1) : [];
-    computers.push({
-      computerId,
-      ownerId: viewer.id,
-      name: textArgument(args, "name"),
-      platform: textArgument(args, "platform"),
-      paused: previous?.paused ?? false,
-      requests: previous?.ownerId === viewer.id ? previous.requests : [],
+    const { id: ownerId } = requireViewer(context);
+    const isPlatform = (value: unknown) => value === "darwin" || value === "linux";
+    const isAnyText = (value: unknown) => typeof value === "string";
+    requireArguments(args, {
+      ...{ computerId: isText, name: isText, platform: isPlatform, shell: isText, appVersion: isAnyText },
     });
+    const { computers } = context.model;
+    const {
+      appVersion: _,
+      shell: __,
+      ...details
+    } = args as Record<"computerId" | "name" | "platform", string> & FunctionArguments;
+    for (const other of computers) {
+      if (other.ownerId !== ownerId || other.computerId === details.computerId) continue;
+      other.isActive = false;
+      endPending(other.requests, "moved");
+    }
+    const known = computers.find(
+      (computer) => computer.computerId === details.computerId && computer.ownerId === ownerId,
+    );
+    const computer = known ?? { ownerId, requests: [], ...details, isActive: true, paused: false };
+    if (known) Object.assign(known, details, { isActive: true, paused: false });
+    else computers.push(computer);
     return { ok: true };
   }),
 
   "computerAccess:forgetForViewer": mutation((context, args) => {
     const computer = requireComputer(context, args);
-    context.model.computers.splice(context.model.computers.indexOf(computer), 1);
+    computer.isActive = false;
+    endPending(computer.requests, "turned_off");
     return { ok: true };
   }),
 
   "computerAccess:setPausedForViewer": mutation((context, args) => {
-    requireComputer(context, args).paused = args.paused === true;
+    const computer = requireComputer(context, args);
+    computer.paused = args.paused === true;
+    if (computer.paused) endPending(computer.requests, "paused");
     return { ok: true };
   }),
 
-  "computerAccess:acknowledgeForViewer": mutation(noteOnRequest),
-  "computerAccess:reportCopyInspectionForViewer": mutation(noteOnRequest),
-  "computerAccess:claimForViewer": mutation(noteOnRequest),
-  "computerAccess:completeForViewer": mutation(endRequest),
-  "computerAccess:denyForViewer": mutation(endRequest),
+  "computerAccess:acknowledgeForViewer": mutation((context, args) => {
+    const request = findRequest(context, args, "pending");
+    if (request) request.needsApproval = args.needsApproval === true;
+    return { ok: request !== undefined };
+  }),
+
+  "computerAccess:reportCopyInspectionForViewer": mutation((context, args) => {
+    const request = findRequest(context, args, "pending");
+    if (request) request.inspection = args.inspection;
+    return { ok: request !== undefined };
+  }),
+
+  "computerAccess:claimForViewer": mutation((context, args) => {
+    const request = findRequest(context, args, "pending");
+    if (!request) return { ok: false, code: "ended" };
+    if (!isApproved(context, request, args.approvedBy)) return { ok: false, code: "needs_approval" };
+    request.status = "running";
+    return { ok: true, payload: request.payload };
+  }),
+
+  "computerAccess:completeForViewer": mutation((context, args) => {
+    const request = findRequest(context, args, "running");
+    if (!request) return { ok: false };
+    const {
+      outcome: kind,
+      failureReason: reason,
+      result,
+    } = args as { outcome: string; failureReason: string | null } & FunctionArguments;
+    requireArguments(args, {
+      computerId: isText,
+      requestId: isText,
+      outcome: (value) => ["completed", "failed", "stopped"].includes(value as string),
+      failureReason: kind === "failed" ? isText : null,
+      result: result === null ? () => kind !== "completed" : expectResult(context, request),
+    });
+    Object.assign(request, { status: "ended", outcome: { kind, reason, result } });
+    return { ok: true };
+  }),
+
+  "computerAccess:denyForViewer": mutation((context, args) => {
+    const request = findRequest(context, args, "pending");
+    if (request) endPending([request], String(args.reason), (args.failureReason as string | undefined) ?? null);
+    return { ok: request !== undefined };
+  }),
+
+  "computerAccess:endInterruptedForViewer": mutation((context, args) => {
+    for (const request of requireComputer(context, args).requests) {
+      const outcome = { kind: "interrupted", reason: null, result: null };
+      if (request.status === "running") Object.assign(request, { status: "ended", outcome });
+    }
+    return { ok: true };
+  }),
 
   "computerAccess:outputUploadUrlForViewer": mutation((context, args) => {
     requireComputer(context, args);
@@ -69,63 +141,123 @@ export const computerAccessFunctions: BackendFunctions = {
   }),
 
   "onboxAgentComputerAccess:setForViewer": mutation((context, args) => {
-    const viewer = requireViewer(context);
-    viewer.computerAccess[`${textArgument(args, "scope")}:${textArgument(args, "id")}`] = textArgument(args, "choice");
+    const choices = ["always", "always_3h", "ask", "off"];
+    requireArguments(args, {
+      scope: (value) => value === "forgebay" || value === "project",
+      id: isText,
+      choice: (value) => choices.includes(value as string),
+    });
+    const { settings } = accessOf(context, requireViewer(context).id);
+    const key = `${args.scope}:${args.id}`;
+    if (args.choice === "ask") delete settings[key];
+    else if (args.choice === "always_3h") settings[key] = { choice: "always", endsAt: context.now + TIMED_ALWAYS_MS };
+    else settings[key] = { choice: args.choice as "always" | "off", endsAt: null };
     return { ok: true };
   }),
 
   "computerAccess:turnOffPhoneApprovalForViewer": mutation((context, args) => {
     requireComputer(context, args);
-    requireViewer(context).phone = null;
+    accessOf(context, requireViewer(context).id).phone = null;
     return { ok: true };
   }),
 
   "computerAccessPhone:confirmPhonePairingForViewer": mutation((context, args) => {
-    const viewer = requireViewer(context);
     const pairing = takePairing(context, args);
-    viewer.phone = pairing && { pairingId: pairing.pairingId, name: pairing.name };
+    if (pairing) {
+      const { name, pairingId } = pairing;
+      accessOf(context, requireViewer(context).id).phone = { pairingId, name };
+    }
     return { ok: pairing !== null };
   }),
 
   "computerAccessPhone:declinePhonePairingForViewer": mutation((context, args) => ({
     ok: takePairing(context, args) !== null,
   })),
-
-  "computerAccess:endInterruptedForViewer": mutation((context, args) => {
-    const computer = requireComputer(context, args);
-    computer.requests = computer.requests.filter((request) => request.approvedBy === undefined);
-    return { ok: true };
-  }),
 };
 
-/** Keeps what the computer reported beside the request. */
-function noteOnRequest(context: CallContext, args: FunctionArguments): unknown {
-  const request = requireComputer(context, args).requests.find(({ requestId }) => requestId === args.requestId);
-  if (!request) return { ok: false };
-  const { computerId: _, requestId: __, ...report } = args;
-  Object.assign(request, report);
-  return { ok: true };
+function describeRequest(
+  context: CallContext,
+  { operation, payload, phoneApproval, requestId, threadId }: ComputerRequest,
+) {
+  const source = findSource(context, threadId);
+  if (!source) return null;
+  const { machine, thread } = source;
+  return {
+    requestId,
+    operation,
+    payload,
+    display: {
+      forgebayName: machine.alias,
+      projectName: machine.project.name,
+      threadTitle: thread.title,
+      // A project's Template box works on its main branch.
+      sourceRole: machine.project.branch === "main" ? "primary" : "thread",
+      destination: operation === "get" ? "~/from-your-computer" : null,
+      alwaysAllowAvailable: true,
+    },
+    setting: { ...findSetting(context, machine), standingAccessAllowed: true },
+    projectAnchorId: machine.project.id,
+    sourceInstanceId: machine.instanceId,
+    clientThreadId: threadId,
+    phoneApprovedAt: phoneApproval?.at ?? null,
+    phoneApprovedPairingId: phoneApproval?.pairingId ?? null,
+  };
+}
+
+/** The computer has asked its user; what it could not have asked for has to show here. */
+function isApproved(context: CallContext, request: ComputerRequest, approvedBy: unknown): boolean {
+  if (approvedBy === "click") return true;
+  if (approvedBy === "phone") return request.phoneApproval !== null;
+  const source = findSource(context, request.threadId);
+  return approvedBy === "always_allow" && source !== null && findSetting(context, source.machine).level === "always";
+}
+
+function expectResult(
+  context: CallContext,
+  { operation }: ComputerRequest,
+): ExpectedRecord | ((value: unknown) => boolean) {
+  const isCount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0;
+  if (operation === "get") {
+    const { uploads } = context.model;
+    return (value) =>
+      isRecord(value) &&
+      isText(value.name) &&
+      isCount(value.fileCount) &&
+      isSize(value.sizeBytes) &&
+      isSha256(value.sha256) &&
+      uploads.some(
+        ({ isComplete, sessionId, sha256 }) => isComplete && sessionId === value.transferId && sha256 === value.sha256,
+      );
+  }
+  const orNull = (test: (value: unknown) => boolean) => (value: unknown) => value === null || test(value);
+  const isOutput = (value: unknown) => typeof value === "string" && Buffer.byteLength(value) <= INLINE_OUTPUT_BYTES;
+  return {
+    kind: "run",
+    exitCode: orNull(isCount),
+    signal: orNull(isText),
+    stdout: isOutput,
+    stderr: isOutput,
+    truncated: (value) => typeof value === "boolean",
+    outputBytes: isCount,
+    outputStorageId: orNull(isText),
+    durationMs: isCount,
+  };
+}
+
+function findRequest(
+  context: CallContext,
+  args: FunctionArguments,
+  status: ComputerRequest["status"],
+): ComputerRequest | undefined {
+  const { requests } = requireComputer(context, args);
+  return requests.find((request) => request.requestId === args.requestId && request.status === status);
 }
 
 function takePairing(context: CallContext, args: FunctionArguments): PhonePairing | null {
   requireComputer(context, args);
-  const viewer = requireViewer(context);
-  const pairing = viewer.phonePairing;
+  const access = accessOf(context, requireViewer(context).id);
+  const pairing = access.phonePairing;
   if (pairing?.pairingId !== args.pairingId) return null;
-  viewer.phonePairing = null;
+  access.phonePairing = null;
   return pairing;
-}
-
-function endRequest(context: CallContext, args: FunctionArguments): unknown {
-  const computer = requireComputer(context, args);
-  const before = computer.requests.length;
-  computer.requests = computer.requests.filter(({ requestId }) => requestId !== args.requestId);
-  return { ok: computer.requests.length < before };
-}
-
-function requireComputer(context: CallContext, { computerId }: FunctionArguments): Computer {
-  const viewer = requireViewer(context);
-  const computer = context.model.computers.find((each) => each.computerId === computerId && each.ownerId === viewer.id);
-  if (!computer) throw new BackendError("This computer is not registered.");
-  return computer;
 }

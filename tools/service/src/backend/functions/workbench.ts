@@ -17,6 +17,7 @@ import {
   textArgument,
 } from "../backend-function.ts";
 import { describeConnections } from "./agent-credentials.ts";
+import { describeComputerAccess } from "./computer-requests.ts";
 import { describeMcpServers } from "./mcp-servers.ts";
 import { describeOutsideAccounts } from "./outside-accounts.ts";
 
@@ -147,6 +148,7 @@ function describeViewer(context: CallContext, account: Account) {
     connections: describeConnections(context),
     outsideAccounts: describeOutsideAccounts(context),
     mcpServers: describeMcpServers(context),
+    computerAccess: describeComputerAccess(context, account),
   };
 }
 

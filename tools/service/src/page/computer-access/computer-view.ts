@@ -1,0 +1,105 @@
+import { type Child, el } from "../dom.ts";
+import type { ComputerAccessOverview, PageState } from "../state.ts";
+import type { AllowedSource, ClientAccess, ComputerActions } from "./create-computer-access.ts";
+import { requestForm } from "./request-form.ts";
+import { requestList } from "./request-list.ts";
+
+const STATUS_TEXTS: Record<ClientAccess["status"], string> = {
+  account_mismatch: "On for another account",
+  connecting: "Connecting…",
+  moved: "Agents turn to another computer",
+  not_available: "Not available to this account",
+  off: "Off",
+  on: "On: agents can ask to run commands and copy files here",
+  paused: "Paused",
+};
+
+export function computerView(
+  page: PageState,
+  access: ClientAccess | null,
+  failure: string | null,
+  actions: ComputerActions,
+): Child {
+  const service = page.overview?.viewer?.computerAccess;
+  return el(
+    "main",
+    { class: "sheet" },
+    el("header", { class: "title-bar" }, el("h1", {}, "This computer")),
+    el(
+      "div",
+      { class: "sheet-content computer-access" },
+      failure && el("p", { class: "failed", role: "alert" }, failure),
+      !service && el("p", {}, "Sign in to let your agents act on this computer."),
+      service && !access && el("p", { class: "quiet" }, "The desktop client lets agents act here."),
+      service && access && clientSection(access, actions),
+      service && [requestForm(page, actions), requestList(service, actions), phoneSection(service, actions)],
+    ),
+  );
+}
+
+function clientSection(
+  { alwaysAllow, listsReset, movedTo, phone, status }: ClientAccess,
+  actions: ComputerActions,
+): Child {
+  const button = (label: string, method: string, argument?: unknown) =>
+    el("button", { onclick: () => actions.client(method, argument), "data-key": label }, label);
+  const isOn = status !== "off" && status !== "moved";
+  return el(
+    "section",
+    { "aria-label": "Computer access" },
+    el("h2", {}, "Computer access"),
+    el("p", { role: "status" }, movedTo ? `Agents turn to ${movedTo}` : STATUS_TEXTS[status]),
+    el(
+      "p",
+      { class: "buttons" },
+      !isOn && button("Turn on…", "requestEnable"),
+      isOn && (status === "paused" ? button("Resume…", "setPaused", false) : button("Pause", "setPaused", true)),
+      isOn && button("Turn off", "turnOff"),
+    ),
+    listsReset && el("p", { class: "quiet" }, "What was always allowed could not be read, so agents ask again."),
+    alwaysAllow.map((source) =>
+      el(
+        "p",
+        { class: "allowed", "data-key": `${source.scope}:${source.id}` },
+        el("span", {}, describeSource(source)),
+        el("button", { onclick: () => actions.client("removeAlwaysAllow", source) }, "Take back"),
+      ),
+    ),
+    phone &&
+      el(
+        "p",
+        { class: "allowed" },
+        el("span", {}, `${phone.name} may approve requests`),
+        el("button", { onclick: () => actions.client("turnOffPhoneApproval") }, "Turn off"),
+      ),
+  );
+}
+
+function describeSource({ endsAt, name, scope, templateBox }: AllowedSource): string {
+  const end = endsAt === null ? "" : ` until ${new Date(endsAt).toLocaleTimeString([], { timeStyle: "short" })}`;
+  return `Always allowed${end}: ${name}${scope === "project" ? " (project)" : templateBox ? " (Template box)" : ""}`;
+}
+
+/** The phone app isn't part of the client; this stands for it. */
+function phoneSection({ pairingCode, phone }: ComputerAccessOverview, actions: ComputerActions): Child {
+  return el(
+    "section",
+    { "aria-label": "Practice phone" },
+    el("h2", {}, "Practice phone"),
+    phone
+      ? el("p", {}, "Paired. It can approve the requests above, also while the screen is locked.")
+      : el(
+          "p",
+          {},
+          pairingCode ? "Waiting for this computer. The phone shows" : "Approves requests while you are away.",
+        ),
+    !phone && pairingCode && el("code", { class: "pairing-code" }, pairingCode),
+    phone || pairingCode
+      ? el(
+          "button",
+          { onclick: () => actions.service("unpairPhone"), "data-key": "unpair" },
+          phone ? "Sign out" : "Cancel",
+        )
+      : el("button", { onclick: () => actions.service("pairPhone"), "data-key": "pair" }, "Pair with this computer"),
+  );
+}
