@@ -202,6 +202,7 @@ function composer(
     "form",
     {
       class: "composer",
+      "data-desktop-composer": true,
       ...attachments.handlers,
       onsubmit: (event: SubmitEvent) => {
         event.preventDefault();
