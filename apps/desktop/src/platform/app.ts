@@ -45,6 +45,7 @@ export interface PlatformApp {
 
   on: Listen<AppEvents>;
   once: Listen<AppEvents>;
+  removeListener: Listen<AppEvents>;
 }
 
 export interface PlatformDock {

@@ -5,6 +5,7 @@ import type { PlatformSession } from "./session.ts";
 
 export interface WebPreferences {
   additionalArguments?: string[];
+  allowRunningInsecureContent?: boolean;
   contextIsolation?: boolean;
   devTools?: boolean;
   /** Whether the page takes the keyboard with every document that it loads; it does by default. */
@@ -13,6 +14,7 @@ export interface WebPreferences {
   partition?: string;
   preload?: string;
   sandbox?: boolean;
+  webSecurity?: boolean;
   webviewTag?: boolean;
 }
 

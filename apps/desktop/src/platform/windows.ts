@@ -2,8 +2,12 @@ import type { Listen, PlatformEvent, Rectangle } from "./events.ts";
 import type { PlatformWebContents, WebPreferences } from "./web-contents.ts";
 
 export interface WindowOptions extends Partial<Rectangle> {
+  /** Whether a click into the window while another has the focus is also one for its page. */
+  acceptFirstMouse?: boolean;
   autoHideMenuBar?: boolean;
   backgroundColor?: string;
+  /** Without one, the window is its page alone. */
+  frame?: boolean;
   fullscreenable?: boolean;
   icon?: string;
   maximizable?: boolean;
@@ -84,7 +88,11 @@ export interface PlatformWindow extends PlatformBaseWindow {
   getContentBounds(): Rectangle;
   getNormalBounds(): Rectangle;
   setBounds(bounds: Partial<Rectangle>): void;
+  setContentSize(width: number, height: number): void;
+  setPosition(x: number, y: number): void;
 
+  /** A floating window stays above those of other programs. */
+  setAlwaysOnTop(flag: boolean, level?: "floating"): void;
   flashFrame(flag: boolean): void;
   setBackgroundColor(color: string): void;
   setMenuBarVisibility(visible: boolean): void;

@@ -77,7 +77,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
       badgeCount = count;
       return true;
     },
-  } satisfies Omit<PlatformApp, "on" | "once">);
+  } satisfies Omit<PlatformApp, "on" | "once" | "removeListener">);
 
   return {
     api,

@@ -10,7 +10,8 @@ export function createWindowArranger() {
   return (windows: Window[], before: Rectangle, now: Rectangle): void => {
     for (const window of windows) {
       window.followDisplay();
-      if (window.isMaximized() || window.isFullScreen()) continue;
+      // One without a frame has its place from the client alone.
+      if (window.isMaximized() || window.isFullScreen() || !window.abilities().frame) continue;
       const bounds = window.getBounds();
       const last = placed.get(window);
       const { from, area } = last && isSame(last.to, bounds) ? last : { from: bounds, area: before };

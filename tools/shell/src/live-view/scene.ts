@@ -33,6 +33,9 @@ export interface SceneWindow {
   maximized: boolean;
   fullScreen: boolean;
   flashing: boolean;
+  /** Without one there is nothing to hold it by. */
+  frame: boolean;
+  floating: boolean;
   resizable: boolean;
   minimizable: boolean;
   maximizable: boolean;

@@ -1,6 +1,9 @@
 import type { Window } from "../browser/window/window.ts";
 
-/** The windows that can be seen, from the bottom to the top: the one in use last, and each before those it owns. */
+/**
+ * The windows that can be seen, from the bottom to the top: the one in use last, but for those that float, and each
+ * before those it owns.
+ */
 export function stackWindows(all: Window[], before: Window[]): Window[] {
   const seen = all.filter((window) => window.isVisible());
   const height = (window: Window) => {
@@ -8,7 +11,8 @@ export function stackWindows(all: Window[], before: Window[]): Window[] {
     // New ones come up on top of those that were there.
     return before.includes(window) ? before.indexOf(window) : before.length;
   };
-  const sorted = seen.toSorted((a, b) => height(a) - height(b));
+  const floats = (window: Window) => Number(window.abilities().floating);
+  const sorted = seen.toSorted((a, b) => floats(a) - floats(b) || height(a) - height(b));
   const ownerOf = (window: Window) => sorted.find(({ id }) => id === window.abilities().parent);
   return sorted.filter((window) => !ownerOf(window)).flatMap(withOwned);
 

@@ -24,6 +24,7 @@ export class Window extends EventEmitter implements PlatformWindow {
   #title: string;
   #backgroundColor: string;
   #flashing = false;
+  #floating = false;
   #keyContents: WebContents;
 
   constructor(desk: Desk, options: WindowOptions = {}) {
@@ -175,6 +176,18 @@ export class Window extends EventEmitter implements PlatformWindow {
     if (before.width !== after.width || before.height !== after.height) this.#change("resize");
   }
 
+  setContentSize(width: number, height: number): void {
+    this.setBounds({ width, height });
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y });
+  }
+
+  setAlwaysOnTop(flag: boolean): void {
+    this.#floating = flag;
+  }
+
   flashFrame(flag: boolean): void {
     this.#flashing = flag;
   }
@@ -203,11 +216,18 @@ export class Window extends EventEmitter implements PlatformWindow {
     return { title: this.#title, backgroundColor: this.#backgroundColor, flashing: this.#flashing };
   }
 
-  /** What a person may do to it, and to which window it belongs. */
+  /** What a person may do to it, to which window it belongs, and whether it stays above all others. */
   abilities() {
-    const { maximizable = true, minimizable = true, modal = false, parent, resizable = true } = this.#options;
+    const {
+      frame = true,
+      maximizable = true,
+      minimizable = true,
+      modal = false,
+      parent,
+      resizable = true,
+    } = this.#options;
     const belongsTo = parent && !parent.isDestroyed() ? { parent: parent.id, modal } : {};
-    return { maximizable, minimizable, resizable, ...belongsTo };
+    return { frame, floating: this.#floating, maximizable, minimizable, resizable, ...belongsTo };
   }
 
   holds(contents: WebContents): boolean {

@@ -63,9 +63,10 @@ export function createWindowFrame(id: number, link: Link, onPress: (event: Mouse
       element.classList.toggle("foreign", window.address !== undefined);
       element.classList.toggle("loading", window.loading);
       element.classList.toggle("filling", window.maximized || window.fullScreen);
+      element.classList.toggle("frameless", !window.frame);
       element.classList.toggle("fixed", !window.resizable || window.maximized || window.fullScreen);
       element.hidden = window.minimized;
-      bar.hidden = window.fullScreen;
+      bar.hidden = window.fullScreen || !window.frame;
       back.hidden = reload.hidden = window.address === undefined;
       minimize.hidden = !window.minimizable;
       zoom.hidden = !window.maximizable;
