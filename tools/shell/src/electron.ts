@@ -14,6 +14,7 @@ import { createMenuRoleActions } from "./system/menu-role-actions.ts";
 import { nativeImage } from "./system/native-image.ts";
 import { createTheme } from "./system/native-theme.ts";
 import { createNotifications } from "./system/notifications.ts";
+import { createPasskeys } from "./system/passkeys.ts";
 import { createPower } from "./system/power.ts";
 import { createSafeStorage } from "./system/safe-storage.ts";
 import { createScreens } from "./system/screen.ts";
@@ -52,6 +53,7 @@ export function createElectron({
     createImage: nativeImage.createFromBuffer,
     displayAt: screens.screen.getDisplayMatching,
     clipboard,
+    passkeys: createPasskeys(() => join(app.api.getPath("userData"), "passkeys.json")),
     browserLost(cause) {
       console.error(`Chromium has ended (${cause}), and ${app.api.getName()} can't go on without it.`);
       app.api.exit(1);

@@ -24,7 +24,14 @@ export interface PlatformSessions {
   fromPartition(partition: string, options?: { cache: boolean }): PlatformSession;
 }
 
+/** Who answers the requests of a scheme in place of the network. */
+export interface PlatformProtocol {
+  handle(scheme: string, handler: (request: Request) => Response | Promise<Response>): void;
+  unhandle(scheme: string): void;
+}
+
 export interface PlatformSession {
+  readonly protocol: PlatformProtocol;
   readonly webRequest: PlatformWebRequest;
   addWordToSpellCheckerDictionary(word: string): boolean;
   clearStorageData(): Promise<void>;

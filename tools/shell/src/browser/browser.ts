@@ -1,6 +1,7 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformImage } from "../../../../apps/desktop/src/platform/images.ts";
 import type { Platform } from "../../../../apps/desktop/src/platform/platform.ts";
+import type { Protocol } from "./chromium/protocol.ts";
 import type { WebContents } from "./contents/web-contents.ts";
 import type { Window } from "./window/window.ts";
 
@@ -15,6 +16,13 @@ export interface BrowserHost {
   onForeignLink(url: string): void;
   /** The clipboard that pages and the main process share. */
   clipboard: { read(): ClipboardContent; write(content: ClipboardContent): void };
+  /** What this computer signs in with at sites. */
+  passkeys: {
+    all(): Protocol.WebAuthn.Credential[];
+    /** A new one, or one that has counted a use. */
+    keep(passkey: Protocol.WebAuthn.Credential): void;
+    forget(credentialId: string): void;
+  };
   /** Chromium has ended by itself, and every page with it. */
   browserLost(cause: string): void;
 }

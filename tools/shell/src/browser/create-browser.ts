@@ -2,6 +2,7 @@ import { createIpcScope } from "./bridge/ipc-main.ts";
 import type { Browser, BrowserHost, LaunchOptions } from "./browser.ts";
 import { type Chromium, launchChromium } from "./chromium/launch-chromium.ts";
 import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
+import { lendPasskeys } from "./contents/lend-passkeys.ts";
 import { WebContents, type WebContentsOptions } from "./contents/web-contents.ts";
 import { createEvent } from "./create-event.ts";
 import { ClientRequest } from "./net/client-request.ts";
@@ -159,8 +160,14 @@ export function createBrowser(host: BrowserHost): Browser {
     const contents = createContents(desk, { session, size, preferences, ipcMain });
     allContents.set(contents.id, contents);
     contents.once("destroyed", () => allContents.delete(contents.id));
+    let hasPasskeys = false;
     contents.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
-      if (isMainFrame && !isSameDocument) session.permissions.settle(contents, url);
+      if (!isMainFrame || isSameDocument) return;
+      session.permissions.settle(contents, url);
+      if (hasPasskeys || !url.startsWith("https:")) return;
+      hasPasskeys = true;
+      // The page may go at any moment.
+      lendPasskeys(contents.channel, host.passkeys).catch(() => {});
     });
     contents.on("will-redirect", ({ url }) => session.permissions.settle(contents, url));
     host.emitApp("web-contents-created", createEvent(), contents);

@@ -129,3 +129,33 @@ test("the main process's own requests take the pages' way to the network", async
   expect(await ask(moved)).toBe(200);
   expect(events).not.toHaveBeenCalled();
 });
+
+test("the client answers a session's requests in a site's place, and the site's passkeys work there", async () => {
+  const url = "https://shop.example:8443/";
+  const visit = async (method: "create" | "get", options: string) => {
+    const partition = `p${++lastPartition}`;
+    const { protocol } = browser.session.fromPartition(partition);
+    protocol.handle("https", async (request) =>
+      request.url === url ? new Response("here", { headers: { "x-own": "1" } }) : new Response(null, { status: 404 }),
+    );
+    const page = await open(url, partition);
+    const outcome = await page.executeJavaScript(`(async () => {
+      const answers = await Promise.all([fetch("/"), fetch("https://elsewhere.example/", { mode: "no-cors" })]);
+      const publicKey = { challenge: new Uint8Array(32), ${options} };
+      const credential = await navigator.credentials.${method}({ publicKey });
+      return [location.origin, answers[0].headers.get("x-own"), credential.id];
+    })()`);
+    protocol.unhandle("https");
+    await expect(page.loadURL(url)).rejects.toThrow("ERR_");
+    return outcome;
+  };
+  const user = '{ id: new Uint8Array([1]), name: "mira", displayName: "Mira" }';
+  const pubKeyCredParams = '[{ type: "public-key", alg: -7 }]';
+  const account = `rp: { name: "Shop" }, user: ${user}, pubKeyCredParams: ${pubKeyCredParams},
+    authenticatorSelection: { residentKey: "required" }`;
+  await visit("create", account);
+  // Takes the first one's place.
+  const created = await visit("create", account);
+  expect(created).toEqual(["https://shop.example:8443", "1", expect.any(String)]);
+  expect(await visit("get", "")).toEqual(created);
+});

@@ -47,6 +47,14 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
     if (resourceType === "Document" && !navigation.mayRequest(paused)) {
       return channel.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
+    const answer = hooks.answer(request);
+    if (answer) {
+      const arrived = await answer.then(describeAnswer, () => null);
+      await navigation.noteResponse(paused);
+      if (arrived) channel.post("Fetch.fulfillRequest", { requestId, ...arrived });
+      else channel.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
+      return;
+    }
     const all = Object.entries(request.headers);
     const own = all.filter(([name]) => !(name in socketHeaders));
     const { cancel, requestHeaders } = await hooks.run({ ...request, headers: Object.fromEntries(own) });
@@ -55,4 +63,10 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
     const headers = changed && Object.entries(changed).map(([name, value]) => ({ name, value }));
     channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
   }
+}
+
+async function describeAnswer(answer: Response) {
+  const body = Buffer.from(await answer.arrayBuffer()).toString("base64");
+  const responseHeaders = [...answer.headers].map(([name, value]) => ({ name, value }));
+  return { responseCode: answer.status, responseHeaders, body };
 }

@@ -24,9 +24,14 @@ export function createSession(
   browserContextId: Promise<string | undefined>,
 ): Session {
   const permissions = createPermissions(connection, browserContextId);
+  const webRequest = createRequestHooks();
   return {
     browserContextId,
-    webRequest: createRequestHooks(),
+    webRequest,
+    protocol: {
+      handle: webRequest.handleScheme,
+      unhandle: (scheme) => webRequest.handleScheme(scheme, null),
+    },
     zoom: createZoom(),
     permissions,
     addWordToSpellCheckerDictionary: () => false,

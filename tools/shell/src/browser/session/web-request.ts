@@ -1,4 +1,4 @@
-import type { PlatformWebRequest } from "../../../../../apps/desktop/src/platform/session.ts";
+import type { PlatformProtocol, PlatformWebRequest } from "../../../../../apps/desktop/src/platform/session.ts";
 import type { Protocol } from "../chromium/protocol.ts";
 
 type BeforeRequest = NonNullable<Parameters<PlatformWebRequest["onBeforeRequest"]>[1]>;
@@ -10,10 +10,15 @@ interface Hook<Listener> {
   listener: Listener;
 }
 
+type SchemeHandler = Parameters<PlatformProtocol["handle"]>[1];
 type HeadersAnswer = Parameters<Parameters<BeforeSendHeaders>[1]>[0];
 
 export interface RequestHooks extends PlatformWebRequest {
+  /** Has the client answer every request of the scheme itself, so that none leaves the computer; null ends that. */
+  handleScheme(scheme: string, handler: SchemeHandler | null): void;
   patterns(): Protocol.Fetch.RequestPattern[];
+  /** The client's own answer; null when the request goes to the network. */
+  answer(request: Protocol.Network.Request): Promise<Response> | null;
   run(request: { url: string; method: string; headers: Record<string, string> }): Promise<HeadersAnswer>;
   /** What the client adds to the handshakes of web sockets. */
   socketHeaders(): Promise<Record<string, string>>;
@@ -24,6 +29,7 @@ export interface RequestHooks extends PlatformWebRequest {
 /** The client's hooks on the requests of a session's pages. */
 export function createRequestHooks(): RequestHooks {
   const listeners = new Set<() => void>();
+  const schemes = new Map<string, SchemeHandler>();
   let beforeRequest: Hook<BeforeRequest> | null = null;
   let beforeSendHeaders: Hook<BeforeSendHeaders> | null = null;
 
@@ -36,11 +42,25 @@ export function createRequestHooks(): RequestHooks {
       beforeSendHeaders = listener && createHook(urls, listener);
       announce();
     },
+    handleScheme: (scheme, handler) => {
+      if (schemes.has(scheme) === (handler !== null))
+        throw new Error(`Failed to change who answers ${scheme}: requests.`);
+      if (handler) schemes.set(scheme, handler);
+      else schemes.delete(scheme);
+      announce();
+    },
     patterns: () =>
-      [...(beforeRequest?.urls ?? []), ...(beforeSendHeaders?.urls ?? [])].map((urlPattern) => ({
-        urlPattern,
-        requestStage: "Request",
-      })),
+      [
+        ...(beforeRequest?.urls ?? []),
+        ...(beforeSendHeaders?.urls ?? []),
+        ...[...schemes.keys()].map((scheme) => `${scheme}:*`),
+      ].map((urlPattern) => ({ urlPattern, requestStage: "Request" })),
+    answer: ({ url, method, headers, postData }) => {
+      const handler = schemes.get(new URL(url).protocol.slice(0, -1));
+      const ask = async (answer: SchemeHandler) =>
+        answer(new Request(url, { method, headers, body: postData ?? null }));
+      return handler ? ask(handler) : null;
+    },
     run: async ({ url, method, headers }) => {
       if (beforeRequest?.matches(url)) {
         const { listener } = beforeRequest;

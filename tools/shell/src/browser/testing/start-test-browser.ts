@@ -7,6 +7,7 @@ import { afterAll } from "vitest";
 import type { PlatformImage } from "../../../../../apps/desktop/src/platform/images.ts";
 import type { PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import type { ClipboardContent } from "../browser.ts";
+import type { Protocol } from "../chromium/protocol.ts";
 import { createBrowser } from "../create-browser.ts";
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => void;
@@ -22,6 +23,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
       copied = content;
     },
   };
+  const passkeys = new Map<string, Protocol.WebAuthn.Credential>();
   const browser = createBrowser({
     emitApp: (event, ...args) => void appEvents.push({ event, args }),
     onForeignLink: () => {},
@@ -31,6 +33,11 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
       workArea: { x: 0, y: 30, width: 1920, height: 1050 },
     }),
     clipboard,
+    passkeys: {
+      all: () => [...passkeys.values()],
+      keep: (passkey) => void passkeys.set(passkey.credentialId, passkey),
+      forget: (id) => void passkeys.delete(id),
+    },
     browserLost() {},
   });
   const launched = browser.launch({ profileDir: join(folder, "profile"), allowDebuggers: true, ...options });
