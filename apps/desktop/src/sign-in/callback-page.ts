@@ -1,3 +1,4 @@
+import { escapeHtml } from "../foundation/escape-html.ts";
 import { ORVANE_LOGO_DARK_BG_SVG, ORVANE_LOGO_LIGHT_BG_SVG } from "./orvane-logo.ts";
 
 const STYLE = `
@@ -38,13 +39,4 @@ ${ORVANE_LOGO_DARK_BG_SVG}
 </body>
 </html>
 `;
-}
-
-export function escapeHtml(text: string): string {
-  return text
-    .replaceAll("&", "&amp;")
-    .replaceAll("<", "&lt;")
-    .replaceAll(">", "&gt;")
-    .replaceAll('"', "&quot;")
-    .replaceAll("'", "&#39;");
 }

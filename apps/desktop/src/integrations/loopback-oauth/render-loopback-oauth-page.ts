@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../sign-in/callback-page.ts";
+import { escapeHtml } from "../../foundation/escape-html.ts";
 
 const STYLE = `
 :root { color-scheme: light dark; font: 16px/1.5 system-ui, sans-serif; }
