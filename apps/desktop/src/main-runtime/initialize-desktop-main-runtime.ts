@@ -11,6 +11,7 @@ import { createAgentAuth } from "./create-agent-auth.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
 import { createIntegrations } from "./create-integrations.ts";
 import { createLifecycle } from "./create-lifecycle.ts";
+import { createPasskeys } from "./create-passkeys.ts";
 import { createSettings } from "./create-settings.ts";
 import { createUpdates } from "./create-updates.ts";
 import { createWindows } from "./create-windows.ts";
@@ -62,9 +63,13 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createSettings({
       ...core,
       defaultStartUrl,
-      onSettingsBroadcast: () => unreadBadge.applyDesktopUnreadThreadBadge(),
+      onSettingsBroadcast() {
+        unreadBadge.applyDesktopUnreadThreadBadge();
+        refreshPasskeys();
+      },
     }),
   );
+  const { refreshPasskeys } = add(createPasskeys({ ...core, accounts, settings }));
   const { quit, requestAppRestart, ...lifecycle } = add(
     createLifecycle({
       ...core,

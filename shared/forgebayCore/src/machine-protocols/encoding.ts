@@ -2,14 +2,20 @@ export function encodeBase64Url(bytes: Uint8Array): string {
   return Buffer.from(bytes).toString("base64url");
 }
 
-/** The bytes of an unpadded base64url text, or null unless it is the one exact spelling of `byteCount` bytes. */
-export function decodeBase64UrlExact(value: unknown, byteCount: number): Uint8Array | null {
-  if (typeof value !== "string") {
+/** The bytes of an unpadded base64url text, or null unless it is their one exact spelling. */
+export function decodeBase64Url(value: unknown): Uint8Array | null {
+  if (typeof value !== "string" || value === "") {
     return null;
   }
   const bytes = Buffer.from(value, "base64url");
   // Node skips foreign characters and unused bits: only encoding again shows them.
-  return bytes.length === byteCount && encodeBase64Url(bytes) === value ? bytes : null;
+  return encodeBase64Url(bytes) === value ? bytes : null;
+}
+
+/** Null also for another number of bytes. */
+export function decodeBase64UrlExact(value: unknown, byteCount: number): Uint8Array | null {
+  const bytes = decodeBase64Url(value);
+  return bytes?.length === byteCount ? bytes : null;
 }
 
 /** A text of 1 to `maxLength` characters without white space at either end. */

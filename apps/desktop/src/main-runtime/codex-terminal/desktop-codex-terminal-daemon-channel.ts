@@ -11,6 +11,7 @@ import {
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import { type RawData, WebSocket } from "ws";
 import { type DaemonFrame, parseDaemonFrame } from "../ports/tunnel/daemon-frames.ts";
+import { endWhenSilent } from "../ports/tunnel/end-when-silent.ts";
 import {
   DaemonControlClosedError,
   type DaemonControlTerms,
@@ -18,7 +19,6 @@ import {
 } from "../ports/tunnel/open-daemon-control.ts";
 import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 import { resolveDesktopManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
-import { endWhenSilent } from "./end-when-silent.ts";
 
 export const CONNECT_TIMEOUT_MS = 30_000;
 export const REQUEST_TIMEOUT_MS = 30_000;

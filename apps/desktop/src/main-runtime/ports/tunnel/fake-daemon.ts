@@ -36,10 +36,10 @@ export async function startFakeDaemon() {
     }),
     accept,
     /** Lets the next client in. */
-    async admit(ready: object = {}) {
+    async admit(ready: object = {}, challenge: object = FAKE_CHALLENGE) {
       const daemon = await accept();
       await daemon.receive();
-      daemon.send(FAKE_CHALLENGE);
+      daemon.send(challenge);
       expect(await daemon.receive()).toMatchObject({ type: "control_auth_grant", version: 2 });
       daemon.send({
         ...{ type: "control_ready", protocolVersion: 1, capabilities: [], authConfirmation: confirmation },

@@ -1,0 +1,62 @@
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import { createDesktopPasskeyBroker } from "../passkeys/broker/create-desktop-passkey-broker.ts";
+import { createDesktopPasskeyExecutor } from "../passkeys/executor/create-desktop-passkey-executor.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import { applyDesktopSettingsPatch } from "../settings/settings-state.ts";
+import type { Accounts } from "./accounts/create-accounts.ts";
+import { issueDesktopManagedDaemonControlGrant } from "./service-client/managed-daemon-grant.ts";
+import type { SettingsRuntime } from "./settings-runtime.ts";
+import type { WindowAccess } from "./window-access.ts";
+
+export interface PasskeysDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
+  accounts: Pick<Accounts, "serviceClient">;
+  platform: Pick<Platform, "BrowserWindow" | "nativeTheme" | "session">;
+  settings: Pick<SettingsRuntime, "buildDesktopSettingsState" | "saveDesktopSettings">;
+}
+
+/** Lets sites in a machine's browser use this computer's passkeys, once the person agrees. */
+export function createPasskeys({ accounts, getMainWindow, getWindowRuntime, platform, settings }: PasskeysDeps) {
+  const log = (line: string) => console.info(`${LOG_TAG} ${line}`);
+  const { authenticate, confirmEnable } = createDesktopPasskeyExecutor({
+    BrowserWindow: platform.BrowserWindow,
+    getParentWindow: getMainWindow,
+    isDark: () => platform.nativeTheme.shouldUseDarkColors,
+    log,
+    session: platform.session,
+  });
+  const readChoice = () => settings.buildDesktopSettingsState().settings.app.browser;
+  const broker = createDesktopPasskeyBroker({
+    confirmEnable,
+    executePrompt: authenticate,
+    isEnabled: () => readChoice().passkeyForwarding,
+    issueGrant: (grant) =>
+      issueDesktopManagedDaemonControlGrant({ controlPlaneClient: accounts.serviceClient, ...grant }),
+    log,
+    async rememberEnablePromptDecision({ enabled }) {
+      await rememberPasskeyChoice(settings, enabled);
+      getWindowRuntime().broadcastDesktopSettingsState();
+    },
+    shouldPromptToEnable: () => !readChoice().passkeyForwardingPrompted,
+  });
+  return {
+    refreshPasskeys: broker.refresh,
+    part: {
+      bridge: { passkeyBroker: broker },
+      atQuit: { "desktopPasskeyBroker.dispose": broker.dispose },
+    },
+  };
+}
+
+/** Keeps the answer to the first question, beside whatever else is being saved. */
+export function rememberPasskeyChoice(
+  { saveDesktopSettings }: Pick<SettingsRuntime, "saveDesktopSettings">,
+  enabled: boolean,
+) {
+  return saveDesktopSettings((latest: DesktopSettings) => {
+    // Who has turned them on in the settings meanwhile only closes a question that is out of date.
+    const passkeyForwarding = enabled || latest.app.browser.passkeyForwarding;
+    const values = { passkeyForwarding, passkeyForwardingPrompted: true };
+    return applyDesktopSettingsPatch(latest, { section: "appBrowser", values });
+  });
+}

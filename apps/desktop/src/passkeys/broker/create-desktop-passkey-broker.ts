@@ -1,0 +1,75 @@
+import { isDeepStrictEqual } from "node:util";
+import { buildManagedDaemonDirectWebSocketUrl } from "@orvane/forgebay-core/machine-protocols/daemon-address";
+import type { DesktopPasskeyTarget } from "../../main-runtime/bridge/contract/passkey.ts";
+import { openPasskeyChannel, type PasskeyChannel, type PasskeyChannelDeps } from "./open-passkey-channel.ts";
+
+const REMOTE_BROWSER_WS_PATH = "/.glimmet/ws/browser";
+const RECONNECT_DELAY_MS = 1_000;
+
+export interface DesktopPasskeyBroker {
+  /** Names the machine whose sites may ask. One that can't have an address throws, and counts as none. */
+  setTarget(target: DesktopPasskeyTarget | null): void;
+  /** Follows the settings, which may have changed. */
+  refresh(): void;
+  /** For good. */
+  dispose(): void;
+}
+
+/** Brings the passkey prompts of one machine's browser to this computer. */
+export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPasskeyBroker {
+  let selected: { target: DesktopPasskeyTarget; url: string } | null = null;
+  /** The target's daemon knows nothing of passkeys. */
+  let isUnsupported = false;
+  let isDisposed = false;
+  let channel: PasskeyChannel | null = null;
+  let reconnectTimer: NodeJS.Timeout | undefined;
+
+  return {
+    setTarget(target) {
+      if (!isDeepStrictEqual(target, selected?.target ?? null)) {
+        hangUp();
+        selected = null;
+        selected = target && { target, url: buildAddress(target) };
+        isUnsupported = false;
+      }
+      refresh();
+    },
+    refresh,
+    dispose() {
+      isDisposed = true;
+      hangUp();
+    },
+  };
+
+  function refresh(): void {
+    if (isDisposed || !selected || !(deps.isEnabled() || deps.shouldPromptToEnable())) {
+      hangUp();
+      return;
+    }
+    clearTimeout(reconnectTimer);
+    if (channel || isUnsupported) return;
+    const opened = openPasskeyChannel(deps, selected, {
+      onPromptFinished: refresh,
+      onEnd(end) {
+        // Whoever hangs up on it has forgotten it by then.
+        if (channel !== opened) return;
+        channel = null;
+        if (end === "unsupported") isUnsupported = true;
+        if (end === "lost") reconnectTimer = setTimeout(refresh, RECONNECT_DELAY_MS).unref();
+      },
+    });
+    channel = opened;
+  }
+
+  function hangUp(): void {
+    clearTimeout(reconnectTimer);
+    const last = channel;
+    channel = null;
+    last?.close();
+  }
+}
+
+function buildAddress({ provider, providerInstanceId }: DesktopPasskeyTarget): string {
+  const pathname = REMOTE_BROWSER_WS_PATH;
+  return buildManagedDaemonDirectWebSocketUrl({ audience: "session", provider, providerInstanceId, pathname });
+}

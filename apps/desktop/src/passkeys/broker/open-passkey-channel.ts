@@ -1,0 +1,154 @@
+import { randomUUID } from "node:crypto";
+import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
+import { readManagedDaemonControlAuthErrorCode } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
+import type {
+  ManagedDaemonControlGrant,
+  ManagedDaemonControlGrantRequest,
+  ManagedDaemonControlGrantScope,
+} from "@orvane/forgebay-core/machine-protocols/control-grant";
+import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
+import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
+import { WebSocket } from "ws";
+import type { DesktopPasskeyTarget } from "../../main-runtime/bridge/contract/passkey.ts";
+import { type DaemonFrame, parseDaemonFrame } from "../../main-runtime/ports/tunnel/daemon-frames.ts";
+import { endWhenSilent } from "../../main-runtime/ports/tunnel/end-when-silent.ts";
+import { createPromptDesk, type PromptDeskDeps } from "./create-prompt-desk.ts";
+import { readAnnouncedPrompt } from "./prompt-frames.ts";
+
+const REMOTE_BROWSER_PASSKEY_CHANNEL = "passkey";
+const OPENING_TIMEOUT_MS = 60_000;
+/** Far more than a site's options need. */
+const LARGEST_FRAME = 1024 * 1024;
+
+export interface PasskeyChannelDeps extends Omit<PromptDeskDeps, "onPromptFinished" | "send"> {
+  /** Lets this computer in at the machine, as the account that is signed in. */
+  issueGrant(grant: {
+    grantScope: ManagedDaemonControlGrantScope;
+    request: ManagedDaemonControlGrantRequest;
+  }): Promise<ManagedDaemonControlGrant>;
+  createSocket?(url: string): WebSocket;
+}
+
+export interface PasskeyChannel {
+  close(): void;
+}
+
+interface PasskeyChannelEvents {
+  onPromptFinished(): void;
+  /** Comes once, unless this side has closed it. A refused machine would be refused again. */
+  onEnd(end: "lost" | "refused" | "unsupported"): void;
+}
+
+const PasskeyWebSocket = withSystemTrustWebSocket(WebSocket);
+const openSocket = (url: string) =>
+  new PasskeyWebSocket(url, { handshakeTimeout: OPENING_TIMEOUT_MS, maxPayload: LARGEST_FRAME });
+
+/** One connection to the browser of a machine, for what its sites want of passkeys. */
+export function openPasskeyChannel(
+  deps: PasskeyChannelDeps,
+  { target: { grantScope, ...machine }, url }: { target: DesktopPasskeyTarget; url: string },
+  { onEnd, onPromptFinished }: PasskeyChannelEvents,
+): PasskeyChannel {
+  const { createSocket = openSocket, issueGrant, log } = deps;
+  const handshake = createManagedDaemonControlAuthHandshake({
+    audience: "session",
+    capabilities: TTY_CONTROL_REQUIRED_CAPABILITIES,
+    issueGrant: (request) => issueGrant({ grantScope, request }),
+    requestId: randomUUID(),
+    target: machine,
+  });
+  const socket = createSocket(url);
+  const prompts = createPromptDesk({ ...deps, onPromptFinished, send });
+  let isReady = false;
+  let isSupported = true;
+  let isOver = false;
+
+  // Stays for good: closing a socket that is still connecting is an error, too.
+  socket.on("error", (error) => isOver || log(`desktop_passkey_broker_socket_error error=${error}`));
+  socket.on("open", () => {
+    endWhenSilent(socket);
+    send({ ...handshake.initMessage, browserChannel: REMOTE_BROWSER_PASSKEY_CHANNEL });
+  });
+  socket.on("message", (data) => {
+    if (isOver) return;
+    const frame = parseDaemonFrame(data);
+    if (frame) receive(frame);
+    else refuse(1002, "invalid passkey broker message");
+  });
+  socket.on("close", () => {
+    if (isOver) return;
+    finish();
+    onEnd(isSupported ? "lost" : "unsupported");
+  });
+  return { close: () => hangUp(1000, "passkey broker target changed") };
+
+  function receive(frame: DaemonFrame): void {
+    switch (frame.type) {
+      case "control_auth_challenge":
+        handshake.issueGrantForChallenge(frame).then(send, (error: unknown) => {
+          if (isOver) return;
+          log(`desktop_passkey_broker_grant_failed error=${error}`);
+          refuse(1008, "passkey broker authorization failed");
+        });
+        break;
+      case "control_ready":
+        begin(frame);
+        break;
+      case "browser_webauthn_available": {
+        const promptId = readAnnouncedPrompt(frame.prompt);
+        if (promptId === undefined) refuse(1002, "invalid passkey availability message");
+        else prompts.announce(promptId);
+        break;
+      }
+      case "browser_webauthn_claimed":
+        if (!prompts.takeClaimed(frame)) refuse(1002, "invalid passkey claim message");
+        break;
+      case "browser_error":
+      case "error":
+        // A daemon from before passkeys; it hangs up by itself.
+        if (!isReady && readManagedDaemonControlAuthErrorCode(frame) === "invalid_auth_init") isSupported = false;
+        if (frame.type === "browser_error") prompts.loseClaim(frame.requestId);
+    }
+  }
+
+  function begin({ authConfirmation, browserPasskeyBroker }: DaemonFrame): void {
+    try {
+      handshake.confirmReady(authConfirmation);
+      if (browserPasskeyBroker !== true) {
+        isSupported = false;
+        throw new Error("Managed daemon does not support passkey brokering.");
+      }
+    } catch (error) {
+      log(`desktop_passkey_broker_ready_rejected error=${error}`);
+      refuse(1008, "passkey broker unavailable");
+      return;
+    }
+    isReady = true;
+    prompts.open();
+    send({ type: "browser_webauthn_subscribe", requestId: randomUUID() });
+    log(`desktop_passkey_broker_ready instance_id=${JSON.stringify(machine.instanceId)}`);
+  }
+
+  /** False when the frame can't go out any more. */
+  function send(frame: object): boolean {
+    if (isOver || socket.readyState !== socket.OPEN) return false;
+    socket.send(JSON.stringify(frame));
+    return true;
+  }
+
+  function refuse(code: number, reason: string): void {
+    if (isOver) return;
+    hangUp(code, reason);
+    onEnd(isSupported ? "refused" : "unsupported");
+  }
+
+  function hangUp(code: number, reason: string): void {
+    finish();
+    socket.close(code, reason);
+  }
+
+  function finish(): void {
+    isOver = true;
+    prompts.close();
+  }
+}

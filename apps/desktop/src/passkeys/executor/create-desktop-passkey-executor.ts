@@ -1,0 +1,148 @@
+import { randomUUID } from "node:crypto";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { asRecord, readChoice } from "@orvane/forgebay-core/read-value";
+import type { PlatformSession, PlatformSessions } from "../../platform/session.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { buildApprovalDocument } from "../pages/build-approval-document.ts";
+import { buildEnableForwardingDocument } from "../pages/build-enable-forwarding-document.ts";
+import { buildEnableForwardingScript } from "../pages/build-enable-forwarding-script.ts";
+import { buildWebAuthnScript } from "../pages/build-webauthn-script.ts";
+import { askInWindow, createPromptWindow, PageLoadError, type PromptWindowDeps } from "./prompt-window.ts";
+import { type PasskeyPrompt, readPasskeyPrompt } from "./read-passkey-prompt.ts";
+import { validateDesktopPasskeyCredential } from "./validate-desktop-passkey-credential.ts";
+
+const PASSKEY_WINDOW_HEIGHT = 320;
+const PASSKEY_ENABLE_WINDOW_HEIGHT = 360;
+const FAILURE_REASONS = ["cancelled", "failed", "origin_unreachable", "unsupported"] as const;
+
+type FailureReason = (typeof FAILURE_REASONS)[number];
+
+export type DesktopPasskeyExecutionResult =
+  { status: "ok"; credentialJson: string } | { status: "failed"; reason: FailureReason };
+
+export interface PasskeyQuestion {
+  /** Takes the question back. */
+  signal?: AbortSignal;
+}
+
+export interface DesktopPasskeyExecutor {
+  /** Has the person make or use a passkey for the site that a machine's prompt names. */
+  authenticate(question: PasskeyQuestion & { prompt: unknown }): Promise<DesktopPasskeyExecutionResult>;
+  /** Asks whether the machines' sites may use this computer's passkeys. Whatever isn't a clear yes is a no. */
+  confirmEnable(question?: PasskeyQuestion): Promise<boolean>;
+}
+
+export interface DesktopPasskeyExecutorDeps extends Pick<PromptWindowDeps, "BrowserWindow"> {
+  getParentWindow?(): PlatformWindow | null;
+  isDark?(): boolean;
+  log?(line: string): void;
+  session: Pick<PlatformSessions, "fromPartition">;
+}
+
+/** The part of passkey forwarding that the person sees. It keeps nothing from one question to the next. */
+export function createDesktopPasskeyExecutor({
+  BrowserWindow,
+  getParentWindow = () => null,
+  isDark = () => false,
+  log = () => {},
+  session,
+}: DesktopPasskeyExecutorDeps): DesktopPasskeyExecutor {
+  const windows = { BrowserWindow, getParentWindow };
+
+  return {
+    async authenticate({ prompt: value, signal }) {
+      const prompt = readPasskeyPrompt(value);
+      if (!prompt) return failure("failed");
+      if (signal?.aborted) return failure("cancelled");
+
+      const dark = isDark();
+      const partition = `passkey-forward-${randomUUID()}`;
+      const ownSession = session.fromPartition(partition, { cache: false });
+      try {
+        servePage(ownSession, addressOf(prompt), buildApprovalDocument({ dark, ...prompt }));
+        const look = { dark, height: PASSKEY_WINDOW_HEIGHT, partition, title: "Remote browser passkey" };
+        return await runCeremony(createPromptWindow(windows, look), prompt, signal);
+      } finally {
+        discard(ownSession);
+      }
+    },
+
+    async confirmEnable({ signal } = {}) {
+      if (signal?.aborted) return false;
+      const dark = isDark();
+      const title = "Enable remote browser passkeys?";
+      const window = createPromptWindow(windows, { dark, height: PASSKEY_ENABLE_WINDOW_HEIGHT, title });
+      const page = buildEnableForwardingDocument({ dark });
+      const url = `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+      try {
+        const script = buildEnableForwardingScript();
+        return (await askInWindow(window, { script, signal, url, whenClosed: false })) === true;
+      } catch (error) {
+        log(`desktop_passkey_enable_prompt_failed error=${errorMessage(error)}`);
+        return false;
+      }
+    },
+  };
+
+  async function runCeremony(
+    window: PlatformWindow,
+    prompt: PasskeyPrompt,
+    signal: AbortSignal | undefined,
+  ): Promise<DesktopPasskeyExecutionResult> {
+    const { operation, optionsJson } = prompt;
+    const origin = JSON.stringify(prompt.origin);
+    try {
+      const outcome = await askInWindow(window, {
+        script: buildWebAuthnScript(operation, optionsJson),
+        signal,
+        url: addressOf(prompt),
+        whenClosed: failure("cancelled"),
+      }).then(readExecutionOutcome, (error: unknown) => {
+        if (!(error instanceof PageLoadError)) throw error;
+        log(`desktop_passkey_origin_load_failed origin=${origin} error=${error.message}`);
+        return failure("origin_unreachable");
+      });
+      if (outcome.status === "ok" && !validateDesktopPasskeyCredential({ ...prompt, ...outcome })) {
+        log(`desktop_passkey_validation_failed origin=${origin} operation=${operation}`);
+        return failure("failed");
+      }
+      const reason = outcome.status === "ok" ? "none" : outcome.reason;
+      log(`desktop_passkey_result origin=${origin} operation=${operation} status=${outcome.status} reason=${reason}`);
+      return outcome;
+    } catch (error) {
+      log(`desktop_passkey_failed error=${errorMessage(error)}`);
+      return failure("failed");
+    }
+  }
+}
+
+/** Makes the page a document of the site, which itself is never asked: the session gets nothing from the network. */
+function servePage({ protocol }: PlatformSession, address: string, page: string): void {
+  const headers = { "cache-control": "no-store", "content-type": "text/html; charset=utf-8" };
+  protocol.handle("https", ({ url }) =>
+    url === address ? new Response(page, { headers }) : new Response(null, { status: 404 }),
+  );
+}
+
+function discard(session: PlatformSession): void {
+  try {
+    session.protocol.unhandle("https");
+  } catch {
+    // It was never installed.
+  }
+  session.clearStorageData().catch(() => {});
+}
+
+function addressOf({ origin }: PasskeyPrompt): string {
+  return `${origin}/`;
+}
+
+function failure(reason: FailureReason): DesktopPasskeyExecutionResult {
+  return { status: "failed", reason };
+}
+
+function readExecutionOutcome(value: unknown): DesktopPasskeyExecutionResult {
+  const { credentialJson, reason, status } = asRecord(value) ?? {};
+  if (status === "ok" && typeof credentialJson === "string" && credentialJson) return { status, credentialJson };
+  return failure(readChoice(reason, FAILURE_REASONS, "failed"));
+}

@@ -1,0 +1,130 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startTestBrowser } from "../../../../../tools/shell/src/browser/testing/start-test-browser.ts";
+import { createDesktopPasskeyExecutor } from "./create-desktop-passkey-executor.ts";
+
+const { browser } = startTestBrowser({ switches: ["--host-resolver-rules=MAP * ~NOTFOUND"] });
+const origin = "https://shop.example:8443";
+const challenge = Buffer.alloc(32, 7).toString("base64url");
+const CREATE = {
+  ...{ challenge, rp: { name: "Shop" }, user: { id: "AQID", name: "mira", displayName: "Mira" } },
+  ...{ pubKeyCredParams: [{ type: "public-key", alg: -7 }], authenticatorSelection: { residentKey: "required" } },
+};
+
+function open() {
+  const partitions: string[] = [];
+  const cleared = vi.fn();
+  const lines: string[] = [];
+  const executor = createDesktopPasskeyExecutor({
+    BrowserWindow: browser.BrowserWindow,
+    log: (line) => lines.push(line),
+    session: {
+      fromPartition(name) {
+        partitions.push(name);
+        const session = browser.session.fromPartition(name);
+        return { ...session, clearStorageData: async () => void cleared(name) };
+      },
+    },
+  });
+  return { ...executor, partitions, cleared, lines };
+}
+
+const ask = (operation: "create" | "get", options: object = { challenge }) => ({
+  id: "p1",
+  ...{ origin, operation, optionsJson: JSON.stringify(options) },
+});
+
+/** The window that has just come up, once its page waits for the person. */
+async function shown() {
+  const window = await vi.waitFor(() => {
+    const [found] = browser.BrowserWindow.getAllWindows();
+    expect(found?.isVisible()).toBe(true);
+    return found!;
+  });
+  onTestFinished(() => void (window.isDestroyed() || window.destroy()));
+  const page = window.webContents;
+  const read = (code: string) => page.executeJavaScript(code);
+  // Its script comes just before this.
+  await read("1");
+  return {
+    window,
+    read,
+    async press(id: string) {
+      const place = `(() => { const { x, y } = document.getElementById("${id}").getBoundingClientRect(); return { x: x + 9, y: y + 9 }; })()`;
+      await browser.input.click(page.id, await read(place));
+    },
+  };
+}
+
+test("a person makes a passkey for a site and signs in with it, and nothing of that stays open", async () => {
+  const { authenticate, cleared, partitions } = open();
+  const ids = [];
+  for (const [operation, options] of [
+    ["create", CREATE],
+    ["get", { challenge }],
+  ] as const) {
+    const result = authenticate({ prompt: ask(operation, options) });
+    const { press, read } = await shown();
+    expect(await read("[location.origin, isSecureContext, document.querySelector('.origin').textContent]")).toEqual([
+      origin,
+      true,
+      origin,
+    ]);
+    // Only the person's own hand counts.
+    await read(`document.getElementById("passkey-approve").click()`);
+    expect(await read(`document.getElementById("passkey-status").textContent`)).toBe("");
+    await press("passkey-approve");
+    ids.push(JSON.parse(((await result) as { credentialJson: string }).credentialJson).id);
+  }
+  expect(ids[0]).toBe(ids[1]);
+  expect(browser.BrowserWindow.getAllWindows()).toEqual([]);
+  expect(new Set(partitions).size).toBe(2);
+  expect(cleared.mock.calls.flat()).toEqual(partitions);
+  const { protocol } = browser.session.fromPartition(partitions[0]!);
+  expect(() => protocol.unhandle("https")).toThrow();
+});
+
+type Shown = Awaited<ReturnType<typeof shown>>;
+
+test.each<[string, string, object, (page: Shown, question: AbortController) => unknown]>([
+  ["the person cancels", "cancelled", {}, ({ press }) => press("passkey-cancel")],
+  ["the person closes the window", "cancelled", {}, ({ window }) => window.close()],
+  ["the machine takes it back", "cancelled", {}, (_page, question) => question.abort()],
+  ["the person has no passkey there", "cancelled", {}, ({ press }) => press("passkey-approve")],
+  ["it asks for another site's", "failed", { rpId: "bank.example" }, ({ press }) => press("passkey-approve")],
+  ["its options are no options", "failed", { allowCredentials: 7 }, ({ press }) => press("passkey-approve")],
+  ["its page crashes", "failed", {}, ({ window }) => void window.loadURL("chrome://crash").catch(() => {})],
+])("a prompt ends without a passkey when %s", async (_name, reason, options, act) => {
+  const { authenticate, cleared } = open();
+  const question = new AbortController();
+  const prompt = { ...ask("get", { challenge, ...options }), origin: "https://new.example" };
+  const result = authenticate({ prompt, signal: question.signal });
+  await act(await shown(), question);
+  expect(await result).toEqual({ status: "failed", reason });
+  expect([browser.BrowserWindow.getAllWindows(), cleared.mock.calls.length]).toEqual([[], 1]);
+});
+
+test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]>([
+  ["agrees", true, ({ press }) => press("passkey-enable-approve")],
+  ["says not now", false, ({ press }) => press("passkey-enable-cancel")],
+  ["is asked no longer", false, (_page, question) => question.abort()],
+])("whether passkeys may be used: the person %s", async (_name, answer, act) => {
+  const { confirmEnable, partitions } = open();
+  const question = new AbortController();
+  const result = confirmEnable({ signal: question.signal });
+  const page = await shown();
+  await page.read(`document.getElementById("passkey-enable-approve").click()`);
+  await act(page, question);
+  expect(await result).toBe(answer);
+  expect([browser.BrowserWindow.getAllWindows(), partitions]).toEqual([[], []]);
+});
+
+test("what was taken back already, or is no prompt, opens nothing", async () => {
+  const { authenticate, confirmEnable, partitions } = open();
+  const signal = AbortSignal.abort();
+  expect(await authenticate({ prompt: ask("get"), signal })).toMatchObject({ reason: "cancelled" });
+  expect(await authenticate({ prompt: { ...ask("get"), origin: "http://shop.example" } })).toMatchObject({
+    reason: "failed",
+  });
+  expect(await confirmEnable({ signal })).toBe(false);
+  expect([browser.BrowserWindow.getAllWindows(), partitions]).toEqual([[], []]);
+});

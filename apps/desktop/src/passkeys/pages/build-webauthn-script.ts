@@ -1,0 +1,44 @@
+import type { PasskeyOperation } from "./build-approval-document.ts";
+
+/** Has the approval page perform the ceremony when the person agrees; its value is how that ended. */
+export function buildWebAuthnScript(operation: PasskeyOperation, optionsJson: string): string {
+  return `(${runCeremony})(${JSON.stringify(operation)}, ${JSON.stringify(optionsJson)})`;
+}
+
+type Outcome =
+  | { status: "ok"; credentialJson: string }
+  | { status: "failed"; reason: "cancelled" | "failed" | "unsupported"; message?: string };
+
+/** Runs in the page, where nothing else of this file is there. */
+function runCeremony(operation: PasskeyOperation, optionsJson: string): Promise<Outcome> {
+  const approve = document.getElementById("passkey-approve") as HTMLButtonElement;
+  const cancel = document.getElementById("passkey-cancel") as HTMLButtonElement;
+
+  return new Promise((resolve) => {
+    cancel.addEventListener("click", ({ isTrusted }) => {
+      if (isTrusted) resolve({ status: "failed", reason: "cancelled" });
+    });
+    approve.addEventListener("click", ({ isTrusted }) => {
+      if (!isTrusted || !navigator.userActivation.isActive) return;
+      approve.disabled = cancel.disabled = true;
+      document.getElementById("passkey-status")!.textContent = "Waiting for confirmation...";
+      void perform().then(resolve);
+    });
+  });
+
+  async function perform(): Promise<Outcome> {
+    const parser = operation === "create" ? "parseCreationOptionsFromJSON" : "parseRequestOptionsFromJSON";
+    if (typeof globalThis.PublicKeyCredential?.[parser] !== "function") {
+      return { status: "failed", reason: "unsupported" };
+    }
+    try {
+      const publicKey = PublicKeyCredential[parser](JSON.parse(optionsJson));
+      const credential = await navigator.credentials[operation]({ publicKey } as CredentialCreationOptions);
+      if (!credential) return { status: "failed", reason: "cancelled" };
+      return { status: "ok", credentialJson: JSON.stringify(credential) };
+    } catch (error) {
+      const { message, name } = error as Error;
+      return { status: "failed", reason: name === "NotAllowedError" ? "cancelled" : "failed", message };
+    }
+  }
+}
