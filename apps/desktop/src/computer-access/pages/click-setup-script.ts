@@ -1,0 +1,54 @@
+/** How long a page must have stood as it is before a click on it counts. */
+export const BUTTON_DELAY_MS = 500;
+
+export type PageClick = { step: string } | { action?: string; duration?: string; scope?: string };
+
+/**
+ * Gives a page `nextClick`, which resolves with the person's next choice, and `armButtons`, for whoever is about to change
+ * what the person sees. The page has no scripts of its own.
+ */
+export const CLICK_SETUP_SCRIPT = `(${installClicks})(${BUTTON_DELAY_MS})`;
+
+function installClicks(delayMs: number): void {
+  const page = window as unknown as { armButtons(): void; nextClick?(): Promise<PageClick> };
+  if (page.nextClick) return;
+  let armedAt = 0;
+  let pressedAt = 0;
+  let timer = 0;
+  let answer: ((click: PageClick) => void) | null = null;
+
+  page.armButtons = () => {
+    armedAt = performance.now() + delayMs;
+    document.body.classList.add("arming");
+    clearTimeout(timer);
+    timer = window.setTimeout(() => document.body.classList.remove("arming"), delayMs);
+  };
+  page.nextClick = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  // An event bears the time at which the person's hand moved, however late it comes. A key that is held down repeats.
+  for (const press of ["mousedown", "keydown"]) {
+    addEventListener(
+      press,
+      (event) => {
+        if (!(event as KeyboardEvent).repeat) pressedAt = event.timeStamp;
+      },
+      true,
+    );
+  }
+  document.addEventListener("click", (event) => {
+    const target = (event.target as Element).closest<HTMLElement>("[data-action], [data-step]");
+    const isPersons = event.isTrusted && navigator.userActivation.isActive && pressedAt >= armedAt;
+    if (!target || !isPersons || !answer) return;
+    const resolve = answer;
+    answer = null;
+    const { action, duration, scope, step } = target.dataset;
+    if (step === undefined) return resolve({ action, duration, scope });
+    for (const section of document.querySelectorAll("section")) section.hidden = section.id !== step;
+    document.querySelector("main")?.classList.toggle("card", step === "card");
+    page.armButtons();
+    resolve({ step });
+  });
+  page.armButtons();
+}

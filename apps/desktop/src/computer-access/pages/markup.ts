@@ -1,0 +1,23 @@
+import { escapeHtml } from "../../foundation/escape-html.ts";
+
+/** Text that is HTML. */
+export class Markup {
+  readonly html: string;
+
+  constructor(html: string) {
+    this.html = html;
+  }
+}
+
+type Insert = Markup | string | number | false | null | Insert[];
+
+/** HTML in which everything inserted is shown as text, unless it is `Markup` itself. */
+export function markup(texts: TemplateStringsArray, ...inserts: Insert[]): Markup {
+  return new Markup(String.raw({ raw: texts }, ...inserts.map(render)));
+}
+
+function render(insert: Insert): string {
+  if (insert instanceof Markup) return insert.html;
+  if (Array.isArray(insert)) return insert.map(render).join("");
+  return insert === false || insert === null ? "" : escapeHtml(String(insert));
+}

@@ -1,0 +1,167 @@
+/** The settings window's colours on the backgrounds that the native windows have while their page loads. */
+export const PAGE_STYLE = `
+:root {
+  --background: light-dark(#ffffff, #18181b);
+  --text: light-dark(#18181b, #f4f4f5);
+  --muted: light-dark(#5f5f68, #a5a5ae);
+  --line: light-dark(#e0e0e4, #2e2e33);
+  --edge: light-dark(#c4c4cb, #4a4a52);
+  --hover: light-dark(#f4f4f5, #27272b);
+  --code: light-dark(#f6f6f7, #111113);
+  --accent: light-dark(#1f6c74, #4aa3ab);
+  --on-accent: light-dark(#ffffff, #08191b);
+  --escape: light-dark(#b42318, #ff8f85);
+  --warning: light-dark(#fff6e0, #33280f);
+  --warning-line: light-dark(#e3b341, #8a6a1c);
+}
+* { box-sizing: border-box; }
+html { container-type: scroll-state; background: var(--background); overflow: hidden auto; }
+body {
+  margin: 0;
+  color: var(--text);
+  font: 13px / 20px system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
+  -webkit-font-smoothing: antialiased;
+  cursor: default;
+  user-select: none;
+}
+main { width: 560px; }
+main.approval { width: 500px; }
+main.approval.card { width: 380px; }
+.frameless main::after {
+  position: fixed;
+  inset: 0;
+  border: 1px solid var(--edge);
+  border-radius: 10px;
+  pointer-events: none;
+  content: "";
+}
+section { display: grid; grid-template-columns: minmax(0, 1fr); gap: 12px; padding-top: 16px; }
+section > * { margin: 0 16px; }
+[hidden] { display: none; }
+h1 { font-size: 14px; font-weight: 600; overflow-wrap: anywhere; }
+p { overflow-wrap: anywhere; }
+.note { color: var(--muted); font-size: 12px; line-height: 18px; }
+.warning {
+  padding: 7px 10px;
+  border: 1px solid var(--warning-line);
+  border-radius: 7px;
+  background: var(--warning);
+}
+.pairing-code {
+  font: 600 32px / 40px ui-monospace, Menlo, Consolas, "Liberation Mono", monospace;
+  letter-spacing: 0.3em;
+  user-select: text;
+}
+
+/* Rows */
+dl { display: grid; gap: 6px; }
+dl div { display: grid; grid-template-columns: 72px minmax(0, 1fr); }
+dl .subject { grid-template-columns: minmax(0, 1fr); gap: 4px; margin-bottom: 2px; }
+dt { color: var(--muted); }
+dd { margin: 0; overflow-wrap: anywhere; user-select: text; }
+dd small { color: var(--muted); font-size: 12px; white-space: nowrap; }
+.one-line { display: flex; gap: 4px; white-space: nowrap; }
+.one-line span { overflow: hidden; text-overflow: ellipsis; }
+
+/* What an agent wrote never pushes the rest out of sight, nor changes the order of what stands around it. */
+.said {
+  display: inline-block;
+  max-width: 100%;
+  max-height: 80px;
+  vertical-align: bottom;
+  unicode-bidi: isolate;
+  overflow-y: auto;
+  container-type: scroll-state;
+}
+pre {
+  max-height: 132px;
+  margin: 0;
+  padding: 8px 10px;
+  border: 1px solid var(--line);
+  border-radius: 7px;
+  background: var(--code);
+  overflow-y: auto;
+  container-type: scroll-state;
+}
+/* Every character stands where it is in the text, and no two become one. */
+pre, pre span, .path {
+  direction: ltr;
+  font: 12px / 18px ui-monospace, Menlo, Consolas, "Liberation Mono", monospace;
+  font-variant-ligatures: none;
+  overflow-wrap: anywhere;
+  unicode-bidi: bidi-override;
+  white-space: break-spaces;
+}
+/* A line that wraps looks different from two. */
+pre .numbered { display: block; padding-left: 28px; counter-increment: line; }
+pre .numbered::before {
+  float: left;
+  width: 28px;
+  margin-left: -28px;
+  color: var(--muted);
+  content: counter(line);
+  user-select: none;
+}
+.escape { color: var(--escape); font-weight: 700; }
+@container scroll-state(scrollable: bottom) {
+  pre::after, .said::after, footer::before {
+    position: sticky;
+    bottom: 0;
+    display: block;
+    width: max-content;
+    height: 18px;
+    margin: -18px 0 0 auto;
+    padding: 0 7px;
+    border-radius: 5px;
+    background: var(--text);
+    color: var(--background);
+    font: 11px / 18px system-ui, sans-serif;
+    content: "More below";
+  }
+}
+::-webkit-scrollbar { width: 10px; }
+::-webkit-scrollbar-thumb {
+  border: 2px solid transparent;
+  border-radius: 5px;
+  background: color-mix(in srgb, var(--text) 35%, transparent) content-box;
+}
+
+/* Buttons */
+button {
+  height: 30px;
+  padding: 0 14px;
+  border: 1px solid transparent;
+  border-radius: 7px;
+  background: none;
+  color: inherit;
+  font: inherit;
+  font-weight: 500;
+  white-space: nowrap;
+  cursor: pointer;
+  transition: opacity 120ms;
+}
+.arming button { opacity: 0.45; cursor: default; }
+button:hover { background: var(--hover); }
+button.outlined { border-color: var(--edge); }
+button.filled { background: var(--accent); color: var(--on-accent); }
+button.filled:hover { background: color-mix(in srgb, var(--accent) 88%, var(--text)); }
+:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+.links { display: flex; flex-wrap: wrap; gap: 4px 16px; }
+.links button, .details button { height: 20px; padding: 0; color: var(--muted); font-size: 12px; }
+.links button { text-decoration: underline; text-underline-offset: 2px; }
+.links button:hover, .details button:hover { background: none; color: var(--text); }
+.details { display: flex; align-items: center; justify-content: space-between; color: var(--muted); font-size: 12px; }
+.details svg { width: 10px; height: 10px; margin-left: 5px; fill: none; stroke: currentColor; stroke-width: 1.6; }
+.queue { white-space: nowrap; }
+footer {
+  position: sticky;
+  bottom: 0;
+  display: flex;
+  justify-content: flex-end;
+  gap: 8px;
+  margin: 0;
+  padding: 10px 16px;
+  border-top: 1px solid var(--line);
+  background: var(--background);
+}
+`;
