@@ -22,12 +22,17 @@ export type Listen<Events> = Intersection<
   }[keyof Events]
 >;
 
-/** Listens to several events that carry no arguments. */
+type ListenTo<Name extends string> = Listen<Record<NoInfer<Name>, []>>;
+
+/** Listens to several events that carry no arguments. Answers how to stop. */
 export function listenToEach<Name extends string>(
-  emitter: { on: Listen<Record<NoInfer<Name>, []>> },
+  emitter: { on: ListenTo<Name>; removeListener: ListenTo<Name> },
   events: readonly Name[],
   listener: () => void,
-): void {
-  const target = emitter as { on(event: Name, listener: () => void): unknown };
+): () => void {
+  const target = emitter as Record<"on" | "removeListener", (event: Name, listener: () => void) => unknown>;
   for (const event of events) target.on(event, listener);
+  return () => {
+    for (const event of events) target.removeListener(event, listener);
+  };
 }

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -15,6 +16,7 @@ type Answer = (request: IncomingMessage, response: ServerResponse) => void;
 /** A real Chromium for one test file, a small server for its pages, and a desk with one display. */
 export function startTestBrowser(options: { switches?: string[] } = {}) {
   const folder = mkdtempSync(join(tmpdir(), "shell-browser-"));
+  const app = new EventEmitter();
   const appEvents: { event: string; args: unknown[] }[] = [];
   let copied: ClipboardContent = {};
   const clipboard = {
@@ -25,7 +27,10 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
   };
   const passkeys = new Map<string, Protocol.WebAuthn.Credential>();
   const browser = createBrowser({
-    emitApp: (event, ...args) => void appEvents.push({ event, args }),
+    emitApp: (event, ...args) => {
+      appEvents.push({ event, args });
+      app.emit(event, ...args);
+    },
     onForeignLink: () => {},
     createImage: (png) => ({ toPNG: () => png }) as PlatformImage,
     displayAt: () => ({
@@ -63,6 +68,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
 
   return {
     browser,
+    app,
     appEvents,
     clipboard,
     /** Addresses that the server was asked for. */

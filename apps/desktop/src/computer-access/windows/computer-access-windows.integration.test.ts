@@ -1,0 +1,265 @@
+import type { WebContents } from "@orvane/shell/browser/contents/web-contents";
+import { startTestBrowser } from "@orvane/shell/browser/testing/start-test-browser";
+import type { Window } from "@orvane/shell/browser/window/window";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { PlatformApp } from "../../platform/app.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import type { CopyableItem } from "../computer-access-copy-inspection.ts";
+import type { ComputerAccessRequest, GetRequest, RunRequest } from "../computer-access-request.ts";
+import { type ApprovalInput, createComputerAccessWindows } from "./create-computer-access-windows.ts";
+
+const { app, browser, serve } = startTestBrowser();
+
+const common = {
+  requestId: "request",
+  display: {
+    forgebayName: "tidewatch",
+    projectName: "Harbor",
+    threadTitle: "Import the tide tables",
+    sourceRole: "thread",
+    destination: "~/imports",
+    alwaysAllowAvailable: true,
+  },
+  setting: { level: "ask", source: null, endsAt: null, standingAccessAllowed: true },
+  projectAnchorId: "project",
+  sourceInstanceId: "forgebay",
+  clientThreadId: "thread",
+  phoneApprovedAt: null,
+  phoneApprovedPairingId: null,
+} satisfies Omit<ComputerAccessRequest, "operation" | "payload">;
+
+function run(command: string): RunRequest {
+  return { ...common, operation: "run", payload: { command, cwd: null, timeoutMs: 60_000, reason: "To compare." } };
+}
+
+function get(path: string): GetRequest {
+  return { ...common, operation: "get", payload: { path, reason: "To compare." } };
+}
+
+const folder: CopyableItem = {
+  status: "ok",
+  itemKind: "folder",
+  realPath: "/srv/tides",
+  name: "tides",
+  sizeBytes: 2_048,
+  fileCount: 3,
+  cloudOnlyCount: 0,
+  sensitive: false,
+};
+
+/** The main window in use, with a message box. */
+async function openMain() {
+  const main = new browser.BrowserWindow({ x: 100, y: 50, width: 1200, height: 800 });
+  onTestFinished(() => {
+    if (!main.isDestroyed()) main.destroy();
+  });
+  await main.loadURL(
+    await serve(
+      "/workbench",
+      `<div data-desktop-composer style="position: fixed; left: 300px; top: 680px; width: 700px; height: 90px"></div>`,
+    ),
+  );
+  const log: string[] = [];
+  const windows = createComputerAccessWindows({
+    app: app as unknown as PlatformApp,
+    BrowserWindow: browser.BrowserWindow,
+    formatTime: () => "14:30",
+    getParentWindow: () => main,
+    log: (message) => log.push(message),
+  });
+  const findWindow = () =>
+    vi.waitFor(() => {
+      const opened = browser.BrowserWindow.getAllWindows().find((window) => window !== main && window.isVisible());
+      expect(opened).toBeDefined();
+      return createPerson(opened!);
+    });
+  return {
+    ...{ findWindow, log, main, windows },
+    async ask(input: Omit<ApprovalInput, "email">) {
+      const answer = windows.requestApproval({ email: "mira@example.com", ...input });
+      return { answer, card: await findWindow() };
+    },
+  };
+}
+
+/** A person in front of one of the windows. */
+function createPerson(window: PlatformWindow) {
+  const page = (code: string) => window.webContents.executeJavaScript(code);
+  const { input } = window.webContents as unknown as WebContents;
+  const person = {
+    ...{ page, window },
+    isReady: () => vi.waitFor(async () => expect(await page("document.body.className")).not.toContain("arming")),
+    /** Clicks once the button takes it; with a time, the hand moved then, and the page hears of it now. */
+    async click(text: string, time?: number) {
+      if (!time) await person.isReady();
+      const place = await page(`(() => {
+        const button = [...document.querySelectorAll("button")].find(
+          (each) => each.checkVisibility() && each.textContent === ${JSON.stringify(text)});
+        const { height, left, top, width } = button.getBoundingClientRect();
+        return { x: left + width / 2, y: top + height / 2 };
+      })()`);
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        await input.mouse({ type, ...place, button: "left", clickCount: 1, ...(time && { timestamp: time / 1000 }) });
+      }
+    },
+  };
+  return person;
+}
+
+test.each<[string[], Omit<ApprovalInput, "email">, object]>([
+  [["Allow"], { request: run("ls") }, { action: "run" }],
+  [["Allow"], { request: get("/srv/tides"), inspection: folder }, { action: "copy" }],
+  [["Details", "Turn off for this forgebay"], { request: run("ls") }, { action: "turn_off_forgebay" }],
+  [["Allow for 3 hours"], { request: run("ls") }, { action: "allow_always", scope: "forgebay", duration: "3h" }],
+  [
+    ["Details", "Always allow this forgebay…", "Cancel", "Always allow this forgebay…", "Allow until I turn it off"],
+    { request: run("ls") },
+    { action: "allow_always", scope: "forgebay", duration: "until_off" },
+  ],
+  [
+    ["Confirm on this computer…", "Allow until 14:30"],
+    { request: { ...run("ls"), setting: { ...common.setting, level: "always", source: "project", endsAt: 1 } } },
+    { action: "allow_always", scope: "project", duration: "3h" },
+  ],
+])("a person clicks %j", async (buttons, input, expected) => {
+  const { ask } = await openMain();
+  const { answer, card } = await ask(input);
+  for (const button of buttons) await card.click(button);
+  expect(await answer).toEqual(expected);
+  expect(card.window.isDestroyed()).toBe(true);
+});
+
+test("no click counts that was on its way when the card changed, and none of a script's", async () => {
+  const { ask, main, windows } = await openMain();
+  const { answer, card } = await ask({ request: run("ls") });
+  const moveComposer = (top: number) =>
+    main.webContents.executeJavaScript(`document.querySelector("div").style.top = "${top}px"`);
+  let cover: PlatformWindow | undefined;
+  await card.page(`const arm = armButtons; armings = 0; armButtons = () => { armings++; arm(); }`);
+
+  for (const disturb of [
+    () => moveComposer(600),
+    () => main.setPosition(120, 80),
+    () => card.click("Details"),
+    () => windows.showApproval(),
+    () => {
+      cover = new browser.BrowserWindow({ parent: main });
+    },
+    () => cover?.destroy(),
+    () => {
+      main.minimize();
+      main.restore();
+    },
+  ]) {
+    await card.isReady();
+    const before = Date.now();
+    await card.page("armings = 0");
+    await disturb();
+    await vi.waitFor(async () => expect(await card.page("armings"), String(disturb)).toBeGreaterThan(0));
+    await card.isReady();
+    await card.click("Allow", before);
+  }
+  await browser.input.click(card.window.webContents.id, { x: 5, y: 5 });
+  await card.page(`for (const button of document.querySelectorAll("[data-action=run]")) button.click()`);
+  await card.click("Deny");
+  expect(await answer).toEqual({ action: "deny" });
+});
+
+test("what the card shows is the command, character by character", async () => {
+  const { ask } = await openMain();
+  const command = "cp \u05d0\u05d1/1 \u05d2/2 <b>&amp;\n  x\u200b\ry  ->  z\n\n";
+  const { card } = await ask({ request: run(command) });
+  const { places, text } = await card.page(`(() => {
+    const shown = document.querySelector("pre");
+    const walker = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
+    const places = [];
+    while (walker.nextNode()) {
+      for (let index = 0; index < walker.currentNode.length; index++) {
+        const range = new Range();
+        range.setStart(walker.currentNode, index);
+        range.setEnd(walker.currentNode, index + 1);
+        const { left, top } = range.getBoundingClientRect();
+        if (walker.currentNode.data[index] !== "\\n") places.push({ left, top });
+      }
+    }
+    return { places, text: shown.textContent };
+  })()`);
+  expect(text).toBe(command.replace("\u200b", "\\u{200B}").replace("\r", "\\u{000D}"));
+  const inReadingOrder = places.toSorted(
+    (one: DOMRect, other: DOMRect) => one.top - other.top || one.left - other.left,
+  );
+  expect(places).toEqual(inReadingOrder);
+});
+
+test("the card comes with the main window in use, and stands above its message box or in its corner", async () => {
+  const { findWindow, main, windows } = await openMain();
+  const elsewhere = new browser.BrowserWindow();
+  const input = { request: run("ls"), email: "" };
+  const abort = new AbortController();
+  const aborted = windows.requestApproval({ ...input, signal: abort.signal });
+  abort.abort();
+  expect(await aborted).toEqual({ action: "dismissed" });
+  const answer = windows.requestApproval(input);
+  expect(browser.BrowserWindow.getAllWindows()).toEqual([main, elsewhere]);
+  elsewhere.destroy();
+
+  const { click, window } = await findWindow();
+  expect(main.isFocused()).toBe(true);
+  const edges = () => {
+    const { height, width, x, y } = window.getBounds();
+    return { x, y, right: x + width, bottom: y + height };
+  };
+  const { y } = edges();
+  expect(edges()).toMatchObject({ x: 400, right: 1100, bottom: 50 + 680 - 12 });
+  await click("Details");
+  await vi.waitFor(() => expect(edges().y).toBeLessThan(y));
+  expect(edges()).toMatchObject({ x: 400, right: 1100, bottom: 50 + 680 - 12 });
+  await main.webContents.executeJavaScript("document.querySelector('div').remove()");
+  await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1300 - 16 }));
+  main.setBounds({ width: 1000 });
+  await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1100 - 16 }));
+
+  main.minimize();
+  await vi.waitFor(() => expect(window.isVisible()).toBe(false));
+  main.restore();
+  await vi.waitFor(() => expect(window.isVisible()).toBe(true));
+  expect(main.isFocused()).toBe(true);
+  window.close();
+  expect(await answer).toEqual({ action: "dismissed" });
+});
+
+test("nothing is allowed on a card whose page is lost, or that can't show the whole command", async () => {
+  const { ask, log, windows } = await openMain();
+  const { answer, card } = await ask({ request: run("ls") });
+  (card.window.webContents as unknown as WebContents).channel.post("Page.crash");
+  expect(await answer).toEqual({ action: "dismissed" });
+  const request = run("x".repeat(1_100_000));
+  expect(await windows.requestApproval({ request, email: "" })).toEqual({ action: "dismissed" });
+  expect(log).toEqual([
+    expect.stringMatching(/^desktop_computer_access_window_failed error="The page has ended: .+"$/),
+    'desktop_computer_access_window_failed error="The page is too long to be shown."',
+  ]);
+});
+
+test("a confirmation is a yes only by its own button, and floats when the person works elsewhere", async () => {
+  const { findWindow, main, windows } = await openMain();
+  for (const [button, isConfirmed] of [
+    ["Turn on", true],
+    ["Cancel", false],
+  ] as const) {
+    const answer = windows.confirmEnable({ email: "mira@example.com", computerName: "<laptop>" });
+    const { click, page, window } = await findWindow();
+    expect(window.isFocused()).toBe(true);
+    expect(window.getBounds()).toMatchObject({ x: 100 + (1200 - 560) / 2, y: 50 + 72, width: 560 });
+    expect(await page("document.body.innerText")).toContain("copy files on <laptop>.");
+    await click(button);
+    expect(await answer).toBe(isConfirmed);
+  }
+  main.minimize();
+  const pairing = { email: "mira@example.com", computerName: "laptop", phoneName: "phone", code: "4711" };
+  const answer = windows.confirmPhonePairing(pairing);
+  const { click, window } = await findWindow();
+  expect([window.isFocused(), (window as unknown as Window).abilities()]).toMatchObject([false, { floating: true }]);
+  await click("Allow");
+  expect(await answer).toBe(true);
+});

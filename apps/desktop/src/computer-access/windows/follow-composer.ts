@@ -1,0 +1,72 @@
+import { TIMED_OUT } from "@orvane/forgebay-core/time-limit";
+import { listenToEach } from "../../platform/events.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { type ComposerAnchor, readComposerAnchor } from "./composer-anchor.ts";
+import { type PageControls, placeWindow } from "./page-controls.ts";
+import { placeCard } from "./place-page-window.ts";
+
+const CARD_FOLLOW_INTERVAL_MS = 500;
+
+export interface FollowingCard {
+  fit(): Promise<void>;
+  /** Shows the card now and whenever the main window is there, and moves it with the message box. */
+  appear(): void;
+  /** To call once its window has gone. */
+  stop(): void;
+}
+
+/** Keeps the approval card above the main window's message box, or else in the window's corner. */
+export function followComposer(card: PlatformWindow, parent: PlatformWindow, controls: PageControls): FollowingCard {
+  let anchor: ComposerAnchor | null = null;
+  let fittedTo = "";
+  let timer: NodeJS.Timeout | undefined;
+  let stopListening: (() => void)[] = [];
+
+  return {
+    fit,
+    appear() {
+      stopListening = [
+        listenToEach(parent, ["hide", "minimize"], () => card.isDestroyed() || card.hide()),
+        listenToEach(parent, ["restore", "show"], () => void controls.queue(() => controls.change(showWithParent))),
+      ];
+      showWithParent();
+      followSoon();
+    },
+    stop() {
+      clearTimeout(timer);
+      for (const stop of stopListening) stop();
+    },
+  };
+
+  function showWithParent(): void {
+    if (parent.isVisible() && !parent.isMinimized()) card.showInactive();
+  }
+
+  function followSoon(): void {
+    timer = setTimeout(async () => {
+      await controls.queue(follow);
+      if (!card.isDestroyed()) followSoon();
+    }, CARD_FOLLOW_INTERVAL_MS);
+  }
+
+  async function follow(): Promise<void> {
+    await findAnchor();
+    if (describeAnchor() !== fittedTo) await controls.change(fit);
+  }
+
+  async function fit(): Promise<void> {
+    await findAnchor();
+    placeWindow(card, placeCard(await controls.measure(anchor?.width), anchor, parent.getBounds()));
+    fittedTo = describeAnchor();
+  }
+
+  async function findAnchor(): Promise<void> {
+    const found = await readComposerAnchor(parent);
+    // The card stays where it is while the page is busy.
+    if (found !== TIMED_OUT) anchor = found;
+  }
+
+  function describeAnchor(): string {
+    return JSON.stringify(anchor ?? parent.getBounds());
+  }
+}

@@ -1,0 +1,56 @@
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
+import type { PageSize, WindowPlace } from "./place-page-window.ts";
+
+export interface PageControls {
+  install(): Promise<void>;
+  /** From here on clicks count for nothing, until the page has stood still for a while. */
+  arm(): Promise<void>;
+  nextClick(): Promise<PageClick | undefined>;
+  /** Gives the page a width, or its own, and says how large it then is. */
+  measure(width?: number): Promise<PageSize>;
+  /**
+   * Does work on the window, one piece after the other. One that fails leaves the window as it was. Within it, `change`
+   * does what the person sees: clicks that are on their way meanwhile count for nothing.
+   */
+  queue(work: () => unknown): Promise<void>;
+  change(work: () => unknown): Promise<void>;
+}
+
+/** The only scripts that run in the page of a computer-access window. */
+export function createPageControls(window: PlatformWindow): PageControls {
+  let queued = Promise.resolve();
+  const run = (script: string) => window.webContents.executeJavaScript(script);
+  const arm = () => run("armButtons()");
+
+  return {
+    install: () => run(CLICK_SETUP_SCRIPT),
+    arm,
+    nextClick: () => run("nextClick()"),
+    measure: async (width) => (await run(`(${measurePage})(${JSON.stringify(width ? `${width}px` : "")})`)) ?? {},
+    queue(work) {
+      queued = queued.then(work).then(
+        () => {},
+        () => {},
+      );
+      return queued;
+    },
+    async change(work) {
+      await arm();
+      await work();
+      await arm();
+    },
+  };
+}
+
+export function placeWindow(window: PlatformWindow, { corner, height, width }: WindowPlace): void {
+  window.setContentSize(width, height);
+  if (corner) window.setPosition(corner.x, corner.y);
+}
+
+function measurePage(width: string): PageSize {
+  const main = document.querySelector("main")!;
+  main.style.width = width;
+  const size = main.getBoundingClientRect();
+  return { width: Math.ceil(size.width), height: Math.ceil(size.height) };
+}
