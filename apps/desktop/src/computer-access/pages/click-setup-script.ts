@@ -4,24 +4,25 @@ export const BUTTON_DELAY_MS = 500;
 export type PageClick = { step: string } | { action?: string; duration?: string; scope?: string };
 
 /**
- * Gives a page `nextClick`, which resolves with the person's next choice, and `armButtons`, for whoever is about to change
- * what the person sees. The page has no scripts of its own.
+ * Gives a page `nextClick`, which resolves with the person's next choice, and `armButtons`, for whoever has changed what
+ * the person sees: clicks count again after a while. With `false` they count for nothing until its next call. The page has
+ * no scripts of its own.
  */
 export const CLICK_SETUP_SCRIPT = `(${installClicks})(${BUTTON_DELAY_MS})`;
 
 function installClicks(delayMs: number): void {
-  const page = window as unknown as { armButtons(): void; nextClick?(): Promise<PageClick> };
+  const page = window as unknown as { armButtons(isStill?: boolean): void; nextClick?(): Promise<PageClick> };
   if (page.nextClick) return;
   let armedAt = 0;
   let pressedAt = 0;
   let timer = 0;
   let answer: ((click: PageClick) => void) | null = null;
 
-  page.armButtons = () => {
-    armedAt = performance.now() + delayMs;
+  page.armButtons = (isStill = true) => {
+    armedAt = isStill ? performance.now() + delayMs : Number.POSITIVE_INFINITY;
     document.body.classList.add("arming");
     clearTimeout(timer);
-    timer = window.setTimeout(() => document.body.classList.remove("arming"), delayMs);
+    if (isStill) timer = window.setTimeout(() => document.body.classList.remove("arming"), delayMs);
   };
   page.nextClick = () =>
     new Promise((resolve) => {

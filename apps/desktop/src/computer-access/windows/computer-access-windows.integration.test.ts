@@ -135,7 +135,7 @@ test("no click counts that was on its way when the card changed, and none of a s
   const moveComposer = (top: number) =>
     main.webContents.executeJavaScript(`document.querySelector("div").style.top = "${top}px"`);
   let cover: PlatformWindow | undefined;
-  await card.page(`const arm = armButtons; armings = 0; armButtons = () => { armings++; arm(); }`);
+  await card.page(`const arm = armButtons; armings = 0; armButtons = (isStill) => { armings++; arm(isStill); }`);
 
   for (const disturb of [
     () => moveComposer(600),

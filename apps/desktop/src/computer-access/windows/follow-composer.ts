@@ -51,11 +51,15 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
 
   async function follow(): Promise<void> {
     await findAnchor();
-    if (describeAnchor() !== fittedTo) await controls.change(fit);
+    if (describeAnchor() !== fittedTo) await controls.change(place);
   }
 
   async function fit(): Promise<void> {
     await findAnchor();
+    await place();
+  }
+
+  async function place(): Promise<void> {
     placeWindow(card, placeCard(await controls.measure(anchor?.width), anchor, parent.getBounds()));
     fittedTo = describeAnchor();
   }

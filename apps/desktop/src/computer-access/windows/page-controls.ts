@@ -4,16 +4,14 @@ import type { PageSize, WindowPlace } from "./place-page-window.ts";
 
 export interface PageControls {
   install(): Promise<void>;
-  /** From here on clicks count for nothing, until the page has stood still for a while. */
+  /** Clicks count again once the page has stood still for a while. */
   arm(): Promise<void>;
   nextClick(): Promise<PageClick | undefined>;
   /** Gives the page a width, or its own, and says how large it then is. */
   measure(width?: number): Promise<PageSize>;
-  /**
-   * Does work on the window, one piece after the other. One that fails leaves the window as it was. Within it, `change`
-   * does what the person sees: clicks that are on their way meanwhile count for nothing.
-   */
+  /** Does work on the window, one piece after the other. One that fails leaves the window as it was. */
   queue(work: () => unknown): Promise<void>;
+  /** Does what the person will see. No click counts that was on its way meanwhile. */
   change(work: () => unknown): Promise<void>;
 }
 
@@ -36,9 +34,12 @@ export function createPageControls(window: PlatformWindow): PageControls {
       return queued;
     },
     async change(work) {
-      await arm();
-      await work();
-      await arm();
+      await run("armButtons(false)");
+      try {
+        await work();
+      } finally {
+        await arm();
+      }
     },
   };
 }
