@@ -106,6 +106,20 @@ test("a page is still shown after it was loaded again and again", async () => {
   }
 });
 
+test("a page is shown as it is once it has come to rest", async () => {
+  await using desktop = await startDesktop({ appDir });
+  await using visit = await openLiveView(desktop);
+  const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
+  const readCorner = (canvas: HTMLCanvasElement) => [...canvas.getContext("2d")!.getImageData(2, 2, 1, 1).data];
+
+  await desktop.controls.evaluate(id, `document.body.style = "background: #000; transition: background 120ms"; 0`);
+  await expect.poll(() => visit.page.locator("canvas").evaluate(readCorner)).toEqual([0, 0, 0, 255]);
+  for (const red of [100, 200, 0, 100, 200]) {
+    await desktop.controls.evaluate(id, `document.body.style.background = "rgb(${red} 0 0)"; 0`);
+    await expect.poll(() => visit.page.locator("canvas").evaluate(readCorner)).toEqual([red, 0, 0, 255]);
+  }
+});
+
 test("only who has the address gets in, and no debugger", async () => {
   await using desktop = await startDesktop({ appDir, env: { ORVANE_SHELL_DEBUGGERS: "" } });
   await desktop.waitForLog("in any browser:");

@@ -26,6 +26,8 @@ interface Picture {
 const HURRY_MS = 1_000;
 /** A page that only turns a wheel in a corner shall not keep the computer busy. */
 const CALM_MS = 200;
+/** A page without a new picture for this long has come to rest. */
+const REST_MS = 300;
 /** Enough to keep a line busy without piling up pictures that are old when they arrive. */
 const ON_THE_WAY = 2;
 
@@ -38,15 +40,21 @@ export function createPageCast(channel: PageChannel): PageCast {
   let shrinkage = 1;
   let size = { width: 0, height: 0 };
   let next: NodeJS.Timeout | undefined;
+  let onTheWay = 0;
+  let lastLook: NodeJS.Timeout | undefined;
 
   channel.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
     size = { width: metadata.deviceWidth, height: metadata.deviceHeight };
     let isNews = true;
+    // Chromium leaves out what changes while it waits for an answer to two, also how it ends.
+    if (++onTheWay >= ON_THE_WAY) lookAgain();
     latest = {
       data: Buffer.from(data, "base64"),
       acknowledge: () => {
-        if (isNews) channel.post("Page.screencastFrameAck", { sessionId });
+        if (!isNews) return;
         isNews = false;
+        onTheWay--;
+        channel.post("Page.screencastFrameAck", { sessionId });
       },
     };
     if (audience.size === 0) latest.acknowledge();
@@ -104,6 +112,11 @@ export function createPageCast(channel: PageChannel): PageCast {
     if (audience.size === 0) return;
     channel.post("Page.stopScreencast");
     start();
+  }
+
+  function lookAgain(): void {
+    clearTimeout(lastLook);
+    lastLook = setTimeout(restart, REST_MS).unref();
   }
 
   function goOn(): void {
