@@ -34,7 +34,7 @@ ${
 function commandRows({ payload: { command, cwd, timeoutMs } }: RunRequest, isFull: boolean): Rows {
   const { lineCount } = describeDisplayText(command);
   return {
-    subject: markup`${block("Command", lineCount > 1 ? numberLines(command, lineCount) : displayText(command))}
+    subject: markup`${block("Command", command)}
 ${lineCount > 1 && row("Lines", lineCount)}
 ${cwd !== null && row("Folder", path(cwd))}
 ${cwd === null && isFull && row("Folder", "Your home folder")}`,
@@ -45,7 +45,7 @@ ${cwd === null && isFull && row("Folder", "Your home folder")}`,
 function copyRows({ display, payload }: GetRequest, inspection: ApprovalPage["inspection"]): Rows {
   const realPlace = inspection && findRealPlace(payload.path, inspection.realPath);
   return {
-    subject: markup`${block(inspection?.itemKind === "file" ? "File" : "Folder", displayText(payload.path))}
+    subject: markup`${block(inspection?.itemKind === "file" ? "File" : "Folder", payload.path)}
 ${realPlace !== null && row("Leads to", path(realPlace))}`,
     details: markup`${inspection && row("Size", describeCopySize(inspection))}
 ${row("To", markup`${path(display.destination ?? "")} on ${display.forgebayName}`)}`,
@@ -56,13 +56,17 @@ function row(label: string, value: Markup | string | number): Markup {
   return markup`<div><dt>${label}</dt><dd>${value}</dd></div>`;
 }
 
-function block(label: string, text: Markup | Markup[]): Markup {
-  return markup`<div class="subject"><dt>${label}</dt><dd><pre>${text}</pre></dd></div>`;
+function block(label: string, text: string): Markup {
+  const { lineCount } = describeDisplayText(text);
+  const shown = lineCount > 1 ? numberLines(text, lineCount) : displayText(text);
+  // A page leaves out the first line break in a <pre>.
+  return markup`<div class="subject"><dt>${label}</dt><dd><pre style="--numbers: ${String(lineCount).length + 3}ch">
+${shown}</pre></dd></div>`;
 }
 
-/** Each line has its end within it, so that the whole is still the command. */
-function numberLines(command: string, count: number): Markup[] {
-  const lines = command.split("\n");
+/** Each line has its end within it, so that the whole is still the text. */
+function numberLines(text: string, count: number): Markup[] {
+  const lines = text.split("\n");
   const endsAtLast = lines.length - count;
   return lines.slice(0, count).map((line, index) => {
     const ends = "\n".repeat(index === count - 1 ? endsAtLast : 1);

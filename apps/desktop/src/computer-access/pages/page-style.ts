@@ -93,11 +93,11 @@ pre, pre span, .path {
   white-space: break-spaces;
 }
 /* A line that wraps looks different from two. */
-pre .numbered { display: block; padding-left: 28px; counter-increment: line; }
+pre .numbered { display: block; padding-left: var(--numbers); counter-increment: line; }
 pre .numbered::before {
   float: left;
-  width: 28px;
-  margin-left: -28px;
+  width: var(--numbers);
+  margin-left: calc(-1 * var(--numbers));
   color: var(--muted);
   content: counter(line);
   user-select: none;
@@ -118,6 +118,7 @@ pre .numbered::before {
     font: 11px / 18px system-ui, sans-serif;
     content: "More below";
   }
+  footer::before { position: absolute; right: 16px; bottom: calc(100% + 4px); }
 }
 ::-webkit-scrollbar { width: 10px; }
 ::-webkit-scrollbar-thumb {
