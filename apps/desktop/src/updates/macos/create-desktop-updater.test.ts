@@ -87,6 +87,10 @@ test.each([
   expect(states).toHaveLength(1);
 });
 
+test("nobody hears a request where the helper is missing", () => {
+  expect(updater.checkNow()).toBe(false);
+});
+
 const LONGER_EACH_TIME = [1, 15, 60, 60];
 test.each([
   ["ends", () => installHelper("exit 3"), "unexpectedly (code=3 signal=null).", LONGER_EACH_TIME],

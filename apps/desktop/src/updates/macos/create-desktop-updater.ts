@@ -72,13 +72,13 @@ function createHelperUpdater({
   function start(): void {
     if (isTerminated || helper) return;
     clearTimeout(restartTimer);
-    restartTimer = undefined;
     console.info(LOG_TAG, "starting desktop updater helper", { appBundlePath, helperPath });
     cycles.handleHelperStarted();
     livenessTimer ??= setTimeout(checkLiveness, UPDATER_LIVENESS_CHECK_INTERVAL_MS).unref();
     try {
       helper = launchHelper();
     } catch (error) {
+      // A damaged bundle, for one, is noticed at once; most other failures come as events.
       handleHelperGone(null, errorMessage(error));
     }
     if (hasCleanedUp) return;

@@ -48,7 +48,7 @@ export function createUpdateCycleWatch(now = () => performance.now()) {
     getEventCount: () => eventCount,
     startOver,
     findOverdue(): OverdueCycle | null {
-      const overdueForMs = sampleAwakeTime() - sinceMs;
+      const overdueForMs = Math.round(sampleAwakeTime() - sinceMs);
       if (overdueForMs < (isCycleOpen ? UPDATE_CYCLE_FINISH_OVERDUE_MS : UPDATE_CYCLE_START_OVERDUE_MS)) return null;
       return { overdueForMs, rule: isCycleOpen ? "cycle-finish-overdue" : "cycle-start-overdue" };
     },

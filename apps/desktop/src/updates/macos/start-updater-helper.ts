@@ -61,17 +61,22 @@ export function startUpdaterHelper(deps: UpdaterHelperDeps): UpdaterHelper {
       stderr?.destroy();
     },
     send(command) {
-      if (!stdin?.writable) return false;
-      stdin.write(`${JSON.stringify({ command })}\n`);
+      if (!canListen()) return false;
+      stdin?.write(`${JSON.stringify({ command })}\n`);
       return true;
     },
     sendLast(command) {
-      if (!stdin?.writable) return false;
-      stdin.end(`${JSON.stringify({ command })}\n`);
+      if (!canListen()) return false;
+      stdin?.end(`${JSON.stringify({ command })}\n`);
       return true;
     },
     stop: () => stopProgram(child),
   };
+
+  /** One that couldn't be started has an input all the same. */
+  function canListen(): boolean {
+    return child.pid !== undefined && !!stdin?.writable;
+  }
 }
 
 /** Gives up on a helper that says more than anybody could need: it would keep this process from everything else. */
