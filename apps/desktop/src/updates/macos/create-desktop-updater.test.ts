@@ -114,7 +114,7 @@ test.each([
 });
 
 test("a helper that hangs while the computer is awake is reported, ended by force and replaced", async () => {
-  installHelper("trap '' TERM; echo $$ >> pids; while :; do sleep 0.1; done");
+  installHelper("trap '' TERM; echo $$ >> pids; while [ -e pids ]; do sleep 0.1; done");
   const readPids = () => readFileSync(join(folder, "pids"), "utf8").trim().split("\n").map(Number);
   updater.start();
   const [pid = 0] = await vi.waitFor(readPids);
