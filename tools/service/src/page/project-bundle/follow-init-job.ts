@@ -8,7 +8,7 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
   /** The last one that the client named; empty while the service has no bundle. */
   let jobId = "";
   let job: InitJob | null = null;
-  /** What the client has been asked for last. */
+  /** What the client has been asked for, as long as the job wants it. After a retry, another machine wants the key. */
   let asked = "";
   let stop = () => {};
   const describeJob = () => ({ jobId, projectFingerprint: repo.fingerprint, projectId: repo.projectId });
@@ -37,9 +37,9 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
     job = next;
     onChange();
     const wanted = next && findWanted(next);
-    if (!wanted || wanted.name === asked) return;
-    asked = wanted.name;
-    void ask(wanted.request);
+    const isNew = wanted?.name !== asked;
+    asked = wanted?.name ?? "";
+    if (wanted && isNew) void ask(wanted.request);
   }
 
   function findWanted(backendJob: InitJob) {
