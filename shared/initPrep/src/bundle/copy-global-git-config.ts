@@ -5,7 +5,7 @@ import { writeJsonFile } from "../state/json-files.ts";
 import { directorySize } from "./directory-size.ts";
 
 /** Below the home folder, each with its name in the bundle. */
-const GLOBAL_GIT_FILES = [
+export const GLOBAL_GIT_FILES = [
   [".gitconfig", "gitconfig"],
   [".gitignore_global", "gitignore_global"],
   [".config/git/config", "config-git-config"],

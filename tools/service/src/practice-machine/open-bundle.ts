@@ -28,6 +28,8 @@ export interface BundleDelivery {
   privateKey: KeyObject;
   /** Where the project's things go. */
   folder: string;
+  /** Hears when the whole bundle is here, and readable. */
+  onArrived?(): void;
 }
 
 /** Unpacks a bundle if it is whole and exactly the one that was committed; else nothing of it is left. */
@@ -36,6 +38,7 @@ export async function openBundle({
   folder,
   keyEnvelope,
   manifest,
+  onArrived,
   privateKey,
 }: BundleDelivery): Promise<void> {
   const { encryption, object } = readRecord(manifest);
@@ -50,6 +53,7 @@ export async function openBundle({
     const stored = createHash("sha256");
     await pipeline(content, (chunks) => decrypt(chunks, decipher, stored), createWriteStream(archive));
     if (stored.digest("hex") !== readRecord(object).ciphertextSha256) throw new Error("Storage holds another bundle.");
+    onArrived?.();
     await mkdir(folder, { recursive: true });
     await promisify(execFile)("tar", ["-xzpf", archive, "-C", folder]);
   } finally {
@@ -63,7 +67,16 @@ async function* decrypt(chunks: AsyncIterable<Buffer>, decipher: DecipherGCM, st
     stored.update(chunk);
     yield decipher.update(chunk);
   }
-  yield decipher.final();
+  yield finish(decipher, "The bundle isn't as it was encrypted.");
+}
+
+/** What isn't authentic has only a riddle of OpenSSL to tell. */
+function finish(decipher: DecipherGCM, failure: string): Buffer {
+  try {
+    return decipher.final();
+  } catch (cause) {
+    throw new Error(failure, { cause });
+  }
 }
 
 function unwrapDataKey(keyEnvelope: unknown, privateKey: KeyObject): Buffer {
@@ -78,7 +91,8 @@ function unwrapDataKey(keyEnvelope: unknown, privateKey: KeyObject): Buffer {
   const secret = diffieHellman({ privateKey, publicKey });
   const key = Buffer.from(hkdfSync("sha256", secret, decode(saltBase64), buildSettings.initKeyEnvelopeInfo, 32));
   const decipher = createDecipheriv("aes-256-gcm", key, decode(nonceBase64)).setAuthTag(decode(authTagBase64));
-  return Buffer.concat([decipher.update(decode(ciphertextBase64)), decipher.final()]);
+  const dataKey = decipher.update(decode(ciphertextBase64));
+  return Buffer.concat([dataKey, finish(decipher, "The bundle's key was wrapped for another machine.")]);
 }
 
 const decode = (base64: unknown) => Buffer.from(String(base64), "base64");

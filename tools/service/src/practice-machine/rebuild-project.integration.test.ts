@@ -72,7 +72,12 @@ test("a machine gets the project as it is here, with all that the person has app
   const machine = join(homeDir, "machine");
   const rebuilt = join(machine, "app");
   await server.query("postgres", "alter database shop rename to shop_before");
-  const manifest = await rebuildProject({ bundleRoot: stagingRoot, homeDir: machine, projectRoot: rebuilt, server });
+  const { manifest, plan } = await rebuildProject({
+    bundleRoot: stagingRoot,
+    homeDir: machine,
+    projectRoot: rebuilt,
+    startServer: async () => server,
+  });
   expect(readFiles(rebuilt)).toEqual({ ...readFiles(projectRoot), "api/.env": "DATABASE_URL=edited\n" });
   for (const repo of ["api", "web"]) {
     for (const question of ["status --porcelain", "diff --cached", "log --oneline --all"]) {
@@ -89,7 +94,6 @@ test("a machine gets the project as it is here, with all that the person has app
   );
   expect(readFiles(machine)).toMatchObject(Object.fromEntries([conversation!]));
   expect(manifest).toMatchObject({ includeDirtyChanges: true, repoSshSetup: { status: "skipped" } });
-  const plan = JSON.parse(readFileSync(join(stagingRoot, manifest.setupPlanPath), "utf8"));
   expect(plan).toMatchObject({
     agentInstructions: "Use pnpm.",
     envFiles: [{ name: ".env", path: "api/.env", usage: null }],

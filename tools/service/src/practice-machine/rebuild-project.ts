@@ -1,51 +1,69 @@
-import { cp, mkdir, readFile } from "node:fs/promises";
+import { cp, mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { exists } from "@orvane/forgebay-core/copy-if-missing";
-import type { SetupArtifactsManifest } from "@orvane/init-prep/bundle/copy-setup-artifacts";
+import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
+import type { ManifestThread } from "@orvane/init-prep/conversations/staging/agent-thread-history-manifest";
+import type { RemoteSetupPlan } from "@orvane/init-prep/staging/build-remote-setup-plan";
 import type { InnerBundleManifest } from "@orvane/init-prep/staging/inner-bundle-manifest";
-import { installAgentConfig } from "@orvane/init-prep/testing/install-agent-config";
-import { installConversations } from "@orvane/init-prep/testing/install-conversations";
+import { readBundleFiles } from "./bundle-files.ts";
+import { installAgentFiles } from "./install-agent-files.ts";
+import { installGitAccess, installGitSettings } from "./install-git-access.ts";
+import { installSetupFiles } from "./install-setup-files.ts";
 import { rebuildRepository } from "./rebuild-repository.ts";
-import { restoreDatabases } from "./restore-databases.ts";
+import { type RestoredDatabase, restoreDatabases } from "./restore-databases.ts";
 import type { PostgresServer } from "./start-postgres.ts";
+import { takeRepoPayload } from "./take-repo-payload.ts";
 
-/** Makes of an unpacked bundle what its manifest promises: the project, its databases and what its person works with. */
+export interface RebuiltProject {
+  manifest: InnerBundleManifest;
+  plan: RemoteSetupPlan;
+  databases: RestoredDatabase[];
+  conversations: ManifestThread[];
+}
+
+/**
+ * Makes of an unpacked bundle what its manifests promise: the project, its databases and what its person works with. Fails on
+ * whatever was packed wrongly.
+ */
 export async function rebuildProject({
   bundleRoot,
   homeDir,
   projectRoot,
-  server,
+  startServer,
 }: {
   bundleRoot: string;
   /** Of the machine's user. */
   homeDir: string;
   /** A folder that isn't there yet. */
   projectRoot: string;
-  /** Needed for databases alone. */
-  server?: Pick<PostgresServer, "env">;
-}): Promise<InnerBundleManifest> {
-  const readManifest = async (path: string) => JSON.parse(await readFile(join(bundleRoot, path), "utf8"));
-  const manifest: InnerBundleManifest = await readManifest("manifest.json");
-  await mkdir(projectRoot, { recursive: true });
-  for (const repo of manifest.projectRepos) {
+  /** Only asked when there are databases. */
+  startServer(): Promise<Pick<PostgresServer, "env">>;
+}): Promise<RebuiltProject> {
+  const bundle = readBundleFiles(bundleRoot);
+  const manifest = bundle.takeManifest<InnerBundleManifest>("manifest.json");
+  const { databaseManifestPath, includeDatabaseDumps, projectRepos, projectRootIsGitRepo, version } = manifest;
+  if (version !== DESKTOP_INIT_CONTRACT_VERSION) throw new Error(`No machine knows version ${version} of bundles.`);
+  const plan = bundle.takeManifest<RemoteSetupPlan>(manifest.setupPlanPath);
+
+  for (const folder of [homeDir, projectRoot]) await mkdir(folder, { recursive: true });
+  await installGitSettings(bundle, homeDir);
+  for (const repo of projectRepos) {
+    takeRepoPayload(bundle, manifest, repo);
     await rebuildRepository({ bundleRoot, repo, repoRoot: join(projectRoot, repo.relPath) });
   }
-  await copy("project-root/files", projectRoot);
+  if (!projectRootIsGitRepo) {
+    await cp(bundle.take("project-root/files"), projectRoot, { recursive: true, verbatimSymlinks: true });
+  }
+  await installSetupFiles({ bundle, homeDir, manifest, plan, projectRoot });
 
-  const { artifacts }: SetupArtifactsManifest = await readManifest(manifest.setupArtifactsManifestPath);
-  for (const { bundledPath, stagedExternalPath, targetPath } of artifacts) {
-    await copy(bundledPath, targetPath === null ? join(homeDir, stagedExternalPath!) : join(projectRoot, targetPath));
+  if (includeDatabaseDumps && plan.databaseCopies.some(({ canAutomate }) => canAutomate) && !databaseManifestPath) {
+    throw new Error("The plan has databases, and the bundle no manifest of them.");
   }
-  if (manifest.databaseManifestPath) {
-    if (!server) throw new Error("The bundle has databases, and the machine no server for them.");
-    await restoreDatabases({ databaseDir: join(bundleRoot, dirname(manifest.databaseManifestPath)), server });
-  }
-  if (manifest.includeAgentConfig) installAgentConfig({ stagingRoot: bundleRoot, homeDir, workdir: projectRoot });
-  if (manifest.includeAgentThreadHistory) installConversations({ stagingRoot: bundleRoot, homeDir });
-  return manifest;
+  const databases = databaseManifestPath
+    ? await restoreDatabases({ databaseDir: bundle.take(dirname(databaseManifestPath)), server: await startServer() })
+    : [];
+  const conversations = await installAgentFiles({ bundle, bundleRoot, homeDir, manifest, plan, projectRoot });
+  await installGitAccess({ bundle, homeDir, manifest, projectRoot });
 
-  async function copy(path: string, destination: string): Promise<void> {
-    const source = join(bundleRoot, path);
-    if (await exists(source)) await cp(source, destination, { recursive: true, verbatimSymlinks: true });
-  }
+  bundle.assertAllTaken();
+  return { manifest, plan, databases, conversations };
 }

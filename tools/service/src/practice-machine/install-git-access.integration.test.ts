@@ -1,0 +1,76 @@
+import { cpSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { copyGlobalGitConfig } from "@orvane/init-prep/bundle/copy-global-git-config";
+import { ensureForgebayAccessPublicKey } from "@orvane/init-prep/bundle/ensure-forgebay-access-public-key";
+import { runGit } from "@orvane/init-prep/git/run-command";
+import { buildSelectedDesktopGitSigningDecision } from "@orvane/init-prep/git-access/git-signing-decision";
+import { stageDesktopGitSigningPayload } from "@orvane/init-prep/git-access/stage-git-signing-payload";
+import type { InnerBundleManifest } from "@orvane/init-prep/staging/inner-bundle-manifest";
+import { stageRepoSshSetup } from "@orvane/init-prep/staging/stage-repo-ssh-setup";
+import { createSigningProject } from "@orvane/init-prep/testing/create-signing-project";
+import { startGitHost } from "@orvane/init-prep/testing/start-git-host";
+import { expect, test } from "vitest";
+import { readBundleFiles } from "./bundle-files.ts";
+import { installGitAccess, installGitSettings } from "./install-git-access.ts";
+
+test.each([
+  ["signs as its person does", "create", ["BEGIN PGP SIGNATURE", "BEGIN SSH SIGNATURE"]],
+  ["commits without the keys that stay behind", "skip", ["author Mira", "author Mira"]],
+] as const)("git on a machine reaches the person's hosts and %s", async (_name, mode, marks) => {
+  const project = createSigningProject();
+  const { env, homeDir, layout, root } = project;
+  const gitHost = await startGitHost();
+  const signs = { "commit.gpgsign": "true" };
+  project.addOpenPgpKey("Mira <mira@example.com>");
+  project.addRepo("pgp", signs);
+  project.addRepo("ssh", { ...signs, "gpg.format": "ssh", "user.signingkey": project.addSshKey("own") });
+
+  const accountScope = { accountKey: "a".repeat(64) };
+  const stagingRoot = join(homeDir, "bundle");
+  mkdirSync(stagingRoot);
+  const context = { accountScope, env, homeDir };
+  const gitSigningSetup = await stageDesktopGitSigningPayload({
+    ...context,
+    gitSigningSetup: await buildSelectedDesktopGitSigningDecision({
+      ...{ ...context, copyConfirmed: false, mode, previousDecision: null, projectLayout: layout },
+    }),
+    stagingRoot,
+  });
+  const access = {
+    status: "enabled",
+    convertHttpsOriginToSsh: true,
+    sshRemoteUrl: gitHost.resolveUrl(join(root, "pgp")),
+  };
+  const { repoSshSetup } = await stageRepoSshSetup({ ...context, repoSshSetup: access as never, stagingRoot });
+  gitHost.authorize(readFileSync(join(stagingRoot, repoSshSetup.publicKeyPath!), "utf8"));
+  await copyGlobalGitConfig({ homeDir, stagingRoot });
+  await ensureForgebayAccessPublicKey({ accountScope, homeDir, stagingRoot });
+
+  // A short path: GnuPG's sockets lie in it.
+  const machineHome = join(homeDir, "m");
+  const bundle = readBundleFiles(stagingRoot);
+  await installGitSettings(bundle, machineHome);
+  const projectRepos = ["pgp", "ssh"].map((relPath) => {
+    cpSync(join(root, relPath), join(machineHome, relPath), { recursive: true });
+    return { relPath, repoSshSetup: access };
+  });
+  const manifest = {
+    forgebayAccessPublicKeyPath: "ssh/forgebay-access.pub",
+    gitSigningSetup,
+    projectRepos,
+    repoSshSetup,
+  };
+  await installGitAccess({
+    ...{ bundle, homeDir: machineHome, projectRoot: machineHome },
+    manifest: manifest as unknown as InnerBundleManifest,
+  });
+  bundle.assertAllTaken();
+
+  for (const [index, { relPath }] of projectRepos.entries()) {
+    const git = (...args: string[]) =>
+      runGit(join(machineHome, relPath), args, { env: { HOME: machineHome, PATH: gitHost.PATH } });
+    await git("commit", "--quiet", "--allow-empty", "--message=On the machine");
+    expect(await git("cat-file", "commit", "HEAD")).toContain(marks[index]);
+    await git("ls-remote");
+  }
+});

@@ -1,0 +1,57 @@
+import { cp, realpath } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
+import type { SetupArtifactsManifest, StagedSetupArtifact } from "@orvane/init-prep/bundle/copy-setup-artifacts";
+import { isInFolder, resolveSetupArtifactSource } from "@orvane/init-prep/plan/setup-artifact-source";
+import type { RemoteSetupPlan } from "@orvane/init-prep/staging/build-remote-setup-plan";
+import type { InnerBundleManifest } from "@orvane/init-prep/staging/inner-bundle-manifest";
+import type { BundleFiles } from "./bundle-files.ts";
+
+/** Puts the plan's files where the project's programs look for them. */
+export async function installSetupFiles({
+  bundle,
+  homeDir,
+  manifest: { localProjectRoot, setupArtifactsManifestPath },
+  plan,
+  projectRoot,
+}: {
+  bundle: BundleFiles;
+  homeDir: string;
+  manifest: Pick<InnerBundleManifest, "localProjectRoot" | "setupArtifactsManifestPath">;
+  plan: RemoteSetupPlan;
+  projectRoot: string;
+}): Promise<void> {
+  const { artifacts } = bundle.takeManifest<SetupArtifactsManifest>(setupArtifactsManifestPath);
+  for (const artifact of artifacts) {
+    const source = bundle.take(artifact.bundledPath, artifact.sizeBytes);
+    for (const place of findPlaces(artifact)) {
+      // Else a link of the project could have this computer's own files replaced.
+      if (!isInFolder(await realpath(homeDir), await findRealFolder(dirname(place)))) {
+        throw new Error(`"${artifact.sourcePath}" lies behind a link that leads out of the project.`);
+      }
+      await cp(source, place, { recursive: true, verbatimSymlinks: true });
+    }
+  }
+
+  for (const { path } of [...plan.envFiles, ...plan.secretFiles, ...plan.externalConfigs, ...plan.extraArtifacts]) {
+    if (artifacts.some(({ sourcePath }) => sourcePath === path)) continue;
+    // What a repository holds comes with that.
+    const { targetPath } = resolveSetupArtifactSource({ entryPath: path, homeDir, repoRoot: localProjectRoot });
+    if (targetPath === null || !(await exists(join(projectRoot, targetPath)))) {
+      throw new Error(`The plan names "${path}", and the bundle doesn't have it.`);
+    }
+  }
+
+  function findPlaces({ sourcePath, stagedExternalPath, targetPath }: StagedSetupArtifact): string[] {
+    if (targetPath !== null) return [join(projectRoot, targetPath)];
+    const shellRc = plan.externalConfigs.find(({ path }) => path === sourcePath)?.shellRc;
+    const path = shellRc ? `.${shellRc.shell}rc` : sourcePath.trim().startsWith("~/") && sourcePath.trim().slice(2);
+    // Other places belong to the machine itself.
+    return [stagedExternalPath!, ...(path ? [path] : [])].map((each) => join(homeDir, each));
+  }
+}
+
+/** Where a folder is, or would be made. */
+async function findRealFolder(path: string): Promise<string> {
+  return (await exists(path)) ? realpath(path) : findRealFolder(dirname(path));
+}
