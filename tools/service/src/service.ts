@@ -17,6 +17,7 @@ import { keepMemory, readMemory } from "./memory.ts";
 import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
+import { createPracticeMachines, type PracticeMachines } from "./practice-machine/create-practice-machines.ts";
 import { createAnthropic } from "./providers/anthropic.ts";
 import { createAskProvider } from "./providers/ask-provider.ts";
 import { createAws } from "./providers/aws.ts";
@@ -72,7 +73,8 @@ export interface ServiceControl {
   relay: Pick<CodexRelay, "fail" | "issueToken" | "recover">;
   /** All of them: OpenAI, Anthropic, AWS, Google, MCP servers and who signs people in to Orvane. */
   providers: Pick<PeerServer, "fail" | "recover">;
-  machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections">;
+  machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections"> &
+    Pick<PracticeMachines, "homeOf">;
   storage: Pick<ObjectStorage, "expireAddresses" | "fail" | "partSizeBytes" | "read" | "recover">;
   crashReports: Pick<PeerServer, "fail" | "recover">;
   updates: Pick<UpdateFeed, "fail" | "publish" | "recover">;
@@ -157,7 +159,11 @@ export async function startService({
     signInPage: (id) => `${addresses.identityProvider}/?request=${id}`,
     onRequest: (request) => events.add({ kind: "control-plane-request", ...request }),
   });
-  const codex = createMachineCodex({ installCodex, relay });
+  const codex = createMachineCodex({
+    findHome: (machine) => practiceMachines.homeOf(machine),
+    installCodex,
+    relay,
+  });
   const machines = await createMachineDaemons({
     codex,
     tls: certificates.server,
@@ -165,6 +171,7 @@ export async function startService({
     grants,
     onReady: (connection) => events.add({ kind: "machine-connection", ...connection }),
   });
+  const practiceMachines = createPracticeMachines({ addressOf: machines.addressOf, storage, store });
   const crashReports = await createCrashReportReceiver({
     onItem: ({ type, payload }) => events.add({ kind: "crash-report", type, payload }),
   });
@@ -229,10 +236,13 @@ export async function startService({
       `--ignore-certificate-errors-spki-list=${certificates.publicKeyHash}`,
     ],
     control: {
-      ...{ web, backend, controlPlane, providers: secureProviders, relay, machines, storage, crashReports, updates },
+      ...{ web, backend, controlPlane, providers: secureProviders, relay, storage, crashReports, updates },
       ...{ sessions, store, events },
+      machines: { ...machines, homeOf: practiceMachines.homeOf },
     },
     async close() {
+      // They read from storage.
+      await practiceMachines.close();
       await Promise.all([...peers, codex].map((peer) => peer.close()));
       await certificates.remove();
     },

@@ -3,10 +3,11 @@ import { DESKTOP_INIT_WORKFLOW_STEPS } from "@orvane/forgebay-core/init-contract
 import type { InitJob } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
+import { enterInitPhase } from "./enter-init-phase.ts";
 
 const PHASES = [...new Set<string>(DESKTOP_INIT_WORKFLOW_STEPS.map(({ phase }) => phase)), "complete"];
 
-/** Takes jobs through the phases after their bundle was committed, at the model's pace. No machine opens the bundle yet. */
+/** Takes jobs through the phases after their bundle was committed, at the model's pace and without a machine. */
 export function createInitWorkflow(store: Store, storage: ObjectStorage): { close(): void } {
   const timers = new Map<string, NodeJS.Timeout>();
   const stopWatching = store.watch(schedule);
@@ -22,12 +23,12 @@ export function createInitWorkflow(store: Store, storage: ObjectStorage): { clos
   function schedule(): void {
     const { initJobs, initStepMs } = store.model;
     for (const job of initJobs) {
-      if (initStepMs === null || timers.has(job.jobId) || !findNextPhase(job)) continue;
+      if (initStepMs == null || timers.has(job.jobId) || !findNextPhase(job)) continue;
       const { phase } = job;
       const step = () => {
         timers.delete(job.jobId);
         // Someone else may have moved or held the job meanwhile.
-        if (job.phase === phase && store.model.initStepMs !== null) store.change(() => advance(job));
+        if (job.phase === phase && store.model.initStepMs != null) store.change(() => advance(job));
         else schedule();
       };
       timers.set(job.jobId, setTimeout(step, initStepMs).unref());
@@ -35,12 +36,8 @@ export function createInitWorkflow(store: Store, storage: ObjectStorage): { clos
   }
 
   function advance(job: InitJob): void {
-    job.phase = findNextPhase(job)!;
-    if (job.phase === "complete" || job.phase === "destroyed") job.status = job.phase;
+    enterInitPhase(job, findNextPhase(job)!, { storage, store });
     if (job.phase === "awaiting_decrypt_key_envelope") job.remoteDecryptPublicKey ??= createPublicKey();
-    if (job.phase === "launching_setup_thread") job.uploadManifest!.encryption.keyEnvelopeStatus = "extracted";
-    if (job.phase !== "launching_setup_thread" && job.phase !== "destroyed") return;
-    for (const upload of store.model.uploads) if (upload.bundle?.jobId === job.jobId) storage.remove(upload);
   }
 }
 
@@ -51,7 +48,7 @@ function findNextPhase({ phase, uploadManifest, keyEnvelope }: InitJob): string 
   return PHASES.includes(phase) ? PHASES[PHASES.indexOf(phase) + 1] : undefined;
 }
 
-/** Of the machine, which would keep the private half. */
+/** Of a machine, which would keep the private half. */
 function createPublicKey(): { id: string; publicKeyBase64: string } {
   const { publicKey } = generateKeyPairSync("x25519");
   const raw = publicKey.export({ type: "spki", format: "der" }).subarray(-32);

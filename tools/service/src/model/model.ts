@@ -13,8 +13,11 @@ export interface Model {
   machines: Machine[];
   threads: Thread[];
   initJobs: InitJob[];
-  /** How long a job stays in each phase that the service drives; null holds all jobs where they are. */
-  initStepMs: number | null;
+  /**
+   * Missing while practice machines take over what init jobs bring. A number has jobs go through their phases without a
+   * machine, staying so long in each; null holds all jobs where they are.
+   */
+  initStepMs?: number | null;
   /** How long the practice model of the Codex relay takes for each step. */
   codexStepMs: number;
   uploads: Upload[];
@@ -134,7 +137,10 @@ export interface InitJob {
   /** What was committed, and since then how far the bundle's key has come. */
   uploadManifest?: Record<string, unknown> & { encryption: Record<string, unknown> };
   remoteDecryptPublicKey?: { id: string; publicKeyBase64: string };
-  keyEnvelope?: unknown;
+  keyEnvelope?: Record<string, unknown>;
+  /** Where the job's machine is. */
+  providerState?: { instanceId: string; providerInstanceId: string; canonicalWorkdir: string };
+  lastError?: { message: string };
 }
 
 /** A file that a user may send to object storage, where its parts lie. */

@@ -85,7 +85,6 @@ export function createSampleModel(now = Date.now()): Model {
     agentLogins: {},
     outsideAccounts: {},
     initJobs: [],
-    initStepMs: 900,
     codexStepMs: 1_500,
     uploads: [],
     computers: [],

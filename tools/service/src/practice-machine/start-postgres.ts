@@ -11,8 +11,8 @@ const run = promisify(execFile);
 /** Below the ports that the system hands out to connections. */
 const [FIRST_PORT, PORT_COUNT] = [20_000, 12_000];
 const PASSWORD = "harbor";
-/** PostgreSQL refuses to run as root. */
-const NOBODY = 65_534;
+/** The system's user for programs without any rights. */
+export const NOBODY = 65_534;
 
 export interface PostgresServer extends AsyncDisposable {
   /** Lets PostgreSQL's programs reach it as its owner. */
@@ -22,8 +22,9 @@ export interface PostgresServer extends AsyncDisposable {
 }
 
 /** An empty PostgreSQL server of its own, on a free port. Its files go when it ends. */
-export async function startPostgres(): Promise<PostgresServer> {
+export async function startPostgres({ host = "127.0.0.1" } = {}): Promise<PostgresServer> {
   const folder = await mkdtemp(join(tmpdir(), "postgres-"));
+  // It refuses to run as root.
   const owner = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
   const options = { cwd: folder, ...owner };
   const passwordFile = join(folder, "password");
@@ -40,7 +41,7 @@ export async function startPostgres(): Promise<PostgresServer> {
   await run(findPostgresProgram("initdb"), ["--no-sync", `--pgdata=${data}`, ...settings], options);
 
   const { port, server } = await listen();
-  const env = { PGHOST: "127.0.0.1", PGPORT: String(port), PGUSER: "postgres", PGPASSWORD: PASSWORD };
+  const env = { PGHOST: host, PGPORT: String(port), PGUSER: "postgres", PGPASSWORD: PASSWORD };
   return {
     env,
     async query(database, sql) {
@@ -63,7 +64,7 @@ export async function startPostgres(): Promise<PostgresServer> {
   async function listen() {
     for (;;) {
       const port = FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
-      const place = ["-D", data, "-p", String(port), "-k", "", "-c", "listen_addresses=127.0.0.1", "-c", "fsync=off"];
+      const place = ["-D", data, "-p", String(port), "-k", "", "-c", `listen_addresses=${host}`, "-c", "fsync=off"];
       const server = spawn(findPostgresProgram("postgres"), place, { ...options, stdio: ["ignore", "ignore", "pipe"] });
       let log = "";
       for await (const text of server.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {

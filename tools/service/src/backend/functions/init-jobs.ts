@@ -108,6 +108,7 @@ export const initJobFunctions: BackendFunctions = {
     if (job.phase === "failed_recoverable") {
       job.phase = "remote_provisioning";
       job.status = "remote_active";
+      delete job.lastError;
     }
     return { job: describeInitJob(job) };
   }),

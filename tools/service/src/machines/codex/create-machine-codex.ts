@@ -23,13 +23,15 @@ export interface MachineCodex {
 }
 
 export interface MachineCodexOptions {
+  /** The home folder of a machine that has taken a project over. The others get a disk with a sample. */
+  findHome(machine: Machine): string | undefined;
   /** Gives the entry script of the real CLI. */
   installCodex?: () => Promise<string>;
   relay: { port: number; issueToken(): string };
 }
 
 /** A real Codex for each machine, with the practice model behind it. */
-export function createMachineCodex({ installCodex, relay }: MachineCodexOptions): MachineCodex {
+export function createMachineCodex({ findHome, installCodex, relay }: MachineCodexOptions): MachineCodex {
   const servers = new Map<string, Promise<RunningCodex & { program: ChildProcess }>>();
   let disks: Promise<string> | undefined;
 
@@ -56,9 +58,11 @@ export function createMachineCodex({ installCodex, relay }: MachineCodexOptions)
     },
   };
 
-  async function resolveDisk({ alias }: Machine): Promise<string> {
+  async function resolveDisk(machine: Machine): Promise<string> {
+    const home = findHome(machine);
+    if (home) return home;
     disks ??= mkdtemp(join(tmpdir(), "machines-"));
-    return join(await disks, alias);
+    return join(await disks, machine.alias);
   }
 
   async function start(machine: Machine, installing: Promise<string>) {
@@ -68,7 +72,7 @@ export function createMachineCodex({ installCodex, relay }: MachineCodexOptions)
     const { name } = machine.project;
     const [codexHome, folder] = [join(disk, ".codex"), join(disk, name)];
     for (const each of [codexHome, folder]) await mkdir(each, { recursive: true });
-    await writeFile(join(folder, "README.md"), `# ${name}\n`);
+    if (!findHome(machine)) await writeFile(join(folder, "README.md"), `# ${name}\n`);
 
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;

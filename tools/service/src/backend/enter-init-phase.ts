@@ -1,0 +1,16 @@
+import type { InitJob } from "../model/model.ts";
+import type { Store } from "../model/store.ts";
+import type { ObjectStorage } from "../storage/object-storage.ts";
+
+/** Takes a job to another phase, with what that means for its bundle. Call it within a change. */
+export function enterInitPhase(
+  job: InitJob,
+  phase: string,
+  { storage, store }: { storage: ObjectStorage; store: Store },
+): void {
+  job.phase = phase;
+  if (phase === "complete" || phase === "destroyed") job.status = phase;
+  if (phase === "launching_setup_thread") job.uploadManifest!.encryption.keyEnvelopeStatus = "extracted";
+  if (phase !== "launching_setup_thread" && phase !== "destroyed") return;
+  for (const upload of store.model.uploads) if (upload.bundle?.jobId === job.jobId) storage.remove(upload);
+}

@@ -1,0 +1,154 @@
+import { randomUUID } from "node:crypto";
+import { availableParallelism, totalmem } from "node:os";
+import { type DesktopInitPhase, isDesktopInitWorkflowOwnedPhase } from "@orvane/forgebay-core/init-contract/phases";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { enterInitPhase } from "../backend/enter-init-phase.ts";
+import type { InitJob, Machine } from "../model/model.ts";
+import type { Store } from "../model/store.ts";
+import type { ObjectStorage } from "../storage/object-storage.ts";
+import { type MachineReport, type PracticeMachine, startPracticeMachine } from "./start-practice-machine.ts";
+
+export interface PracticeMachines {
+  /** A machine's home folder, which has the project in a folder with the machine's alias as its name. */
+  homeOf(machine: Pick<Machine, "instanceId">): string | undefined;
+  close(): Promise<void>;
+}
+
+interface Takeover extends PracticeMachine {
+  instanceId: string;
+  /** Of the key that opens the bundle's; null once the bundle is on its way. */
+  keyId: string | null;
+}
+
+/** Gives each init job whose bundle was committed a machine of its own, for as long as the project has one. */
+export function createPracticeMachines({
+  addressOf,
+  storage,
+  store,
+}: {
+  /** Where a machine's programs listen. */
+  addressOf(machine: Pick<Machine, "instanceId">): string;
+  storage: ObjectStorage;
+  store: Store;
+}): PracticeMachines {
+  const { model } = store;
+  const takeovers = new Map<string, Takeover>();
+  const goingJobs = new Set<InitJob>();
+  const stopWatching = store.watch(follow);
+  follow();
+
+  return {
+    homeOf: (machine) => [...takeovers.values()].find(({ instanceId }) => instanceId === machine.instanceId)?.homeDir,
+    async close() {
+      stopWatching();
+      const machines = [...takeovers.values()];
+      takeovers.clear();
+      await Promise.all(machines.map((machine) => machine.end()));
+    },
+  };
+
+  function follow(): void {
+    if (model.initStepMs !== undefined) return;
+    for (const job of model.initJobs) {
+      const takeover = takeovers.get(job.jobId);
+      const isComplete = job.phase === "complete";
+      const isRemote = isComplete || isDesktopInitWorkflowOwnedPhase(job.phase as DesktopInitPhase);
+      const needsMachine = isRemote && !!job.uploadManifest;
+      // It was deleted, or ended with an earlier service after it had taken the only bundle.
+      const isLost = needsMachine && (takeover ? isComplete && !findMachine(job) : !readBundle(job));
+      if (job.phase === "destroying" || isLost) void destroy(job);
+      else if (needsMachine && !takeover) start(job);
+      else if (takeover?.keyId && takeover.keyId === job.keyEnvelope?.remotePublicKeyId) deliver(job, takeover);
+    }
+  }
+
+  function start(job: InitJob): void {
+    const instanceId = `inst-${randomUUID()}`;
+    const onReport = (report: MachineReport) => {
+      // Others have been given up.
+      if (takeovers.get(job.jobId) === takeover) store.change(() => hear(job, takeover, report));
+    };
+    const machine = startPracticeMachine({ address: addressOf({ instanceId }), alias: job.alias, onReport });
+    const takeover: Takeover = { ...machine, instanceId, keyId: null };
+    takeovers.set(job.jobId, takeover);
+  }
+
+  function deliver(job: InitJob, takeover: Takeover): void {
+    takeover.keyId = null;
+    const { keyEnvelope, uploadManifest: manifest } = job;
+    takeover.deliver({ content: readBundle(job)!, keyEnvelope, manifest });
+  }
+
+  function hear(job: InitJob, takeover: Takeover, report: MachineReport): void {
+    if (report.kind === "phase") {
+      enterInitPhase(job, report.phase, { storage, store });
+    } else if (report.kind === "key") {
+      takeover.keyId = `key_${randomUUID()}`;
+      job.phase = "awaiting_decrypt_key_envelope";
+      job.remoteDecryptPublicKey = { id: takeover.keyId, publicKeyBase64: report.publicKeyBase64 };
+      // An earlier machine may have had one.
+      delete job.keyEnvelope;
+      Object.assign(job.uploadManifest!.encryption, NO_ENVELOPE);
+    } else if (report.kind === "ready") {
+      const machine = describeMachine(job, takeover, report);
+      const { alias, instanceId, providerInstanceId } = machine;
+      model.machines.push(machine);
+      for (const thread of report.threads) model.threads.push({ ...thread, id: `th_${randomUUID()}`, instanceId });
+      job.providerState = { instanceId, providerInstanceId, canonicalWorkdir: `~/${alias}` };
+      enterInitPhase(job, "complete", { storage, store });
+    } else if (report.kind === "ports") {
+      findMachine(job)!.ports = report.ports;
+    } else {
+      takeovers.delete(job.jobId);
+      void takeover.end();
+      // A machine that ran is gone for good.
+      if (job.phase === "complete") return;
+      Object.assign(job, { phase: "failed_recoverable", status: "paused_recoverable" });
+      job.lastError = { message: report.message };
+    }
+  }
+
+  async function destroy(job: InitJob): Promise<void> {
+    if (goingJobs.has(job)) return;
+    goingJobs.add(job);
+    const takeover = takeovers.get(job.jobId);
+    takeovers.delete(job.jobId);
+    await takeover?.end();
+    store.change(() => {
+      const isOther = ({ instanceId }: Pick<Machine, "instanceId">) => instanceId !== job.providerState?.instanceId;
+      model.machines = model.machines.filter(isOther);
+      model.threads = model.threads.filter(isOther);
+      enterInitPhase(job, "destroyed", { storage, store });
+    });
+    goingJobs.delete(job);
+  }
+
+  function findMachine({ providerState }: InitJob): Machine | undefined {
+    return model.machines.find(({ instanceId }) => instanceId === providerState?.instanceId);
+  }
+
+  function readBundle({ uploadManifest }: InitJob): AsyncIterable<Buffer> | null {
+    return storage.read(readText(readRecord(uploadManifest?.object).key));
+  }
+}
+
+const NO_ENVELOPE = { keyEnvelopeStatus: "not_requested", remotePublicKeyId: null, envelopeSha256: null };
+
+function describeMachine(
+  { alias, ownerId, projectFingerprint: fingerprint, projectId }: InitJob,
+  { instanceId }: Takeover,
+  { branch, ports }: Extract<MachineReport, { kind: "ready" }>,
+): Machine {
+  return {
+    instanceId,
+    ownerId,
+    alias,
+    provider: "e2b",
+    providerInstanceId: instanceId.replace("inst", "sbx"),
+    power: "running",
+    size: `${availableParallelism()} cores · ${Math.round(totalmem() / 1024 ** 3)} GB`,
+    project: { id: projectId, fingerprint, name: alias, branch },
+    initStatus: "complete",
+    ports,
+  };
+}

@@ -1,0 +1,112 @@
+import { generateKeyPairSync } from "node:crypto";
+import { once } from "node:events";
+import { chownSync, mkdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { createPortFinder } from "./create-port-finder.ts";
+import { describeConnections } from "./describe-connections.ts";
+import { describeConversation, describeSetup } from "./describe-threads.ts";
+import { killPrograms } from "./kill-programs.ts";
+import { openBundle } from "./open-bundle.ts";
+import { rebuildProject } from "./rebuild-project.ts";
+import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts";
+import type { MachineReport } from "./start-practice-machine.ts";
+import { startProject } from "./start-project.ts";
+
+const LOOK_MS = 500;
+
+// This process is a machine: whatever runs here has its folder, its environment and its rights.
+const [address = "", alias = ""] = process.argv.slice(2);
+const folder = process.cwd();
+const homeDir = process.env.HOME!;
+const projectRoot = join(homeDir, alias);
+let server: PostgresServer | undefined;
+
+process.once("disconnect", end);
+// It may have come before anyone listened.
+if (!process.connected) await end();
+if (process.getuid?.() === 0) dropRights();
+for (const path of [homeDir, process.env.TMPDIR!]) mkdirSync(path);
+try {
+  await runProject(await receiveProject());
+} catch (error) {
+  report({ kind: "failed", message: errorMessage(error) });
+}
+
+async function receiveProject() {
+  const { privateKey, publicKey } = generateKeyPairSync("x25519");
+  const rawKey = publicKey.export({ type: "spki", format: "der" }).subarray(-32);
+  report({ kind: "key", publicKeyBase64: rawKey.toString("base64") });
+  const [delivery] = await once(process, "message");
+  const bundleRoot = join(folder, "bundle");
+  const onArrived = () => report({ kind: "phase", phase: "extracting_and_staging" });
+  await openBundle({ ...delivery, content: process.stdin, folder: bundleRoot, onArrived, privateKey });
+  const startServer = async () => {
+    server = await startPostgres({ host: address });
+    return server;
+  };
+  const project = await rebuildProject({ bundleRoot, homeDir, projectRoot, startServer });
+  await rm(bundleRoot, { recursive: true });
+  return project;
+}
+
+/** Runs for as long as the machine does. */
+async function runProject(project: Awaited<ReturnType<typeof receiveProject>>): Promise<never> {
+  const { conversations, manifest, plan } = project;
+  report({ kind: "phase", phase: "launching_setup_thread" });
+  const connections = server && (await describeConnections({ ...project, homeDir, projectRoot, server }));
+  const findPorts = createPortFinder({ address, mark: folder });
+  report({ kind: "phase", phase: "remote_setup_running" });
+  const commands = await startProject({
+    cwd: projectRoot,
+    databasePort: server?.env.PGPORT,
+    env: {
+      ...process.env,
+      ...connections,
+      HOST: address,
+      // There is none here. With the person's own, Compose would take over their containers of the same names.
+      DOCKER_HOST: `unix://${folder}/docker.sock`,
+    },
+    findPorts,
+    services: plan.services,
+  });
+  report({ kind: "phase", phase: "finalizing_remote_setup" });
+  const { branch, commit } = manifest.repoHead;
+  let ports = await findPorts();
+  report({
+    kind: "ready",
+    branch: branch ?? commit?.slice(0, 8) ?? "",
+    ports,
+    threads: [describeSetup(commands), ...conversations.map(describeConversation)],
+  });
+  for (;;) {
+    await sleep(LOOK_MS);
+    const found = await findPorts();
+    if (!isDeepStrictEqual(found, ports)) report({ kind: "ports", ports: found });
+    ports = found;
+  }
+}
+
+function report(message: MachineReport): void {
+  if (process.connected) process.send!(message);
+}
+
+/** Nobody could read this code in the home folder of "root", but it is loaded by now. */
+function dropRights(): void {
+  chownSync(folder, NOBODY, NOBODY);
+  process.setgroups!([]);
+  process.setgid!(NOBODY);
+  process.setuid!(NOBODY);
+}
+
+/** Comes with the end of the service, also of one that was killed: nobody else is left then. */
+async function end(): Promise<void> {
+  await server?.[Symbol.asyncDispose]();
+  killPrograms(folder);
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  // Where nobody can list them, programs go with the group that this process leads.
+  process.kill(-process.pid, "SIGKILL");
+}

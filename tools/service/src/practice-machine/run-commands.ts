@@ -1,0 +1,31 @@
+import { spawn } from "node:child_process";
+
+/** A command that was started to run on and on. */
+export interface RunningCommand {
+  command: string;
+  /** The end of what it has written. */
+  output: string;
+  /** Null while it runs. */
+  exitCode: number | null;
+}
+
+const KEPT_LENGTH = 4_000;
+
+export function runCommands(
+  entries: readonly { command: string }[],
+  place: { cwd: string; env: NodeJS.ProcessEnv },
+): RunningCommand[] {
+  return entries.map(({ command }) => {
+    const running: RunningCommand = { command, output: "", exitCode: null };
+    const child = spawn("sh", ["-c", command], { ...place, stdio: ["ignore", "pipe", "pipe"] });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding("utf8").on("data", (text: string) => {
+        running.output = (running.output + text).slice(-KEPT_LENGTH);
+      });
+    }
+    child.on("exit", (exitCode) => {
+      running.exitCode = exitCode ?? 1;
+    });
+    return running;
+  });
+}

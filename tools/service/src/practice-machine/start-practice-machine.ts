@@ -1,0 +1,86 @@
+import { fork } from "node:child_process";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { DesktopInitPhase } from "@orvane/forgebay-core/init-contract/phases";
+import type { MachinePort } from "../model/model.ts";
+import type { MachineThread } from "./describe-threads.ts";
+import { killPrograms } from "./kill-programs.ts";
+import type { BundleDelivery } from "./open-bundle.ts";
+
+/** What a machine tells its service. */
+export type MachineReport =
+  /** It waits for the bundle, with its key wrapped for this one. */
+  | { kind: "key"; publicKeyBase64: string }
+  | { kind: "phase"; phase: DesktopInitPhase }
+  | { kind: "ready"; branch: string; ports: MachinePort[]; threads: MachineThread[] }
+  /** They have changed since. */
+  | { kind: "ports"; ports: MachinePort[] }
+  | { kind: "failed"; message: string };
+
+export interface PracticeMachine {
+  readonly homeDir: string;
+  deliver(bundle: Pick<BundleDelivery, "content" | "keyEnvelope" | "manifest">): void;
+  /** Ends all that runs on it, and removes its folder. */
+  end(): Promise<void>;
+}
+
+const ENTRY = join(import.meta.dirname, "machine-process.ts");
+const PATIENCE_MS = 5_000;
+
+/** A machine that takes a project's bundle over: a process with a folder of its own, whose programs use one address. */
+export function startPracticeMachine({
+  address,
+  alias,
+  onReport,
+}: {
+  address: string;
+  alias: string;
+  onReport(report: MachineReport): void;
+}): PracticeMachine {
+  const folder = mkdtempSync(join(tmpdir(), "machine-"));
+  const homeDir = join(folder, "home");
+  const { LANG, ORVANE_TEST_FILE, PATH } = process.env;
+  const child = fork(ENTRY, [address, alias], {
+    cwd: folder,
+    // A terminal's Ctrl+C is for the service, which ends it in its order.
+    detached: true,
+    env: { HOME: homeDir, LANG, ORVANE_TEST_FILE, PATH, TMPDIR: join(folder, "tmp") },
+    execArgv: [],
+    stdio: ["pipe", "ignore", "pipe", "ipc"],
+  });
+  let log = "";
+  child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+    log = (log + text).slice(-2_000);
+  });
+  child.on("message", (report: MachineReport) => onReport(report));
+  const exited = Promise.withResolvers<void>();
+  child.once("exit", () => exited.resolve());
+  child.on("error", (error) => {
+    log += error.message;
+    // It never began.
+    if (!child.pid) exited.resolve();
+  });
+  const ended = exited.promise.then(async () => {
+    killPrograms(folder);
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    onReport({ kind: "failed", message: `The machine has ended. ${log}`.trim() });
+  });
+
+  return {
+    homeDir,
+    deliver({ content, ...opening }) {
+      child.send(opening);
+      // Whatever is wrong with the content, the machine says so.
+      pipeline(content, child.stdin!).catch(() => {});
+    },
+    async end() {
+      if (child.connected) child.disconnect();
+      const timer = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+}
