@@ -12,7 +12,7 @@ export const testAccountScope = createForgebayAccountScope({ viewerUserId: "user
 
 export interface TestClientOptions
   extends Pick<Service, "environment">,
-    Partial<Pick<LocalPrepServiceDeps, "onEvent" | "uploadTiming">> {
+    Partial<Pick<LocalPrepServiceDeps, "localScanRunner" | "onEvent" | "uploadTiming">> {
   backend: string;
   homeDir: string;
   token: string;

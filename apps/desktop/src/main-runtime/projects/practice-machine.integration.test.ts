@@ -1,0 +1,83 @@
+import { generateKeyPairSync } from "node:crypto";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { DESKTOP_INIT_VIEWER_FUNCTIONS as functions } from "@orvane/forgebay-core/init-contract/viewer-functions";
+import type { SetupReviewState } from "@orvane/init-prep/plan/setup-review-state";
+import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
+import { createTestScans } from "@orvane/init-prep/testing/create-test-scans";
+import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
+import { expect, test, vi } from "vitest";
+import { buildApproval } from "../../../../../tools/service/src/page/project-setup/approval.ts";
+import { startService } from "../../../../../tools/service/src/service.ts";
+import { signIn } from "../../../../../tools/service/src/testing.ts";
+import { createTestClient } from "./testing.ts";
+
+/** Tells in which environment it runs. */
+const APP = `require("node:http")
+  .createServer((_request, response) => response.end(JSON.stringify(process.env)))
+  .listen(0, process.env.HOST);`;
+
+test("a machine refuses a key for another one, runs the project after a retry, and leaves nothing when it goes", async () => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+  const service = await startService();
+  await using stops = new AsyncDisposableStack();
+  stops.defer(service.close);
+  const { machines, sessions, store } = service.control;
+  const user = signIn(service, "user_mira");
+  stops.defer(user.close);
+
+  const { createRepo, root } = createTestProject();
+  createRepo("shop", { "server.cjs": APP });
+  const { answers, localScanRunner } = createTestScans();
+  answers.services = () => ({
+    appEntrypoints: [{ command: "node server.cjs", description: "" }],
+    // Leaves its parents, as some development servers do.
+    backgroundServices: [{ name: "worker", command: "setsid sleep 1000 & exit 3", httpPort: null }],
+  });
+  const client = createTestClient({
+    backend: service.addresses.backend,
+    environment: service.environment,
+    homeDir: join(root, "home"),
+    localScanRunner,
+    token: sessions.start("user_mira").token,
+  });
+  stops.defer(client.close);
+  const repo = { repoRoot: join(root, "shop"), projectId: "shop-1", alias: "shop" };
+  const project = { repo, selectedAgents: { codex: true } };
+  await client.initializeLocalPrep(project);
+  const { setupReviewState } = await client.runLocalPrepScans(project);
+  const choices = { travels: {}, instructions: "", approval: null };
+  await client.prepareBundle({ ...project, ...buildApproval(setupReviewState as SetupReviewState, choices) });
+  expect(await client.uploadPreparedBundle(project)).toMatchObject({ latestError: null, phase: "remote_provisioning" });
+
+  const job = store.model.initJobs[0]!;
+  const reach = (state: object) => vi.waitFor(() => expect(job).toMatchObject(state));
+  await reach({ phase: "awaiting_decrypt_key_envelope" });
+  const otherKey = generateKeyPairSync("x25519").publicKey.export({ type: "spki", format: "der" }).subarray(-32);
+  const remotePublicKey = { ...job.remoteDecryptPublicKey, publicKeyBase64: otherKey.toString("base64") };
+  await client.sendDecryptKeyEnvelope({ ...project, remotePublicKey });
+  await reach({
+    phase: "failed_recoverable",
+    lastError: { message: "The bundle's key was wrapped for another machine." },
+  });
+  const { jobId, projectFingerprint, projectId } = job;
+  await user.call(functions.retryRecoverableFailure, { jobId, projectFingerprint, projectId });
+  await reach({ phase: "awaiting_decrypt_key_envelope" });
+  await client.sendDecryptKeyEnvelope({ ...project, remotePublicKey: job.remoteDecryptPublicKey });
+  await reach({ phase: "complete" });
+
+  const machine = store.model.machines.at(-1)!;
+  const address = machines.addressOf(machine);
+  const home = machines.homeOf(machine)!;
+  const environment = await (await fetch(`http://${address}:${machine.ports[0]!.port}`)).json();
+  expect(environment).toMatchObject({ HOME: home, HOST: address });
+  expect(environment).not.toHaveProperty("VITEST");
+  expect(store.model.threads.at(-1)).toMatchObject({
+    status: "waiting",
+    entries: [{ kind: "command", exitCode: 3 }, { kind: "answer" }],
+  });
+  store.change((model) => void model.machines.pop());
+  await reach({ phase: "destroyed" });
+  expect(existsSync(home)).toBe(false);
+  expect(findMarkedProcesses(home)).toEqual([]);
+});
