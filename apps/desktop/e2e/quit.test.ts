@@ -1,5 +1,6 @@
 import { type Service, startService } from "@orvane/service/service";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { QUIT_STEPS } from "../src/main-runtime/runtime-steps.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 
 let service: Service;
@@ -15,9 +16,8 @@ async function expectCleanEnd(client: Client): Promise<void> {
   expect(await client.exited).toEqual({ code: 0, signal: null });
   expect(await client.leftProcesses()).toEqual([]);
   const steps = [...client.log().matchAll(/quit cleanup step.*? step: '(.*?)'/gs)].map(([, step]) => step);
-  expect(steps[0]).toBe("desktop-updater.prepareForQuit");
   expect(steps).toContain("desktopControlPlaneClient.close");
-  expect(new Set(steps).size).toBe(steps.length);
+  expect(steps).toEqual(QUIT_STEPS.filter((step) => steps.includes(step)));
 }
 
 test.each<[string, (client: Client, page: number) => Promise<unknown>]>([
