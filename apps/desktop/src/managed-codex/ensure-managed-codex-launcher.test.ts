@@ -87,12 +87,12 @@ test.each([
   }
 });
 
-test("an installation removes older versions and nothing else", async () => {
-  const others = ["0.150.0", "0.170.0", "notes", ".tmp-0.166.0-0a1b2c3d"];
+test("an installation removes older versions and what a killed one left, but nothing else", async () => {
+  const others = [".tmp-0.166.0-0a1b2c3d", "0.150.0", "0.170.0", "notes"];
   for (const name of others) mkdirSync(join(versions, name), { recursive: true });
   const info = vi.spyOn(console, "info").mockImplementation(() => {});
   await ensure();
-  expect(readdirSync(versions).sort()).toEqual([...others.slice(1), "0.166.0"].sort());
+  expect(readdirSync(versions).sort()).toEqual([...others.slice(2), "0.166.0"].sort());
   expect(info).toHaveBeenCalledWith("[desktop-managed-codex]", {
     status: "removed_old_versions",
     removedVersions: ["0.150.0"],

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { access, constants, copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { access, constants, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { removeOlderManagedCodexVersions } from "@orvane/forgebay-core/managed-versions";
@@ -19,6 +19,7 @@ import { formatCommandFailure, runCommandCaptured } from "./run-command-captured
 
 export const LOG_TAG = "[desktop-managed-codex]";
 export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 5 * 60_000;
+const STAGE_PREFIX = ".tmp-";
 export const MANAGED_CODEX_INSTALL_MANIFEST_FILES = ["package.json", "package-lock.json"];
 
 interface InstallOptions extends ManagedCodexInstallSource {
@@ -32,7 +33,8 @@ export async function installManagedCodexVersion({
 }: InstallOptions & { versionDir: string }): Promise<void> {
   const { signal } = options;
   const versionsDir = await ensurePrivateFolder(dirname(versionDir));
-  const stageDir = join(versionsDir, `.tmp-${MANAGED_CODEX_VERSION}-${randomUUID().slice(0, 8)}`);
+  await removeAbandonedStages(versionsDir);
+  const stageDir = join(versionsDir, `${STAGE_PREFIX}${MANAGED_CODEX_VERSION}-${randomUUID().slice(0, 8)}`);
   await mkdir(stageDir, { mode: PRIVATE_FILE.folderMode });
   try {
     await installManagedCodex(stageDir, options);
@@ -47,6 +49,13 @@ export async function installManagedCodexVersion({
   await access(resolveManagedCodexEntrypointPath(versionDir), constants.R_OK);
   await pruneOlderVersions(versionsDir);
   throwIfDesktopAgentAuthCanceled(signal);
+}
+
+/** A client that was killed leaves 440 MB. Installations take turns, so nobody works there any more. */
+async function removeAbandonedStages(versionsDir: string): Promise<void> {
+  const names = await readdir(versionsDir);
+  const stages = names.filter((name) => name.startsWith(STAGE_PREFIX));
+  await Promise.all(stages.map((name) => remove(join(versionsDir, name))));
 }
 
 async function installManagedCodex(stageDir: string, { signal, ...source }: InstallOptions): Promise<void> {
