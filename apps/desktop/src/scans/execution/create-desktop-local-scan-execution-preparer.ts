@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
@@ -6,6 +6,7 @@ import { resolveRemoteRelayBaseUrl } from "@orvane/forgebay-core/relay-endpoints
 import type { ScanExecution } from "@orvane/init-prep/operations/scan-runner";
 import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
 import { explainScanFailure } from "../explain-scan-failure.ts";
+import { isRenewedCodexAuthJson } from "./is-renewed-codex-auth-json.ts";
 
 export interface ScanExecutionPreparerDeps {
   /** Gives the `CODEX_HOME` of the account's own sign-in. */
@@ -31,7 +32,8 @@ export function createDesktopLocalScanExecutionPreparer({
     try {
       const authJson = (await controlPlaneClient.fetchCodexAuthCache()).authJson?.trim();
       if (authJson) {
-        await writePrivateFile(authPath, `${authJson}\n`);
+        const present = await readFile(authPath, "utf8").catch(() => "");
+        if (!isRenewedCodexAuthJson(present, authJson)) await writePrivateFile(authPath, `${authJson}\n`);
         return { codexAuthHome, executionPath: "direct", proxyOptions: null };
       }
       // The person has signed out, perhaps on another computer.

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { buildCodexChatGptAuthJson } from "@orvane/forgebay-core/codex-chatgpt-auth-json";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDesktopLocalScanExecutionPreparer } from "./create-desktop-local-scan-execution-preparer.ts";
 import { prepareDesktopLocalScanProxyCodexHome } from "./prepare-desktop-local-scan-proxy-codex-home.ts";
@@ -41,6 +42,31 @@ test("scans take the person's own sign-in where there is one, else a pass for th
     "userMessage",
     "You’re signed out of Orvane. Sign in, then try again.",
   );
+});
+
+test("scans keep a sign-in that Codex has renewed since the service got it", async () => {
+  const signIn = (accountId: string, now: number) => {
+    const claims = { "https://api.openai.com/auth": { chatgpt_account_id: accountId } };
+    const idToken = `x.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.x`;
+    return buildCodexChatGptAuthJson({ idToken, accessToken: "a", refreshToken: `${accountId}-${now}`, now });
+  };
+  const authPath = join(homeDir, "auth.json");
+  const prepare = async (present: string, stored: string) => {
+    writeFileSync(authPath, present);
+    await createDesktopLocalScanExecutionPreparer({
+      codexAuthHomeProvider: () => homeDir,
+      controlPlaneClient: {
+        fetchCodexAuthCache: async () => ({ authJson: stored, hasAuth: true, updatedAt: null }),
+        fetchInitRelayTokenForLocalCodexProxy: vi.fn(),
+      },
+    })({ accountScope: null });
+    return readFileSync(authPath, "utf8");
+  };
+  const [stored, renewed, other] = [signIn("mira", 1), signIn("mira", 2), signIn("ana", 3)];
+  expect(await prepare(renewed, stored)).toBe(renewed);
+  for (const present of [other, "damaged", '{"OPENAI_API_KEY":"k"}'])
+    expect(await prepare(present, stored)).toBe(stored);
+  expect(await prepare(stored, renewed)).toBe(renewed);
 });
 
 test("the relay's Codex home trusts no project and hides the pass from commands", async () => {
