@@ -8,6 +8,8 @@ const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
     "You’re signed out of Orvane. Sign in, then try again.",
   ],
   [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then try again."],
+  // The sync library puts the call's name around whatever the service says.
+  [/^\[CONVEX /, "Orvane’s service couldn’t answer. Try again in a moment."],
   [/timed out after \d+ms|^fetch failed/, "Orvane can’t be reached. Check your connection, then try again."],
 ];
 

@@ -37,11 +37,15 @@ test("scans take the person's own sign-in where there is one, else a pass for th
   expect(await prepare({ accountScope: null })).toEqual({ codexAuthHome, executionPath: "proxy", proxyOptions });
   expect(existsSync(authPath)).toBe(false);
 
-  fetchInitRelayTokenForLocalCodexProxy.mockRejectedValue(new Error("Desktop control plane auth is missing."));
-  await expect(prepare({ accountScope: null })).rejects.toHaveProperty(
-    "userMessage",
-    "You’re signed out of Orvane. Sign in, then try again.",
-  );
+  for (const [failure, userMessage] of [
+    ["Desktop control plane auth is missing.", "You’re signed out of Orvane. Sign in, then try again."],
+    ["[CONVEX Q(a:b)] [Request ID: 1f] Server Error\n  Called by client", /^Orvane’s service couldn’t answer\./],
+  ] as const) {
+    fetchInitRelayTokenForLocalCodexProxy.mockRejectedValueOnce(new Error(failure));
+    await expect(prepare({ accountScope: null })).rejects.toMatchObject({
+      userMessage: expect.stringMatching(userMessage),
+    });
+  }
 });
 
 test("scans keep a sign-in that Codex has renewed since the service got it", async () => {
