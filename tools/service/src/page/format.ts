@@ -27,5 +27,7 @@ export function describeFailure(error: unknown): string {
     /^Error invoking remote method '[^']*': (?:\w*Error: )?/,
     "",
   );
+  if (/^Convex request timed out/.test(message))
+    return "Orvane can’t be reached. Check your connection, then try again.";
   return /^\[CONVEX [^\]]*\] (.*?)(?:\s+Called by client)?$/s.exec(message)?.[1] ?? message;
 }

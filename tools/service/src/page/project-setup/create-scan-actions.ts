@@ -20,6 +20,8 @@ export type ScanActions = ReturnType<typeof createScanActions>;
 /** What people can do about a project's scans. */
 export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) {
   const stopping = new Set<DesktopInitScanCategory>();
+  /** Beside scans that run. */
+  const retrying = new Set<DesktopInitScanCategory>();
   /** The client does one of these at a time. */
   let last: Promise<unknown> = Promise.resolve();
   let waiting = 0;
@@ -50,7 +52,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
       stopping.add(category);
       await ask(() => localSetup.stop({ repo, scanCategory: category }).finally(() => stopping.delete(category)));
     },
-    repeatFailed: () => repeat(readRows().filter(({ status }) => status === "failed")),
+    repeatFailed: () => repeat(readRows().filter(hasFailed)),
     tryAgain: (category: DesktopInitScanCategory) => repeat([readSnapshot().scanState[category]]),
     rescanSection: (section: DesktopInitSetupReviewSection, feedback: string) =>
       rescan(
@@ -87,15 +89,31 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     return askInTurn(() => localSetup.scan({ ...describeScans(), scanCategories }));
   }
 
+  /** A scan that one section has repeated with success may have failed for another one before. */
+  function hasFailed({ category, status }: LocalPrepScanRow): boolean {
+    return status === "failed" || findFailedSections([category]).length > 0;
+  }
+
+  function findFailedSections(categories: readonly DesktopInitScanCategory[]) {
+    return readSections().filter(
+      ({ scanCategory, status }) => status === "failed" && categories.includes(scanCategory),
+    );
+  }
+
   function repeat(rows: LocalPrepScanRow[]): Promise<void> {
     const scanCategories = rows.map(({ category }) => category);
     if (!rows.every(isInterrupted)) {
-      const sections = readSections().filter(({ scanCategory }) => scanCategories.includes(scanCategory));
-      return rescan("section", sections, "The last scan failed. Run it again.");
+      return rescan("section", findFailedSections(scanCategories), "The last scan failed. Run it again.");
     }
-    const isOneOfRunning = readSnapshot().phase === "local_scan_running";
-    return (isOneOfRunning ? ask : askInTurn)(() =>
-      localSetup.retry({ ...describeProject(), retryRequest: { scanCategories } }),
+    const retry = () => localSetup.retry({ ...describeProject(), retryRequest: { scanCategories } });
+    if (readSnapshot().phase !== "local_scan_running") return askInTurn(retry);
+    // A double click asks once.
+    if (scanCategories.some((category) => retrying.has(category))) return Promise.resolve();
+    for (const category of scanCategories) retrying.add(category);
+    return ask(() =>
+      retry().finally(() => {
+        for (const category of scanCategories) retrying.delete(category);
+      }),
     );
   }
 
