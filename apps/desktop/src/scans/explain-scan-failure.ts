@@ -7,6 +7,7 @@ const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
     /^Desktop control plane auth is missing|^Control plane request failed: 401 /,
     "You’re signed out of Orvane. Sign in, then try again.",
   ],
+  [/^Codex scan failed: .*429 Too Many Requests/, "Codex takes no more requests for now. Try again in a few minutes."],
   [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then try again."],
   // The sync library puts the call's name around whatever the service says.
   [/^\[CONVEX /, "Orvane’s service couldn’t answer. Try again in a moment."],

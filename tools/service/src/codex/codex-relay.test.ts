@@ -148,7 +148,7 @@ test("the model waits for a command that takes long, and then has all that it pr
   ];
   const schema = withFields("envFiles", "secretFiles");
   expect(await (await ask(input, schema)).text()).toContain('"name":"write_stdin","arguments":"{\\"session_id\\":7,');
-  input.push({ ...call, output: "Process exited with code 0\nOutput:\nPORT\n" });
+  input.push({ ...call, output: "Process exited with code 0\nOutput:\nPORT\n1\n" });
   input.push({ ...call, output: "Process exited with code 0\nOutput:\n" });
   expect(await (await ask(input, schema)).text()).toContain("Sets PORT.");
 });

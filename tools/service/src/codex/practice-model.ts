@@ -21,9 +21,6 @@ const SCANS: Readonly<Record<string, Scan>> = {
 const SMALL_TALK =
   "I am the practice model of the service on this computer. I can look through a project for its setup, but I write no code and know no answers. Connect the client to the real service to have work done.";
 
-/** In tokens. The CLI leaves out the middle of what is longer, and a few hundred files are. */
-const LONGEST_OUTPUT = 200_000;
-
 /** Works by a few plain rules. It has no memory: the conversation tells how far it has come. */
 export function takePracticeTurn({ schema, request, outputs, sessionId }: Conversation): PracticeTurn {
   if (sessionId !== null) return call("write_stdin", { session_id: sessionId, yield_time_ms: 30_000 });
@@ -39,10 +36,7 @@ export function takePracticeTurn({ schema, request, outputs, sessionId }: Conver
   for (const output of outputs) step = steps.next(output);
   if (step.done) return { kind: "answer", text: JSON.stringify(step.value) };
   // The start-up files of a login shell may print things of their own.
-  return {
-    ...call("exec_command", { cmd: step.value.run, login: false, shell: "/bin/sh", max_output_tokens: LONGEST_OUTPUT }),
-    say: step.value.say,
-  };
+  return { ...call("exec_command", { cmd: step.value.run, login: false, shell: "/bin/sh" }), say: step.value.say };
 }
 
 function call(name: string, args: object): Extract<PracticeTurn, { kind: "work" }> {

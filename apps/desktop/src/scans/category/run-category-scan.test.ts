@@ -148,6 +148,10 @@ test.each([
     { failure: "No space left on device (os error 28)" },
     "This computer’s disk is full. Free some space, then try again.",
   ],
+  [
+    { failure: "exceeded retry limit, last status: 429 Too Many Requests" },
+    "Codex takes no more requests for now. Try again in a few minutes.",
+  ],
   [{ text: "SECRET=1" }, "Codex gave an answer that can’t be used. Try again."],
   [{ text: "" }, "Codex gave an answer that can’t be used. Try again."],
 ])("people understand a failure like %j", async (turn, message) => {

@@ -18,8 +18,8 @@ const SECRET_FILES: readonly [pattern: string, description: string][] = [
   ["*secret*.yaml", "Secrets"],
   ["*secret*.yml", "Secrets"],
 ];
-// Lower-case names would take in lines of a key.
-const PRINT_NAMES = `sed -nE 's/^(export +)?([A-Z][A-Z0-9_]*)=.*/\\2/p' "$file"`;
+// Lower-case names would take in lines of a key. The CLI leaves out the middle of what is long: three and their number do.
+const PRINT_NAMES = `sed -nE 's/^(export +)?([A-Z][A-Z0-9_]*)=.*/\\2/p' "$file" | awk 'NR <= 3; END { print NR }'`;
 
 export function* findEnvAndSecretFiles({
   places,
@@ -42,10 +42,11 @@ export function* findEnvAndSecretFiles({
   return { schemaVersion: 2, envFiles, secretFiles, scanFullyCompleted: true };
 }
 
-function describeNames(names: string[]): string | null {
+function describeNames(lines: string[]): string | null {
+  const names = lines.slice(0, -1);
   if (names.length === 0) return null;
-  const rest = names.length - 3;
-  return `Sets ${names.slice(0, 3).join(", ")}${rest > 0 ? ` and ${rest} more` : ""}.`;
+  const rest = Number(lines.at(-1)) - names.length;
+  return `Sets ${names.join(", ")}${rest > 0 ? ` and ${rest} more` : ""}.`;
 }
 
 function describeSecret(path: string): string {
