@@ -4,7 +4,7 @@ import {
   isDesktopAgentAuthCanceledError,
   throwIfDesktopAgentAuthCanceled,
 } from "../../sign-in/desktop-agent-auth-cancellation.ts";
-import { createPkceChallenge, createRandomText } from "../pkce.ts";
+import { createPkceChallenge, createRandomText } from "../../sign-in/pkce.ts";
 import {
   CLAUDE_LOGIN_SCOPES,
   CLAUDE_OAUTH_AUTHORIZE_URL,

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 import { readText } from "@orvane/forgebay-core/read-value";
-import { sendCallbackPage } from "../send-callback-page.ts";
+import { sendCallbackPage } from "../../sign-in/send-callback-page.ts";
 import { CLAUDE_SETUP_CALLBACK_HOST, CLAUDE_SETUP_CALLBACK_PATH } from "./claude-oauth-params.ts";
 import type { ClaudeOauthLog } from "./create-claude-oauth-log.ts";
 import { DesktopClaudeOauthError, type DesktopClaudeOauthErrorCode } from "./desktop-claude-oauth-error.ts";

@@ -3,8 +3,8 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
-import { createPkceChallenge, createRandomText } from "../pkce.ts";
-import { type CallbackPage, sendCallbackPage } from "../send-callback-page.ts";
+import { createPkceChallenge, createRandomText } from "../../sign-in/pkce.ts";
+import { type CallbackPage, sendCallbackPage } from "../../sign-in/send-callback-page.ts";
 import { ChatGptBrowserSignInError, type ChatGptBrowserSignInErrorCode } from "./chatgpt-browser-sign-in-error.ts";
 import {
   CODEX_BROWSER_AUTHORIZE_EXTRA_PARAMS,

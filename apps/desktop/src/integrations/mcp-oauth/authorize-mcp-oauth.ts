@@ -1,5 +1,5 @@
 import { auth } from "@modelcontextprotocol/client";
-import { createRandomText } from "../../agent-auth/pkce.ts";
+import { createRandomText } from "../../sign-in/pkce.ts";
 import { buildCanonicalGrant, type McpOAuthGrant } from "./build-canonical-grant.ts";
 import { createBoundedOAuthFetch, McpOAuthResponseTooLargeError } from "./create-bounded-oauth-fetch.ts";
 import { createTransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";

@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import { renderOAuthCallbackPage } from "../sign-in/callback-page.ts";
+import { renderOAuthCallbackPage } from "./callback-page.ts";
 
 export interface CallbackPage {
   heading: string;
