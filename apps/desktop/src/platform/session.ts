@@ -1,3 +1,4 @@
+import type { Listen, PlatformEvent } from "./events.ts";
 import type { PlatformFrame, PlatformWebContents } from "./web-contents.ts";
 
 export interface PermissionDetails {
@@ -30,11 +31,19 @@ export interface PlatformProtocol {
   unhandle(scheme: string): void;
 }
 
+export interface SessionEvents {
+  /** Prevented, the file doesn't come. */
+  "will-download": [event: PlatformEvent];
+}
+
 export interface PlatformSession {
   readonly protocol: PlatformProtocol;
   readonly webRequest: PlatformWebRequest;
+  on: Listen<SessionEvents>;
+  removeListener: Listen<SessionEvents>;
   addWordToSpellCheckerDictionary(word: string): boolean;
   clearStorageData(): Promise<void>;
+  setDevicePermissionHandler(handler: (() => boolean) | null): void;
   setDisplayMediaRequestHandler(
     handler: ((request: DisplayMediaRequest, callback: (streams: object | null) => void) => void) | null,
     options?: { useSystemPicker: boolean },

@@ -90,7 +90,7 @@ export interface WebContentsEvents {
   "did-fail-load": LoadFailure;
   "did-fail-provisional-load": LoadFailure;
   "did-finish-load": [];
-  "did-navigate": [event: PlatformEvent, url: string];
+  "did-navigate": [event: PlatformEvent, url: string, httpResponseCode: number];
   "did-navigate-in-page": [event: PlatformEvent, url: string, isMainFrame: boolean];
   "did-start-navigation": [details: NavigationStart];
   "did-stop-loading": [];

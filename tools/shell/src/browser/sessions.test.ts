@@ -80,7 +80,7 @@ test("the client's rules decide what a page may use", async () => {
   ]);
 });
 
-test("the client marks and refuses requests, and marks the handshakes of sockets", async () => {
+test("the client marks and refuses requests and the handshakes of sockets, and those alone that it wants", async () => {
   const [marked, foreign] = [await startServer(), await startServer()];
   const session = browser.session.fromPartition(`p${++lastPartition}`);
   const socketUrl = marked.url.replace("http", "ws");
@@ -91,14 +91,34 @@ test("the client marks and refuses requests, and marks the handshakes of sockets
   );
   const page = await open(`${marked.url}page`, `p${lastPartition}`);
   const outcome = await page.executeJavaScript(`(async () => {
-    new WebSocket("${socketUrl}socket");
+    for (const url of ["${socketUrl}socket", "${foreign.url.replace("http", "ws")}socket"]) {
+      await new Promise((resolve) => { new WebSocket(url).onerror = resolve; });
+    }
     await fetch("${foreign.url}foreign", { mode: "no-cors" });
     return fetch("/no").catch((error) => error.name);
   })()`);
   expect(outcome).toBe("TypeError");
-  await vi.waitFor(() => expect(marked.headers.map(({ path }) => path)).toContain("/socket"));
+  expect(marked.headers.map(({ path, mark }) => `${path} ${mark}`)).toContain("/socket 1");
   expect(marked.headers.filter(({ mark }) => mark !== "1")).toEqual([]);
-  expect(foreign.headers).toEqual([{ path: "/foreign", mark: undefined }]);
+  expect(foreign.headers).toEqual([
+    { path: "/socket", mark: undefined },
+    { path: "/foreign", mark: undefined },
+  ]);
+});
+
+test("a page tells how its document was answered, and that it wants to save a file", async () => {
+  const page = await open(await serve("/lists"), `p${++lastPartition}`);
+  const heard: unknown[] = [];
+  page.on("did-navigate", (_event, url, code) => heard.push([new URL(url).pathname, code]));
+  page.session.on("will-download", () => heard.push("download"));
+  const file = await serve("/file", (_request, response) =>
+    response.writeHead(200, { "content-disposition": "attachment" }).end("text"),
+  );
+  const gone = await serve("/gone", (_request, response) => response.writeHead(410).end("No more."));
+  await page.executeJavaScript(`location.href = ${JSON.stringify(file)}`);
+  await vi.waitFor(() => expect(heard).toEqual(["download"]));
+  await page.loadURL(gone);
+  expect(heard).toEqual(["download", ["/gone", 410]]);
 });
 
 test("the main process's own requests take the pages' way to the network", async () => {

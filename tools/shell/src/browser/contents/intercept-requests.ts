@@ -13,28 +13,14 @@ const DOCUMENTS: Protocol.Fetch.RequestPattern[] = [
  * Returns what ends the interest in the session's hooks.
  */
 export function interceptRequests(channel: PageChannel, navigation: Navigation, hooks: RequestHooks): () => void {
-  /** Chromium adds them to every request of the page, so they are taken away where they don't belong. */
-  let socketHeaders: Record<string, string> = {};
   channel.on("Fetch.requestPaused", (paused) => {
     void decide(paused);
   });
   enable();
-  const refresh = () => void addSocketHeaders().then(enable);
-  if (hooks.patterns().length > 0) refresh();
-  return hooks.onChange(refresh);
+  return hooks.onChange(enable);
 
   function enable(): void {
-    const hooked = Object.keys(socketHeaders).length > 0 ? [{ urlPattern: "*" }] : hooks.patterns();
-    channel.post("Fetch.enable", { patterns: [...DOCUMENTS, ...hooked] });
-  }
-
-  /** Handshakes never pause. */
-  async function addSocketHeaders(): Promise<void> {
-    const headers = await hooks.socketHeaders();
-    if (Object.keys({ ...headers, ...socketHeaders }).length === 0) return;
-    socketHeaders = headers;
-    channel.post("Network.enable", { maxTotalBufferSize: 0 });
-    channel.post("Network.setExtraHTTPHeaders", { headers });
+    channel.post("Fetch.enable", { patterns: [...DOCUMENTS, ...hooks.patterns()] });
   }
 
   async function decide(paused: Payload<"Fetch.requestPaused">): Promise<void> {
@@ -55,12 +41,9 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
       else channel.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
       return;
     }
-    const all = Object.entries(request.headers);
-    const own = all.filter(([name]) => !(name in socketHeaders));
-    const { cancel, requestHeaders } = await hooks.run({ ...request, headers: Object.fromEntries(own) });
+    const { cancel, requestHeaders } = await hooks.run(request);
     if (cancel) return channel.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
-    const changed = requestHeaders ?? (own.length < all.length ? Object.fromEntries(own) : undefined);
-    const headers = changed && Object.entries(changed).map(([name, value]) => ({ name, value }));
+    const headers = requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value }));
     channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
   }
 }

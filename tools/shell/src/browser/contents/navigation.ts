@@ -40,6 +40,8 @@ interface Pending {
   requestId: string | null;
   load: Load | null;
   error: NetError | null;
+  /** Of the answer that brings the document. */
+  statusCode: number;
   /** Chromium says that it no longer loads. */
   stopped: boolean;
 }
@@ -115,7 +117,8 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     mainFrame: frames.main,
     frame: frames.get,
     mayRequest,
-    noteResponse: async ({ requestId, responseErrorReason }) => {
+    noteResponse: async ({ requestId, responseErrorReason, responseStatusCode = -1 }) => {
+      if (pending?.requestId === requestId) pending.statusCode = responseStatusCode;
       if (responseErrorReason) {
         const error = netErrorOfReason(responseErrorReason);
         if (pending?.requestId === requestId) pending.error = error;
@@ -182,7 +185,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       finishing = null;
       mainFrameLoads = true;
       const load = (isOurs && ordered.shift()) || null;
-      pending = { url, loaderId, requestId: null, load, error: null, stopped: false };
+      pending = { url, loaderId, requestId: null, load, error: null, statusCode: -1, stopped: false };
     }
     emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: false }));
     // Other schemes are never requested, so nothing asks later.
@@ -235,7 +238,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       done?.load?.fail(error);
     } else {
       finishing = done?.load ?? null;
-      emit("did-navigate", createEvent(), url);
+      emit("did-navigate", createEvent(), url, done?.statusCode ?? -1);
       // The answer may end early before its document is there.
       if (done?.error) breakOff(done.error);
     }

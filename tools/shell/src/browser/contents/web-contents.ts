@@ -123,6 +123,8 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#unloading = createUnloading({ target, channel, emit });
     this.#find = createFind(this.#bridge, emit);
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
+    channel.post("Page.setDownloadBehavior", { behavior: "deny" });
+    channel.on("Page.downloadWillBegin", session.tellDownload);
     // A click with the middle button, or with a key held down.
     channel.on("Page.frameRequestedNavigation", ({ disposition, url }) => {
       if (disposition === "newTab" || disposition === "newWindow") this.#windowOpenHandler({ url });

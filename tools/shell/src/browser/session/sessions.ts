@@ -13,15 +13,12 @@ export interface Sessions extends PlatformSessions {
 }
 
 /** The default session keeps its data in the profile; every other one lives in memory. */
-export function createSessions({ connection, targets, onCreated }: SessionsDeps): Sessions {
+export function createSessions({ onCreated, ...chromium }: SessionsDeps): Sessions {
   const sessions = new Map<string, Session>();
   const get = (partition: string) => {
     const known = sessions.get(partition);
     if (known) return known;
-    const session = createSession(
-      { connection, targets },
-      partition === "" ? Promise.resolve(undefined) : createContext(),
-    );
+    const session = createSession(chromium, { isInMemory: partition !== "" });
     sessions.set(partition, session);
     onCreated(session);
     return session;
@@ -31,13 +28,6 @@ export function createSessions({ connection, targets, onCreated }: SessionsDeps)
       return get("");
     },
     fromPartition: get,
-    createPersonal: () => createSession({ connection, targets }, createContext()),
+    createPersonal: () => createSession(chromium, { isInMemory: true }),
   };
-
-  async function createContext(): Promise<string> {
-    const { browserContextId } = await (await connection).send("Target.createBrowserContext", {
-      disposeOnDetach: true,
-    });
-    return browserContextId;
-  }
 }

@@ -20,8 +20,6 @@ export interface RequestHooks extends PlatformWebRequest {
   /** The client's own answer; null when the request goes to the network. */
   answer(request: Protocol.Network.Request): Promise<Response> | null;
   run(request: { url: string; method: string; headers: Record<string, string> }): Promise<HeadersAnswer>;
-  /** What the client adds to the handshakes of web sockets. */
-  socketHeaders(): Promise<Record<string, string>>;
   /** Returns what ends the interest. */
   onChange(listener: () => void): () => void;
 }
@@ -70,13 +68,10 @@ export function createRequestHooks(): RequestHooks {
         if (cancel) return { cancel };
       }
       if (!beforeSendHeaders?.matches(url)) return { cancel: false };
-      return askForHeaders(beforeSendHeaders, url, method, headers);
-    },
-    socketHeaders: async () => {
-      const pattern = beforeSendHeaders?.urls.find((url) => /^wss?:/.test(url));
-      if (!beforeSendHeaders || !pattern) return {};
-      const url = pattern.replaceAll("*", "");
-      return (await askForHeaders(beforeSendHeaders, url, "GET", {})).requestHeaders ?? {};
+      const { listener } = beforeSendHeaders;
+      return new Promise((resolve) =>
+        listener({ url, method, requestHeaders: { ...headers } }, (response) => resolve(response ?? {})),
+      );
     },
     onChange: (listener) => {
       listeners.add(listener);
@@ -87,17 +82,6 @@ export function createRequestHooks(): RequestHooks {
   function announce(): void {
     for (const listener of listeners) listener();
   }
-}
-
-function askForHeaders(
-  { listener }: Hook<BeforeSendHeaders>,
-  url: string,
-  method: string,
-  headers: Record<string, string>,
-): Promise<HeadersAnswer> {
-  return new Promise((resolve) =>
-    listener({ url, method, requestHeaders: { ...headers } }, (response) => resolve(response ?? {})),
-  );
 }
 
 function createHook<Listener>(urls: string[], listener: Listener): Hook<Listener> {

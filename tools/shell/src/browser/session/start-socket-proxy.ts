@@ -1,0 +1,52 @@
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
+import { createServer, type IncomingMessage } from "node:http";
+import { type AddressInfo, connect, type Socket } from "node:net";
+import { pipeline } from "node:stream";
+import type { RequestHooks } from "./web-request.ts";
+
+/** What goes past the proxy: everything but plain web sockets, those to this computer included. */
+export const PROXY_BYPASS = "<-loopback>;http://*;https://*;wss://*";
+
+/**
+ * Chromium stops a page's requests for us, but not the handshakes of its sockets. So they come through here, where the
+ * client's hooks see them. Gives the proxy's port.
+ */
+export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promise<number> {
+  const server = createServer((_request, response) => void response.writeHead(501).end());
+  // Whoever could come through here would pass for the page.
+  server.on("connection", (client: Socket) => isOwnConnection(client) || client.destroy());
+  server.on("connect", (_request, client) => {
+    client.write("HTTP/1.1 200 OK\r\n\r\n");
+    server.emit("connection", client);
+  });
+  server.on("upgrade", (request: IncomingMessage, client: Socket) => {
+    client.on("error", () => client.destroy());
+    void forward(request, client);
+  });
+  server.listen(0, "127.0.0.1").unref();
+  await once(server, "listening");
+  return (server.address() as AddressInfo).port;
+
+  async function forward({ headers, method = "GET", rawHeaders, url }: IncomingMessage, client: Socket): Promise<void> {
+    const target = URL.parse(`ws://${headers.host}${url}`);
+    if (!target) return void client.destroy();
+    const own = Object.fromEntries(rawHeaders.flatMap((name, at) => (at % 2 ? [] : [[name, rawHeaders[at + 1]!]])));
+    const { cancel, requestHeaders = own } = await hooks.run({ url: target.href, method, headers: own });
+    if (cancel) return void client.destroy();
+    const server = connect(Number(target.port || 80), target.hostname.replace(/^\[|\]$/g, ""));
+    const lines = Object.entries(requestHeaders).map(([name, value]) => `${name}: ${value}\r\n`);
+    server.write(`${method} ${url} HTTP/1.1\r\n${lines.join("")}\r\n`);
+    pipeline(client, server, client, () => {});
+  }
+}
+
+/** Whether the same user is at the other end. Only Linux tells. */
+function isOwnConnection({ localPort, remotePort }: Socket): boolean {
+  if (process.platform !== "linux") return true;
+  const [from, to] = [remotePort, localPort].map((port = 0) => port.toString(16).toUpperCase().padStart(4, "0"));
+  const line = readFileSync("/proc/net/tcp", "utf8")
+    .split("\n")
+    .find((each) => each.includes(`: 0100007F:${from} 0100007F:${to} `));
+  return Number(line?.trim().split(/\s+/)[7]) === process.getuid?.();
+}
