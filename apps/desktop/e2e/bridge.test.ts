@@ -94,7 +94,7 @@ test.each([
   ["desktopInit.getProgress({})", "Desktop control plane auth is missing."],
   ["desktopAttachments.adoptDroppedFiles([new File([], 'a')])", "Dropped attachment is not a local file."],
   ["desktopAttachments.uploadPickedFileToObjectTransfer({ pickedHandleId: ' ' })", "Invalid picked attachment handle."],
-  ["desktopEmbeddedIde.show([])", "Embedded IDE is unavailable."],
+  ["desktopEmbeddedIde.show([])", "Invalid embedded IDE request."],
   ["desktopPasskey.setTarget({ origin: 'https://a.example' })", "Invalid desktop passkey target fields."],
   ["desktopTesting.attachments.setNextPickLocalPaths(['a'])", "Desktop testing attachment path must be absolute."],
 ])("%s is refused", async (call, message) => {

@@ -1,4 +1,5 @@
 import { createApplicationMenu } from "../menus/application-menu.ts";
+import type { ApplicationMenuActionDeps } from "../menus/application-menu-actions.ts";
 import { createSelectedAlias } from "../menus/selected-alias.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
@@ -10,7 +11,9 @@ import type { SettingsRuntime } from "./settings-runtime.ts";
 import { createUnreadBadge } from "./unread-badge.ts";
 import type { WindowAccess } from "./window-access.ts";
 
-export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
+export interface DesktopSurfacesDeps
+  extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent">,
+    Pick<ApplicationMenuActionDeps, "embeddedIde"> {
   closeCodexTerminals(): Promise<unknown>;
   desktopUpdater: DesktopUpdater;
   mainWindowServices: MainWindowServices;
@@ -23,7 +26,7 @@ export interface DesktopSurfacesDeps extends Pick<WindowAccess, "getWindowRuntim
 /** Where the client meets the user outside its windows: menu, notifications and badge. */
 export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
   const { desktopUpdater, getWindowRuntime, mainWindowServices, onSelectedAliasChange, platform, quit } = deps;
-  const { closeCodexTerminals, sendMainWindowEvent, settings } = deps;
+  const { closeCodexTerminals, embeddedIde, sendMainWindowEvent, settings } = deps;
   const { app, Menu, webContents } = platform;
   const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
 
@@ -49,6 +52,7 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
     app,
     closeCodexTerminals,
     debugOptions,
+    embeddedIde,
     getSelectedAlias: selectedAlias.getSelectedAlias,
     getWindowRuntime,
     mainWindowServices,

@@ -15,6 +15,7 @@ import { createPasskeys } from "./create-passkeys.ts";
 import { createSettings } from "./create-settings.ts";
 import { createUpdates } from "./create-updates.ts";
 import { createWindows } from "./create-windows.ts";
+import { createEmbeddedIde } from "./embedded-ide/create-embedded-ide.ts";
 import { createExternalOpener } from "./external-opener.ts";
 import { followAppLifecycle } from "./follow-app-lifecycle.ts";
 import { createStartPages } from "./launch-urls/create-start-pages.ts";
@@ -83,6 +84,10 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createDesktopSurfaces({
       ...core,
       closeCodexTerminals,
+      embeddedIde: {
+        ownsWebContents: (page): boolean => embeddedIde.ownsWebContents(page),
+        reload: (options): boolean => embeddedIde.reload(options),
+      },
       mainWindowServices,
       onSelectedAliasChange: (alias) => ports.followSelectedAlias(alias),
       quit,
@@ -92,6 +97,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const ports = add(
     createPorts({ ...core, accounts, externalOpener, mainWindowServices, quit, selectedAlias, settings }),
   );
+  const { embeddedIde } = add(createEmbeddedIde({ ...core, ...ports, accounts, externalOpener, settings }));
   add(createProjects({ ...core, accounts }));
   add(createAgentAuth({ ...core, accounts, externalOpener }));
   add(createIntegrations({ ...core, accounts, externalOpener }));

@@ -114,6 +114,7 @@ export function createPorts(deps: PortsDeps) {
 
   return {
     followSelectedAlias,
+    openProxySocket: portDiscovery.openProxySocket,
     setComputerAccessMenu,
     part: {
       bridge: { mcpCallbackHolds, tray: operations },

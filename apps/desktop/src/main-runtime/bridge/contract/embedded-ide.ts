@@ -48,7 +48,7 @@ export interface DesktopEmbeddedIdeOcclusion {
 }
 
 export interface DesktopEmbeddedIdeState {
-  errorCode: "remote_unavailable" | "renderer_crashed" | null;
+  errorCode: "gateway_failed" | "local_port_in_use" | "remote_unavailable" | "renderer_crashed" | null;
   occluded: boolean;
   phase: "closed" | "connecting" | "error" | "occluded" | "parked" | "ready" | "reconnecting";
   target: DesktopEmbeddedIdeTarget | null;

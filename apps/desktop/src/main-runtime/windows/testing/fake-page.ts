@@ -2,7 +2,8 @@ import { EventEmitter } from "node:events";
 import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 
 /** What a server does with a request for a document. */
-export type PageAnswer = "document" | "hang" | { errorCode: number } | { redirectTo: string };
+export type PageAnswer =
+  "document" | "download" | "hang" | { errorCode: number } | { redirectTo: string } | { statusCode: number };
 
 interface Navigation {
   url: string;
@@ -147,7 +148,9 @@ export class FakePage extends EventEmitter {
     if (this.#navigation !== navigation || this.#isDestroyed) return;
     const answer = navigation.url.startsWith("file:") ? "document" : this.#answer(navigation.url);
     if (answer === "hang") return;
-    if (answer === "document") this.#finish(navigation);
+    if (answer === "document") this.#finish(navigation, 200);
+    else if (answer === "download") this.#fail(navigation, -3);
+    else if ("statusCode" in answer) this.#finish(navigation, answer.statusCode);
     else if ("errorCode" in answer) this.#fail(navigation, answer.errorCode);
     else {
       const event = cancellable({ url: answer.redirectTo, isMainFrame: true });
@@ -161,11 +164,11 @@ export class FakePage extends EventEmitter {
     }
   }
 
-  #finish(navigation: Navigation): void {
+  #finish(navigation: Navigation, statusCode: number): void {
     // Zoom belongs to an address.
     if (navigation.url !== this.#url) this.zoomFactor = 1;
     this.#commit(navigation.url);
-    this.emit("did-navigate", {}, navigation.url);
+    this.emit("did-navigate", {}, navigation.url, statusCode);
     this.emit("dom-ready");
     this.emit("did-finish-load");
     if (this.#navigation !== navigation) return;

@@ -49,6 +49,7 @@ export class FakeWindow extends EventEmitter {
       if (index >= 0) this.views.splice(index, 1);
       this.views.push(view);
     },
+    removeChildView: (view: FakeView) => void this.views.splice(this.views.indexOf(view), 1),
   };
 
   loadURL = (url: string) => this.page.loadURL(url);

@@ -1,0 +1,65 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { rmSync } from "node:fs";
+import { chmod, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { Agent } from "node:http";
+import { createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+
+const MAX_CLIENT_SOCKETS = 8;
+const FOLDER_PREFIX = "orvane-embedded-ide-";
+
+export interface RelayOptions {
+  maxConnections: number;
+  onConnection(socket: Socket): void;
+  platform?: NodeJS.Platform;
+  runtimeDirectory?: string | undefined;
+}
+
+/** Lets Node's HTTP client talk to whatever `onConnection` leads to, through a socket for this user alone. */
+export async function openRelay({
+  maxConnections,
+  onConnection,
+  platform = process.platform,
+  runtimeDirectory = tmpdir(),
+}: RelayOptions) {
+  await mkdir(runtimeDirectory, { recursive: true, mode: 0o700 });
+  const folder = await mkdtemp(join(runtimeDirectory, FOLDER_PREFIX));
+  const isWindows = platform === "win32";
+  const socketPath = isWindows ? `\\\\.\\pipe\\${FOLDER_PREFIX}${randomUUID()}` : join(folder, "relay.sock");
+  const agent = new Agent({ keepAlive: true, maxSockets: MAX_CLIENT_SOCKETS });
+  const sockets = new Set<Socket>();
+  const server = createServer((socket) => {
+    sockets.add(socket);
+    socket.on("error", () => socket.destroy()).once("close", () => sockets.delete(socket));
+    onConnection(socket);
+  });
+  server.maxConnections = maxConnections;
+  try {
+    server.listen(socketPath);
+    await once(server, "listening");
+    if (!isWindows) await chmod(socketPath, 0o600);
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  server.on("error", () => {});
+  return { address: { agent, socketPath }, close, removeOthers };
+
+  /** What clients have left that were killed. */
+  async function removeOthers(): Promise<void> {
+    const names = await readdir(runtimeDirectory);
+    const others = names.filter((name) => name.startsWith(FOLDER_PREFIX) && name !== basename(folder));
+    await Promise.all(others.map((name) => rm(join(runtimeDirectory, name), { recursive: true, force: true })));
+  }
+
+  async function close(): Promise<void> {
+    // At once: a client that quits doesn't wait.
+    rmSync(folder, { recursive: true, force: true });
+    agent.destroy();
+    const closed = new Promise((resolve) => server.close(resolve));
+    for (const socket of sockets) socket.destroy();
+    await closed;
+  }
+}

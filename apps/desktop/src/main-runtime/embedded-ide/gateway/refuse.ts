@@ -1,0 +1,33 @@
+import { type ServerResponse, STATUS_CODES } from "node:http";
+import type { Socket } from "node:net";
+
+const REFUSALS = {
+  invalid_host: [421, "Embedded IDE origin required."],
+  unauthorized: [401, "Embedded IDE authorization required."],
+  unavailable: [502, "Embedded IDE unavailable."],
+} as const;
+
+export type Refusal = keyof typeof REFUSALS;
+
+export function refuse(response: ServerResponse, refusal: Refusal): void {
+  const [status, message] = REFUSALS[refusal];
+  // It may bear the words of a machine's answer by now.
+  response.writeHead(status, STATUS_CODES[status], {
+    "content-type": "text/plain; charset=utf-8",
+    connection: "close",
+  });
+  response.end(`${message}\n`);
+}
+
+/** The same for who wanted a WebSocket. */
+export function writeSocketError(socket: Socket, refusal: Refusal): void {
+  if (socket.destroyed) return;
+  const [status, message] = REFUSALS[refusal];
+  const head = [
+    `HTTP/1.1 ${status} ${STATUS_CODES[status]}`,
+    "Content-Type: text/plain; charset=utf-8",
+    `Content-Length: ${message.length + 1}`,
+    "Connection: close",
+  ];
+  socket.end(`${head.join("\r\n")}\r\n\r\n${message}\n`, () => socket.destroy());
+}

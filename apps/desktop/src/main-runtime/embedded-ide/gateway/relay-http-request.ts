@@ -1,0 +1,60 @@
+import { type IncomingMessage, type RequestOptions, type ServerResponse, request as sendRequest } from "node:http";
+import { buildForwardedHeaders } from "./build-forwarded-request.ts";
+import { refuse } from "./refuse.ts";
+
+/** The answer's status, or how it failed. */
+export type RelayOutcome = number | "interrupted" | "unavailable";
+
+/** Sends a request on and streams the answer back. `onEnd` hears how it went, unless the client has left. */
+export function relayHttpRequest({
+  address,
+  onEnd,
+  request,
+  response,
+}: {
+  address: Pick<RequestOptions, "agent" | "socketPath">;
+  onEnd(outcome: RelayOutcome): void;
+  request: IncomingMessage;
+  response: ServerResponse;
+}): void {
+  let isOver = false;
+  const { method, rawHeaders, url } = request;
+  const relayed = sendRequest({
+    ...address,
+    headers: buildForwardedHeaders(rawHeaders),
+    method,
+    path: url,
+    setHost: false,
+  });
+  response.once("close", () => {
+    if (response.writableFinished) return;
+    isOver = true;
+    relayed.destroy();
+  });
+  // An answer that is none, such as a change of protocol, only ends the request.
+  relayed.on("error", fail).once("close", fail);
+  relayed.once("response", (answer) => {
+    answer.on("error", fail).once("end", () => end(answer.statusCode!));
+    try {
+      response.writeHead(answer.statusCode!, answer.statusMessage, answer.rawHeaders);
+      answer.pipe(response);
+    } catch {
+      // Node's client lets through what its server refuses to say.
+      fail();
+      relayed.destroy();
+    }
+  });
+  request.pipe(relayed);
+
+  function fail(): void {
+    end(response.headersSent ? "interrupted" : "unavailable");
+  }
+
+  function end(outcome: RelayOutcome): void {
+    if (isOver) return;
+    isOver = true;
+    onEnd(outcome);
+    if (outcome === "unavailable") refuse(response, outcome);
+    else if (outcome === "interrupted") response.destroy();
+  }
+}

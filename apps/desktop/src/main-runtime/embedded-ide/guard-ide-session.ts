@@ -1,0 +1,56 @@
+import type { PlatformEvent } from "../../platform/events.ts";
+import type { PlatformSession } from "../../platform/session.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import { DESKTOP_EMBEDDED_IDE_AUTH_HEADER } from "./gateway/is-authorized-desktop-embedded-ide-request.ts";
+
+export interface IdeSessionRules {
+  capability: string;
+  log(event: string, details: object): void;
+  /** Of the gateway. */
+  origin: string;
+  page: PlatformWebContents;
+}
+
+/**
+ * Gives an IDE's requests their capability, and its page no right but to write to the clipboard. Returns what takes the
+ * capability away. The rules stay: a session without any would grant everything to what is left of the page.
+ */
+export function guardIdeSession(session: PlatformSession, { capability, log, origin, page }: IdeSessionRules) {
+  const socketOrigin = origin.replace(/^http:/, "ws:");
+  const mayUse = (contents: PlatformWebContents | null, permission: string, asking: string | undefined) =>
+    contents === page && originOf(asking) === origin && permission === "clipboard-sanitized-write";
+
+  session.on("will-download", refuseDownload);
+  session.webRequest.onBeforeSendHeaders(
+    { urls: [`${origin}/*`, `${socketOrigin}/*`] },
+    ({ requestHeaders, url }, callback) => {
+      const isForGateway = [origin, socketOrigin].includes(originOf(url) ?? "");
+      callback({
+        requestHeaders: { ...requestHeaders, ...(isForGateway && { [DESKTOP_EMBEDDED_IDE_AUTH_HEADER]: capability }) },
+      });
+    },
+  );
+  session.setPermissionCheckHandler(mayUse);
+  session.setPermissionRequestHandler((contents, permission, callback, { requestingUrl, securityOrigin }) => {
+    const isGranted = mayUse(contents, permission, originOf(requestingUrl) ? requestingUrl : securityOrigin);
+    if (!isGranted) log("permission", { permission, status: "blocked" });
+    callback(isGranted);
+  });
+  session.setDevicePermissionHandler(() => false);
+  session.setDisplayMediaRequestHandler((_request, callback) => callback(null), { useSystemPicker: false });
+
+  return () => {
+    session.removeListener("will-download", refuseDownload);
+    session.webRequest.onBeforeSendHeaders({ urls: [`${origin}/*`] }, null);
+  };
+
+  function refuseDownload(event: PlatformEvent): void {
+    event.preventDefault();
+    log("download", { status: "blocked" });
+  }
+}
+
+/** Null for what is no address. */
+export function originOf(url: string | undefined): string | null {
+  return (url && URL.parse(url)?.origin) || null;
+}

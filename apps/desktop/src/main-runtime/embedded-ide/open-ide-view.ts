@@ -1,0 +1,176 @@
+import type { Rectangle } from "../../platform/events.ts";
+import type { PlatformSession } from "../../platform/session.ts";
+import type { CancellableNavigation, PlatformWebContents } from "../../platform/web-contents.ts";
+import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
+import type { DesktopEmbeddedIdeState } from "../bridge/contract/embedded-ide.ts";
+import type { ExternalOpener } from "../external-opener.ts";
+import { guardIdeSession, originOf } from "./guard-ide-session.ts";
+
+const BACKGROUND_COLOR = "#09090b";
+/** A load that was given up, or replaced by another one. */
+const ABORTED = -3;
+
+type ErrorCode = DesktopEmbeddedIdeState["errorCode"];
+
+export interface IdeViewOptions extends Pick<ExternalOpener, "openValidatedExternalUrl"> {
+  allowDevTools: boolean;
+  bounds: Rectangle;
+  capability: string;
+  log(event: string, details: object): void;
+  /** The page has got further, or nowhere. */
+  onChange(): void;
+  /** Of the gateway, where the page stays. */
+  origin: string;
+  partition: string;
+  session: PlatformSession;
+  WebContentsView: PlatformViewClass;
+  window: PlatformWindow;
+}
+
+export type IdeView = ReturnType<typeof openIdeView>;
+
+/** Lays the IDE's page over a window's own, hidden at first, and starts to load it. */
+export function openIdeView(options: IdeViewOptions) {
+  const { log, onChange, openValidatedExternalUrl, origin, partition, session, window } = options;
+  const host = window.webContents;
+  const view = new options.WebContentsView({
+    webPreferences: {
+      contextIsolation: true,
+      devTools: options.allowDevTools,
+      nodeIntegration: false,
+      partition,
+      sandbox: true,
+    },
+  });
+  const page = view.webContents;
+  let { bounds } = options;
+  let isLoading = true;
+  /** What the page shows while nothing loads; null until the first load has ended. */
+  let outcome: { errorCode: ErrorCode } | null = null;
+  /** Of the latest document; null until it is there. */
+  let statusCode: number | null = null;
+  let returnsKeys = false;
+  let isClosed = false;
+
+  const releaseSession = guardIdeSession(session, { ...options, page });
+  view.setBackgroundColor(BACKGROUND_COLOR);
+  view.setBounds(bounds);
+  view.setVisible(false);
+  keepOnGateway();
+  followLoads();
+  window.contentView.addChildView(view);
+  log("view", { status: "created" });
+  page.loadURL(origin).catch(() => {
+    // An IDE may lead to another of its addresses before the first one is there.
+    if (!isClosed && !page.isDestroyed() && !page.isLoadingMainFrame()) endLoad("remote_unavailable");
+  });
+
+  return {
+    isPage: (contents: PlatformWebContents) => contents === page,
+    isAlive: () => !page.isDestroyed(),
+    getErrorCode: (): ErrorCode => (isLoading ? null : (outcome?.errorCode ?? null)),
+    getPhase() {
+      if (isLoading) return outcome ? "reconnecting" : "connecting";
+      return outcome?.errorCode ? "error" : "ready";
+    },
+    hasRoom: () => bounds.width > 0 && bounds.height > 0,
+    setBounds(next: Rectangle): void {
+      bounds = next;
+      view.setBounds(bounds);
+    },
+    setVisible,
+    focus: () => page.focus(),
+    reload({ ignoreCache }: { ignoreCache: boolean }): void {
+      beginLoad();
+      if (ignoreCache) page.reloadIgnoringCache();
+      else page.reload();
+    },
+    close(): void {
+      isClosed = true;
+      releaseSession();
+      for (const step of [
+        () => setVisible(false),
+        () => window.contentView.removeChildView(view),
+        () => page.close(),
+      ]) {
+        try {
+          step();
+        } catch {
+          // The window or the page has gone before.
+        }
+      }
+    },
+  };
+
+  /** Whoever types in the IDE goes on in the window's page while it is hidden, and then comes back. */
+  function setVisible(isVisible: boolean): void {
+    if (isVisible === view.getVisible()) return;
+    const hadKeys = !page.isDestroyed() && page.isFocused();
+    view.setVisible(isVisible);
+    if (window.isDestroyed() || !window.isFocused()) return;
+    if (isVisible && returnsKeys) page.focus();
+    if (!isVisible && hadKeys) host.focus();
+    returnsKeys = !isVisible && hadKeys;
+  }
+
+  function keepOnGateway(): void {
+    const openOutside = (url: string, event: "navigation" | "window-open") => {
+      try {
+        openValidatedExternalUrl(url, `embedded-ide-${event}`);
+      } catch {
+        log(event, { status: "blocked" });
+      }
+    };
+    page.setWindowOpenHandler(({ url }) => {
+      openOutside(url, "window-open");
+      return { action: "deny" };
+    });
+    const stay = (details: CancellableNavigation) => {
+      // The frames within the page are its own affair.
+      if (!details.isMainFrame || originOf(details.url) === origin) return;
+      details.preventDefault();
+      openOutside(details.url, "navigation");
+    };
+    page.on("will-navigate", stay);
+    page.on("will-redirect", stay);
+  }
+
+  function followLoads(): void {
+    page.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
+      // What leads elsewhere is refused next, and the page stays as it is.
+      if (isMainFrame && !isSameDocument && originOf(url) === origin) beginLoad();
+    });
+    page.on("did-navigate", (_event, _url, httpResponseCode) => {
+      statusCode = httpResponseCode;
+    });
+    page.on("did-finish-load", () => {
+      // Chromium's own page about a failure finishes, too.
+      if (statusCode === null || originOf(page.getURL()) !== origin) return;
+      endLoad(statusCode >= 400 ? "remote_unavailable" : null);
+    });
+    page.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
+      if (isMainFrame && code !== ABORTED) endLoad("remote_unavailable");
+    });
+    // A load that came to nothing, such as a download, leaves what was there.
+    page.on("did-stop-loading", () => {
+      if (isLoading && outcome) endLoad(outcome.errorCode);
+    });
+    page.on("render-process-gone", () => endLoad("renderer_crashed"));
+    page.on("destroyed", () => endLoad("renderer_crashed"));
+  }
+
+  function beginLoad(): void {
+    statusCode = null;
+    if (!outcome) return;
+    isLoading = true;
+    onChange();
+  }
+
+  function endLoad(errorCode: ErrorCode): void {
+    if (isClosed) return;
+    if (!outcome && errorCode) log("view", { errorCode, status: "load_failed" });
+    isLoading = false;
+    outcome = { errorCode };
+    onChange();
+  }
+}
