@@ -5,6 +5,7 @@ import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
 import { lendPasskeys } from "./contents/lend-passkeys.ts";
 import { WebContents, type WebContentsOptions } from "./contents/web-contents.ts";
 import { createEvent } from "./create-event.ts";
+import { pressTime } from "./input/page-input.ts";
 import { ClientRequest } from "./net/client-request.ts";
 import { createProbePages } from "./net/probe-pages.ts";
 import { createPersonalBrowser } from "./personal-browser.ts";
@@ -110,8 +111,9 @@ export function createBrowser(host: BrowserHost): Browser {
     input: {
       click: async (id, at, options) => {
         const contents = contentsOf(id);
+        const timestamp = pressTime();
         desk.focusContents(contents);
-        await contents.input.click(at, options);
+        await contents.input.click(at, { timestamp, ...options });
       },
       type: (id, text) => contentsOf(id).input.type(text),
       press: (id, keys) => contentsOf(id).input.press(keys),

@@ -1,6 +1,7 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { ClipboardContent } from "../browser/browser.ts";
 import type { KeyPress } from "../browser/input/keys.ts";
+import { pressTime } from "../browser/input/page-input.ts";
 import type { Window } from "../browser/window/window.ts";
 import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
@@ -42,8 +43,9 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
     setViewport: onViewport,
 
     async mouse(page: number, step: MouseStep) {
+      const timestamp = pressTime();
       if (step.type === "mousePressed" && !focusPage(page)) return;
-      await watched(page).mouse(step);
+      await watched(page).mouse({ ...step, timestamp });
     },
     look: (page: number, x: number, y: number) => watched(page).look(x, y),
     choose: (page: number, value: number | string) => watched(page).choose(value),

@@ -18,7 +18,7 @@ interface PageInputDeps {
 }
 
 export interface PageInput {
-  click(at: Point, options?: { button?: "left" | "right"; count?: number }): Promise<void>;
+  click(at: Point, options?: { button?: "left" | "right"; count?: number; timestamp?: number }): Promise<void>;
   type(text: string): Promise<void>;
   /** True when neither the client nor the page took the key. */
   press(keys: string): Promise<boolean>;
@@ -44,13 +44,18 @@ const MODIFIER_KEYS = [
 /** Chromium's own shortcuts for editing. */
 const EDITING_KEYS = "acvxyz";
 
+/** When the person's hand moves: before the click gives its window the focus, as pages can tell. */
+export function pressTime(): number {
+  return Date.now() / 1000;
+}
+
 /** A person's hands on one page. */
 export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps): PageInput {
   return {
-    click: async ({ x, y }, { button = "left", count = 1 } = {}) => {
+    click: async ({ x, y }, { button = "left", count = 1, timestamp = pressTime() } = {}) => {
       await mouse({ type: "mouseMoved", x, y });
       for (let clickCount = 1; clickCount <= count; clickCount++) {
-        await mouse({ type: "mousePressed", x, y, button, clickCount });
+        await mouse({ type: "mousePressed", x, y, button, clickCount, timestamp });
         await mouse({ type: "mouseReleased", x, y, button, clickCount });
       }
     },
