@@ -15,6 +15,7 @@ function installClicks(delayMs: number): void {
   if (page.nextClick) return;
   let armedAt = 0;
   let pressedAt = 0;
+  let focusedAt = 0;
   let timer = 0;
   let answer: ((click: PageClick) => void) | null = null;
 
@@ -38,9 +39,14 @@ function installClicks(delayMs: number): void {
       true,
     );
   }
+  addEventListener("focus", (event) => {
+    focusedAt = event.timeStamp;
+  });
   document.addEventListener("click", (event) => {
     const target = (event.target as Element).closest<HTMLElement>("[data-action], [data-step]");
-    const isPersons = event.isTrusted && navigator.userActivation.isActive && pressedAt >= armedAt;
+    // The press that brings the focus comes before it. One that follows closely was meant for what had the focus before.
+    const isMeant = pressedAt >= armedAt && (pressedAt <= focusedAt || pressedAt >= focusedAt + delayMs);
+    const isPersons = event.isTrusted && navigator.userActivation.isActive && isMeant;
     if (!target || !isPersons || !answer) return;
     const resolve = answer;
     answer = null;

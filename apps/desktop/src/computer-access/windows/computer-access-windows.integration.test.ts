@@ -134,6 +134,13 @@ test("no click counts that was on its way when the card changed, and none of a s
   const { answer, card } = await ask({ request: run("ls") });
   const moveComposer = (top: number) =>
     main.webContents.executeJavaScript(`document.querySelector("div").style.top = "${top}px"`);
+
+  // A dialog that the person has just answered hands the focus on.
+  await card.page(`addEventListener("focus", ({ timeStamp }) => { focused = performance.timeOrigin + timeStamp; })`);
+  await card.isReady();
+  card.window.focus();
+  await card.click("Allow", (await vi.waitFor(() => card.page("focused"))) + 100);
+
   let cover: PlatformWindow | undefined;
   await card.page(`const arm = armButtons; armings = 0; armButtons = (isStill) => { armings++; arm(isStill); }`);
 
