@@ -235,6 +235,15 @@ test("the card comes with the main window in use, and stands above its message b
   expect(await answer).toEqual({ action: "dismissed" });
 });
 
+test("a page that hangs in the main window doesn't keep the card away", async () => {
+  const { ask, main } = await openMain();
+  void main.webContents.executeJavaScript("for (;;);").catch(() => {});
+  const { answer, card } = await ask({ request: run("ls") });
+  expect(card.window.getBounds()).toMatchObject({ y: 50 + 96, width: 380 });
+  await card.click("Deny");
+  expect(await answer).toEqual({ action: "deny" });
+});
+
 test("nothing is allowed on a card whose page is lost, or that can't show the whole command", async () => {
   const { ask, log, windows } = await openMain();
   const { answer, card } = await ask({ request: run("ls") });
