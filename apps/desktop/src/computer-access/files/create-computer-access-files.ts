@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { rm } from "node:fs/promises";
+import { rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformPowerSaveBlocker } from "../../platform/system.ts";
 import type { ComputerAccessCopyInspection, CopyableItem } from "../computer-access-copy-inspection.ts";
 import type { CopyFailureReason, CopyOutcome } from "./computer-access-copy.ts";
-import { ensureCopiesFolder } from "./ensure-copies-folder.ts";
+import { ensureCopiesFolder, removeStaleCopies } from "./copies-folder.ts";
 import { type FileStepOptions, runFileStep, STEP_TIMED_OUT } from "./run-file-step.ts";
 import type { PreparedCopy } from "./worker/prepare-copy.ts";
 
@@ -51,6 +51,7 @@ export function createComputerAccessFiles({
   transfers,
   userDataPath,
 }: FilesDeps) {
+  void removeStaleCopies(tempDir);
   return { copy, inspect };
 
   /** Rejects when something is there and can't be read. */
@@ -65,6 +66,9 @@ export function createComputerAccessFiles({
     const ending = itemKind === "folder" ? ".tar.gz" : "";
     const outputPath = join(tempDir, randomUUID() + ending);
     const blocker = powerSaveBlocker.start("prevent-app-suspension");
+    const discard = () => removeFile(outputPath);
+    // At once, since the client may be about to end.
+    signal.addEventListener("abort", discard, { once: true });
     let explain: (error: unknown) => CopyFailureReason = readFailureReason;
     let session: CopyUploadSession | null = null;
     try {
@@ -93,7 +97,7 @@ export function createComputerAccessFiles({
       return { outcome: "failed", failureReason, result: null };
     } finally {
       powerSaveBlocker.stop(blocker);
-      await rm(outputPath, { force: true }).catch(() => {});
+      discard();
     }
   }
 }
@@ -102,6 +106,14 @@ export function createComputerAccessFiles({
 export function readFailureReason(error: unknown): "read_denied" | "read_failed" {
   const code = readCode(error);
   return code === "EPERM" || code === "EACCES" ? "read_denied" : "read_failed";
+}
+
+function removeFile(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // Its folder has gone.
+  }
 }
 
 function readCode(error: unknown): unknown {

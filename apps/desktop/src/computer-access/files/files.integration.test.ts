@@ -12,6 +12,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -84,6 +85,7 @@ const copy = (files: ReturnType<typeof createFiles>, inspection: CopyableItem, s
   files.copy({ inspection, signal });
 
 test("a file and a folder arrive as they are", async () => {
+  utimesSync(write("tmp/copies/left by a killed client"), 0, 0);
   const files = createFiles();
   write("src/a b.txt", "hello");
   write("src/deep/.env", "X=1");
@@ -163,8 +165,11 @@ test("each failure has its reason", async () => {
   expect(await explain(createFiles({ completeUpload: fail }))).toBe("upload_unavailable");
   expect(await explain(createFiles({}, { stepTimeoutMs: 1 }))).toBe("timed_out");
   expect(log.mock.calls[0]).toEqual(['desktop_computer_access_copy_failed error="No."']);
+  // Someone else may own the folder, or lead elsewhere with it.
   rmSync(tempDir, { recursive: true });
-  symlinkSync("/tmp", tempDir);
+  symlinkSync(home, tempDir);
+  utimesSync(inspection.realPath, 0, 0);
   expect(await explain(createFiles())).toBe("read_failed");
+  expect(existsSync(inspection.realPath)).toBe(true);
   rmSync(tempDir);
 });

@@ -32,7 +32,7 @@ export function computerView(
       !service && el("p", {}, "Sign in to let your agents act on this computer."),
       service && !access && el("p", { class: "quiet" }, "The desktop client lets agents act here."),
       service && access && clientSection(access, actions),
-      service && [requestForm(page, actions), requestList(service, actions), phoneSection(service, actions)],
+      service && [requestForm(page, actions), phoneSection(service, actions), requestList(service, actions)],
     ),
   );
 }
@@ -87,7 +87,7 @@ function phoneSection({ pairingCode, phone }: ComputerAccessOverview, actions: C
     { "aria-label": "Practice phone" },
     el("h2", {}, "Practice phone"),
     phone
-      ? el("p", {}, "Paired. It can approve the requests above, also while the screen is locked.")
+      ? el("p", {}, "Paired. It can approve the requests below, also while the screen is locked.")
       : el(
           "p",
           {},

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -54,8 +55,8 @@ test("what is too large shows before anyone is asked", async () => {
   expect(await inspect(large)).toEqual({ status: "too_large" });
 
   mkdirSync(join(home, "many/empty"), { recursive: true });
-  for (let index = 0; index < 10_000; index++) writeFileSync(join(home, `many/${index}`), "");
+  execFileSync("sh", ["-c", "seq 10000 | xargs touch"], { cwd: join(home, "many") });
   expect(await inspect("~/many")).toMatchObject({ status: "ok", fileCount: 10_000 });
-  symlinkSync("0", join(home, "many/link"));
+  symlinkSync("1", join(home, "many/link"));
   expect(await inspect("~/many")).toEqual({ status: "too_large" });
 });

@@ -1,0 +1,33 @@
+import { chmod, lstat, mkdir, readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+
+/** No copy takes that long. */
+const STALE_COPY_AGE_MS = 3_600_000;
+
+/** Copies can hold keys, and everyone may write where temporary files go. */
+export async function ensureCopiesFolder(path: string): Promise<void> {
+  await mkdir(path, { recursive: true, mode: PRIVATE_FILE.folderMode });
+  await requireOwnFolder(path);
+  await chmod(path, PRIVATE_FILE.folderMode);
+}
+
+/** A client that was killed has left them. Younger ones may belong to another that is running. */
+export async function removeStaleCopies(folder: string): Promise<void> {
+  try {
+    await requireOwnFolder(folder);
+    for (const name of await readdir(folder)) {
+      const path = join(folder, name);
+      if ((await stat(path)).mtimeMs < Date.now() - STALE_COPY_AGE_MS) await rm(path, { force: true });
+    }
+  } catch {
+    // There is none, or another client has been faster.
+  }
+}
+
+/** Someone else may have put a folder or a link there first. */
+async function requireOwnFolder(path: string): Promise<void> {
+  const folder = await lstat(path);
+  const isOwn = folder.uid === (process.getuid?.() ?? folder.uid);
+  if (!folder.isDirectory() || !isOwn) throw new Error(`${path} belongs to someone else.`);
+}
