@@ -10,6 +10,8 @@ export interface InspectArguments extends Places {
   rawPath: string;
 }
 
+const BATCH_SIZE = 256;
+
 type Counts = Pick<CopyableItem, "cloudOnlyCount" | "fileCount" | "sizeBytes">;
 
 /** What the person would give away. Rejects when it is there and can't be read. */
@@ -47,11 +49,21 @@ function countFile(counts: Counts, file: { blocks: number; isFile(): boolean; si
 async function countFolder(counts: Counts, top: string): Promise<boolean> {
   const folders = [top];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    for await (const entry of await opendir(folder)) {
+    let files: string[] = [];
+    for await (const entry of await opendir(folder, { bufferSize: BATCH_SIZE })) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) folders.push(path);
-      else if (!countFile(counts, await lstat(path))) return false;
+      else files.push(path);
+      if (files.length < BATCH_SIZE) continue;
+      if (!(await countFiles(counts, files))) return false;
+      files = [];
     }
+    if (!(await countFiles(counts, files))) return false;
   }
   return true;
+}
+
+async function countFiles(counts: Counts, paths: readonly string[]): Promise<boolean> {
+  const files = await Promise.all(paths.map((path) => lstat(path)));
+  return files.every((file) => countFile(counts, file));
 }
