@@ -1,9 +1,9 @@
 import { stat } from "node:fs/promises";
 import { homedir, userInfo } from "node:os";
-import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import type { PlatformPowerSaveBlocker } from "../../platform/system.ts";
 import type { RunRequest } from "../computer-access-request.ts";
+import { logLine } from "../log-line.ts";
 import type { RunOutcome } from "./computer-access-run.ts";
 import { createLoginEnvironment } from "./create-login-environment.ts";
 import { resolveCommandFolder } from "./resolve-command-folder.ts";
@@ -61,7 +61,7 @@ export function createComputerAccessExecutor({
       const end = await runShellCommand({ command, cwd, env, log, shell, signal, timeoutMs });
       return finish(signal.aborted ? "stopped" : "completed", end);
     } catch (error) {
-      log(`desktop_computer_access_spawn_failed error=${JSON.stringify(errorMessage(error))}`);
+      log(logLine("desktop_computer_access_spawn_failed", { error }));
       return { outcome: "failed", failureReason: "spawn_failed", fullOutput: null, result: null };
     } finally {
       powerSaveBlocker.stop(blocker);

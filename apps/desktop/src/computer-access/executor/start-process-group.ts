@@ -1,5 +1,6 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { logLine } from "../log-line.ts";
 
 export interface ProcessGroup {
   child: ChildProcessByStdio<null, Readable, Readable | null>;
@@ -75,9 +76,8 @@ export function startProcessGroup(
     try {
       process.kill(-child.pid, signal);
     } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
-      if (code === "ESRCH") return;
-      log(`desktop_computer_access_kill_failed signal=${signal} error=${JSON.stringify(message)}`);
+      if ((error as NodeJS.ErrnoException).code === "ESRCH") return;
+      log(logLine("desktop_computer_access_kill_failed", { signal, error }));
     }
   }
 }

@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformPowerSaveBlocker } from "../../platform/system.ts";
 import type { ComputerAccessCopyInspection, CopyableItem } from "../computer-access-copy-inspection.ts";
+import { logLine } from "../log-line.ts";
 import type { CopyFailureReason, CopyOutcome } from "./computer-access-copy.ts";
 import { ensureCopiesFolder, removeStaleCopies } from "./copies-folder.ts";
 import { type FileStepOptions, runFileStep, STEP_TIMED_OUT } from "./run-file-step.ts";
@@ -92,7 +92,7 @@ export function createComputerAccessFiles({
         await transfers.failUpload({ transferId: session.transferId, failureReason }).catch(() => {});
       }
       if (signal.aborted) return { outcome: "stopped", failureReason: null, result: null };
-      log(`desktop_computer_access_copy_failed error=${JSON.stringify(errorMessage(error))}`);
+      log(logLine("desktop_computer_access_copy_failed", { error }));
       const failureReason = readCode(error) === STEP_TIMED_OUT ? "timed_out" : explain(error);
       return { outcome: "failed", failureReason, result: null };
     } finally {

@@ -1,7 +1,7 @@
-import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { ComputerAccessFunctionName } from "../../main-runtime/service-client/computer-access-functions.ts";
 import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
+import { logLine } from "../log-line.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
 
 /** The signed-in account. */
@@ -70,11 +70,7 @@ export function createBackendCalls({ controlPlane, log, state }: BackendCallsDep
     return { userId, email: readText(viewer.email) || null, computerAccessAvailable };
   }
 
-  /** Errors are written as JSON texts, so that a line stays a line. */
-  function logEvent(event: string, fields: Record<string, unknown> = {}): void {
-    const pairs = Object.entries(fields).map(([key, value]) =>
-      key === "error" ? `error=${JSON.stringify(errorMessage(value))}` : `${key}=${value}`,
-    );
-    log([`desktop_computer_access_${event}`, ...pairs].join(" "));
+  function logEvent(event: string, fields?: Record<string, unknown>): void {
+    log(logLine(`desktop_computer_access_${event}`, fields));
   }
 }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
 import type { PlatformSafeStorage } from "../../platform/system.ts";
+import { logLine } from "../log-line.ts";
 import {
   type AlwaysAllowEntry,
   type AlwaysAllowKey,
@@ -43,7 +43,7 @@ export function createDesktopComputerAccessAllowlist({ encryption, log, userData
       try {
         return { ...parseComputerAccessLists(await decode(content)), wasReset: false };
       } catch (error) {
-        log(`desktop_computer_access_allowlist_unreadable error=${JSON.stringify(errorMessage(error))}`);
+        log(logLine("desktop_computer_access_allowlist_unreadable", { error }));
         return { ...EMPTY_LISTS, wasReset: true };
       }
     },

@@ -1,0 +1,9 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+
+/** One line of the log, whatever stands in the error. */
+export function logLine(event: string, fields: Record<string, unknown> = {}): string {
+  const pairs = Object.entries(fields).map(
+    ([key, value]) => `${key}=${key === "error" ? JSON.stringify(errorMessage(value)) : value}`,
+  );
+  return [event, ...pairs].join(" ");
+}
