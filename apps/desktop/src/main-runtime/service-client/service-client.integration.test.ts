@@ -58,7 +58,7 @@ function signIn(account: number) {
     storage,
     async openExternal(url) {
       const page = await (await fetch(url)).text();
-      const links = [...page.matchAll(/href="(\/choose[^"]*account=[^"]*)"/g)].map(([, link]) => link);
+      const links = [...page.matchAll(/href="([^"]*\/choose[^"]*account=[^"]*)"/g)].map(([, link]) => link);
       await fetch(new URL(links[account]!.replaceAll("&amp;", "&"), url));
     },
   });
