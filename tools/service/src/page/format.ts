@@ -21,13 +21,18 @@ export const POWER_TEXTS = { running: "Running", sleeping: "Asleep", waking: "Wa
 export const AGENT_NAMES = { codex: "Codex", claude: "Claude" };
 export const STATUS_TEXTS = { working: "Working", waiting: "Needs you", ready: "Done" };
 
+const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
+  [/^Convex request timed out/, "Orvane can’t be reached. Check your connection, then try again."],
+  [/no space left on device/, "This computer’s disk is full. Free some space, then try again."],
+];
+
 /** What went wrong, without what the client's shell and the backend's library put around it. */
 export function describeFailure(error: unknown): string {
   const message = (error instanceof Error ? error.message : String(error)).replace(
     /^Error invoking remote method '[^']*': (?:\w*Error: )?/,
     "",
   );
-  if (/^Convex request timed out/.test(message))
-    return "Orvane can’t be reached. Check your connection, then try again.";
+  const [, meaning] = MEANINGS.find(([pattern]) => pattern.test(message)) ?? [];
+  if (meaning) return meaning;
   return /^\[CONVEX [^\]]*\] (.*?)(?:\s+Called by client)?$/s.exec(message)?.[1] ?? message;
 }
