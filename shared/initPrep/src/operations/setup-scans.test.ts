@@ -214,11 +214,12 @@ test("the next client says what stopped with the last one, and repeats it", asyn
 });
 
 test("single scans are stopped and repeated while the others run", async () => {
-  const { answers, events, repo, requests, service } = createComputer();
+  const { answers, changeState, events, readState, repo, requests, service } = createComputer();
   answers.databases = endless;
   answers.services = endless;
   const running = service.runLocalPrep({ repo });
   await vi.waitFor(() => expect(events.at(-1)?.phase).toBe("local_scan_running"));
+  const unfinished = readState();
   // It waits until the scans can be stopped.
   const stopped = await service.stopLocalPrepScan({ repo, scanCategory: "databases" });
   expect(readRows(stopped)).toMatchObject({
@@ -234,6 +235,11 @@ test("single scans are stopped and repeated while the others run", async () => {
   expect(listStatuses(await running)).toEqual(["reviewable", "reviewable", "reviewable", "reviewable", "failed"]);
   expect(requests).toHaveLength(1);
   await expect(service.stopLocalPrepScan({ repo, scanCategory: "all" })).rejects.toThrow("Choose a scan to stop.");
+
+  // Their end can't be noted on a full disk.
+  changeState(unfinished);
+  const found = await service.stopLocalPrepScan({ repo, scanCategory: "services" });
+  expect(new Set(listStatuses(found))).toEqual(new Set(["failed"]));
 });
 
 test("scans that can't run wait for another try", async () => {

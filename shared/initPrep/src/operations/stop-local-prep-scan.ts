@@ -2,6 +2,7 @@ import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contrac
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
+import { getSnapshot } from "./get-snapshot.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 import type { ScanBatches } from "./scan-batches.ts";
 
@@ -14,6 +15,8 @@ export function createStopLocalPrepScan({ batches }: { batches: ScanBatches }) {
     const category = DESKTOP_INIT_SCAN_CATEGORIES.find((known) => known === scanCategory);
     if (!category) throw createDesktopInitRequestValidationError("Choose a scan to stop.");
     await batches.stopScan(context, category);
-    return context.describeState(await context.requireState());
+    await context.requireState();
+    // It seems to run, too, where a full disk kept its end from being noted.
+    return getSnapshot(context, {});
   };
 }
