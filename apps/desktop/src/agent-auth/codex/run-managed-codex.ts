@@ -21,5 +21,9 @@ export function runManagedCodex(
   options: Omit<RunCommandCapturedOptions, "env" | "signal"> = {},
 ): Promise<CapturedCommandResult> {
   const command = buildManagedCodexCommand({ ...cli, args });
-  return runCommandCaptured(command.command, command.args, { ...options, env: command.env, signal });
+  const nodeArgs = [`--import=data:text/javascript,${encodeURIComponent(END_WITH_CLIENT)}`, ...command.args];
+  return runCommandCaptured(command.command, nodeArgs, { ...options, env: command.env, signal });
 }
+
+/** A client that is killed can't end the CLI, which would wait on for somebody to enter its code. Windows keeps the id. */
+const END_WITH_CLIENT = `setInterval(() => process.ppid === ${process.pid} || process.kill(0, "SIGTERM"), 500).unref()`;
