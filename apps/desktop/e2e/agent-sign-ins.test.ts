@@ -2,6 +2,7 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { takeChatGptTurn } from "../src/agent-auth/testing/take-chatgpt-turn.ts";
 import { shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
 import { openWorkbench } from "./support/open-workbench.ts";
 import { signIn } from "./support/sign-in.ts";
@@ -41,6 +42,7 @@ test.each([
     accepted: "Claude sign-in received",
   },
 ])("a person connects $agent in their browser, after they refused, and disconnects it", async (texts) => {
+  await using _turn = texts.agent === "Codex" ? await takeChatGptTurn() : null;
   const section = workbench.getByRole("region", { name: texts.agent });
   const press = (name: string) => section.getByRole("button", { name, exact: true }).click();
   const signInButton = `Sign in with ${texts.provider}`;

@@ -8,6 +8,7 @@ import { shareTestCodex } from "../managed-codex/testing/install-test-codex.ts";
 import { createClaudeCredentials, type GlobalClaudeCredentialsRequest } from "./claude/create-claude-credentials.ts";
 import { createCodexCredentials, type GlobalCodexCredentialsRequest } from "./codex/create-codex-credentials.ts";
 import { followLink, reachProviders } from "./testing/reach-providers.ts";
+import { takeChatGptTurn } from "./testing/take-chatgpt-turn.ts";
 
 let service: Service;
 const place = { homeDir: mkdtempSync(join(tmpdir(), "agent-auth-")), isPackaged: false };
@@ -49,6 +50,7 @@ const codexRequest: Omit<GlobalCodexCredentialsRequest, "method"> = {
 test.each(["browser", "device_code", "api_key"] as const)(
   "Codex signs in by %s, for machines and here",
   async (method) => {
+    await using _turn = method === "browser" ? await takeChatGptTurn() : null;
     const { refreshGlobalCodexCredentials } = createCodexCredentials();
     const credentials = await refreshGlobalCodexCredentials({ ...codexRequest, method });
     expect(credentials).toEqual({ authHomeDir: authHome, method, updatedAt: 5 });
