@@ -94,7 +94,7 @@ test("a project goes from its folder to a running machine, with all that belongs
 
   // Only the machine's own is left.
   await database.query("shop", "drop table items");
-  await page.click("nav a", "app");
+  await press("Open app");
   const address = await page.see(`document.querySelector(".ports a")?.href`);
   expect(await (await fetch(String(address))).text()).toBe("anchor\n");
 });

@@ -23,19 +23,22 @@ export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPla
     }
     const call = createInitJobCalls({ ...context, controlPlaneClient });
     const { job, repaired } = await repairLocalMarker(context, { call, job: known });
-    const snapshot = await context.changeState((state) => {
+    await context.changeState((state) => {
       assertBundleNotHeld(state);
+      state.bundle = null;
+    });
+    // A client that ends in here finds the project among the unfinished ones. Nobody opens the others again.
+    await cleanupTemporaryLocalFiles(context.project);
+    const snapshot = await context.changeState((state) => {
       state.phase = "complete";
       state.backendJob = job;
       state.upload.status = "key_envelope_sent";
       state.upload.manifest = readCommittedManifest(job) ?? state.upload.manifest;
-      state.bundle = null;
       state.currentMessage = repaired
         ? "Project setup is complete and local metadata was updated."
         : "Project setup is complete.";
       state.latestError = null;
     });
-    await cleanupTemporaryLocalFiles(context.project);
     return context.emit({ ...snapshot, localMarkerRepair: repaired ? "repaired" : "skipped" });
   };
 }

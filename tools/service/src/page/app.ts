@@ -17,6 +17,7 @@ import { flushDrafts } from "./drafts.ts";
 import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
 import { createNewProject } from "./new-project/create-new-project.ts";
+import { followUnseenSetups, forgetUnseenSetups } from "./project-bundle/unseen-setups.ts";
 import { questionDialog } from "./question-dialog.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";
@@ -109,7 +110,10 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       onOverview(overview) {
         const isNewViewer = !state.overview || overview.viewer?.email !== state.overview.viewer?.email;
         change({ overview });
-        if (isNewViewer) void attempt(async () => change({ accounts: await session.listAccounts() }));
+        if (!isNewViewer) return;
+        void attempt(async () => change({ accounts: await session.listAccounts() }));
+        forgetUnseenSetups();
+        if (overview.viewer && state.clientObjects.length > 0) void attempt(followUnseenSetups);
       },
       onThread: (thread: Thread | null) => change({ thread }),
       onConnection(online) {

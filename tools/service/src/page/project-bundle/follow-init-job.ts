@@ -1,7 +1,9 @@
 import type { ProjectRequests } from "../project-setup/create-scan-actions.ts";
-import { type InitJob, localSetup } from "../project-setup/local-setup.ts";
+import { type InitJob, localSetup, type SetupSnapshot } from "../project-setup/local-setup.ts";
 
 export type InitJobFollower = ReturnType<typeof createInitJobFollower>;
+
+const RETRY_MS = 5_000;
 
 /** Follows the service's work on a machine, and has the client do its part as soon as it is wanted. */
 export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: ProjectRequests & { onChange(): void }) {
@@ -30,7 +32,10 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
     /** Null once the service has given it up. */
     readJob: () => job,
     retry: () => ask(() => localSetup.retryJob(describeJob()).then(readSnapshot)),
-    stop: () => stop(),
+    stop(): void {
+      asked = "";
+      stop();
+    },
   };
 
   function take(next: InitJob | null): void {
@@ -39,10 +44,22 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
     const wanted = next && findWanted(next);
     const isNew = wanted?.name !== asked;
     asked = wanted?.name ?? "";
-    if (wanted && isNew) void ask(wanted.request);
+    if (wanted && isNew) void fulfil(wanted);
   }
 
-  function findWanted(backendJob: InitJob) {
+  /** Tries until it is done or no longer wanted: nobody else asks the client for it. */
+  async function fulfil({ name, request }: Wanted): Promise<void> {
+    let isDone = false;
+    await ask(async () => {
+      const snapshot = await request();
+      isDone = true;
+      return snapshot;
+    });
+    const again = () => asked === name && void fulfil({ name, request });
+    if (!isDone) setTimeout(again, RETRY_MS);
+  }
+
+  function findWanted(backendJob: InitJob): Wanted | null {
     const { phase, remoteDecryptPublicKey: remotePublicKey, uploadManifest } = backendJob;
     if (phase === "complete") return { name: "finish", request: () => localSetup.finish({ repo, backendJob }) };
     if (phase === "awaiting_decrypt_key_envelope" && remotePublicKey) {
@@ -51,4 +68,10 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
     const isExtracted = uploadManifest?.encryption.keyEnvelopeStatus === "extracted";
     return isExtracted ? { name: "clean up", request: () => localSetup.cleanUp({ repo, backendJob }) } : null;
   }
+}
+
+/** What the machine needs of the client. */
+interface Wanted {
+  name: string;
+  request(): Promise<SetupSnapshot>;
 }

@@ -1,5 +1,5 @@
 import { type Child, el } from "../dom.ts";
-import type { InitJob } from "../project-setup/local-setup.ts";
+import type { InitJob, SetupSnapshot } from "../project-setup/local-setup.ts";
 import type { Actions } from "../state.ts";
 import type { BundleActions } from "./create-bundle-actions.ts";
 import type { InitJobFollower } from "./follow-init-job.ts";
@@ -14,19 +14,25 @@ const STEPS: [phase: string, title: string][] = [
   ["finalizing_remote_setup", "Put the last things in order"],
 ];
 
-export interface MachineActions extends Pick<Actions, "ask"> {
+export interface MachineActions extends Pick<Actions, "ask" | "go"> {
   bundle: BundleActions;
   initJob: InitJobFollower;
 }
 
 /** How the service makes a machine of the bundle. */
-export function machineView({ ask, bundle, initJob }: MachineActions): { content: Child; footer: Child } {
+export function machineView(
+  { repo: { alias } }: Pick<SetupSnapshot, "repo">,
+  { ask, bundle, go, initJob }: MachineActions,
+): { content: Child; footer: Child } {
   const job = initJob.readJob();
   const disabled = bundle.isWaiting();
   if (job?.phase === "complete") {
     return {
       content: [heading("The machine is ready", "What was made for it on this computer is gone."), steps(STEPS.length)],
-      footer: null,
+      footer: [
+        el("button", { class: "primary", onclick: () => go({ box: alias }) }, `Open ${alias}`),
+        el("small", {}, "Its app has an address on localhost, under Ports."),
+      ],
     };
   }
   const startOver = () =>

@@ -9,6 +9,7 @@ import { createBundleActions } from "../project-bundle/create-bundle-actions.ts"
 import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
 import { hasBundle } from "../project-bundle/has-bundle.ts";
 import { machineView } from "../project-bundle/machine-view.ts";
+import { leaveToPage } from "../project-bundle/unseen-setups.ts";
 import { projectChoices } from "../project-choices/project-choices.ts";
 import type { Actions } from "../state.ts";
 import { createFileActions } from "./create-file-actions.ts";
@@ -38,11 +39,13 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
   const initJob = createInitJobFollower({ ...project, onChange: draw });
   const files = createFileActions(project);
   const scans = createScanActions(project);
+  const leavePage = leaveToPage(repo);
   const stopFollowing = localSetup.follow({ repo }, take);
   void askClient(() => localSetup.read({ repo }));
   return () => {
     stopFollowing();
     initJob.stop();
+    leavePage();
   };
 
   function take(next: SetupSnapshot): void {
@@ -107,7 +110,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
       case "bundle":
         return bundleView(snapshot, bundle);
       case "machine":
-        return machineView({ ask, bundle, initJob });
+        return machineView(snapshot, { ask, bundle, go, initJob });
     }
   }
 }
