@@ -68,7 +68,12 @@ test.each([
   ["as it should be known", { repairable: true, job: { ...job, phase: "complete", alias: "shop-2" } }, "repaired"],
   ["known already", { repairable: false }, "skipped"],
 ])("a finished machine is %s to other programs", async (_name, answer, localMarkerRepair) => {
-  const { listFiles, request, service, stateDir } = begin({ fetchDesktopInitMarkerRepairState: async () => answer });
+  const project = begin({ fetchDesktopInitMarkerRepairState: async () => answer });
+  const { listFiles, onEvent, request, service, stateDir } = project;
+  // Nobody would clean up behind a client that ends then.
+  onEvent.mockImplementation(({ phase }) => {
+    if (phase === "complete") expect(listFiles()).toEqual(["desktop-prep-state.json"]);
+  });
   expect(await service.finalizeCompletedInit(request)).toMatchObject({
     phase: "remote_provisioning",
     currentMessage: "Waiting for desktop setup to finish.",

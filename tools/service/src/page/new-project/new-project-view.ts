@@ -37,7 +37,7 @@ export function newProjectView(
       const giveUp = () =>
         actions.ask({
           title: `Give up ${repo.alias}?`,
-          text: "What was prepared for its machine goes, also from the project's folder. Your own files stay as they are.",
+          text: "Its machine goes, if there is one, and what was prepared for it here. Your own files stay as they are.",
           verb: "Give up",
           act: () => steps.giveUp(repo),
         });
