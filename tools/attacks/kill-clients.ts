@@ -14,9 +14,8 @@ import { startService } from "../service/src/service.ts";
 // Kills the client at random moments while it brings projects to their machines:
 //     npx node tools/attacks/kill-clients.ts [how often]
 
-const MEGABYTE = 1024 ** 2;
+const PART_BYTES = 256 * 1024;
 const PART_COUNT = 20;
-const READY = "The machine is ready";
 
 let killsLeft = Number(process.argv[2] ?? 50);
 installPrograms(["chromium", "openssl"]);
@@ -26,7 +25,7 @@ const home = join(folder, "home");
 mkdirSync(home);
 const service = await startService();
 const { events, machines, storage, store } = service.control;
-storage.partSizeBytes = MEGABYTE;
+storage.partSizeBytes = PART_BYTES;
 // A network on which there is a time between two parts.
 await storage.fail({ kind: "late", ms: 200 });
 let client = await startClient({ home, service });
@@ -42,7 +41,7 @@ try {
 
 async function bringProject(name: string): Promise<void> {
   const project = join(folder, name);
-  const cargo = randomBytes((PART_COUNT - 0.5) * MEGABYTE);
+  const cargo = randomBytes((PART_COUNT - 0.5) * PART_BYTES);
   execFileSync("git", ["init", "--quiet", project]);
   writeFileSync(join(project, "cargo"), cargo);
   events.clear();
@@ -57,7 +56,7 @@ async function bringProject(name: string): Promise<void> {
   await page.click("project-setup footer button:enabled", "Approve");
   await page.see(`document.querySelector("project-setup footer").innerText.includes("Approved")`);
   for (const isMoment of chooseMoments()) {
-    if (killsLeft === 0 || (await goOn(page, isMoment))) break;
+    if (killsLeft === 0 || (await goOn(page, name, isMoment))) break;
     await sleep(randomInt(200));
     const place = await readPlace(page);
     await kill(client);
@@ -66,9 +65,8 @@ async function bringProject(name: string): Promise<void> {
     client = await startClient({ home, service });
     page = visitPage(client, await client.presented());
     await page.click("nav a", "New project");
-    await page.click("main button.begun", name);
   }
-  await goOn(page, () => false);
+  await goOn(page, name, () => false);
   await check(name, cargo);
 }
 
@@ -82,29 +80,24 @@ function chooseMoments(): ((text: string) => boolean)[] {
   ];
 }
 
-/** Clicks on until the moment has come; true when the machine is ready before. */
-async function goOn(page: PageVisit, isMoment: (text: string) => boolean): Promise<boolean> {
+/** Clicks on until the moment has come; true when the machine is there before. */
+async function goOn(page: PageVisit, name: string, isMoment: (text: string) => boolean): Promise<boolean> {
   const deadline = Date.now() + 180_000;
+  // Nobody should have to approve again.
+  const buttons = new RegExp(`^(${name}|Make the bundle|Go on with the bundle|Upload it)`);
   for (;;) {
-    const text = await readText(page);
-    if (text.includes(READY)) return true;
+    if (store.model.machines.some(({ alias }) => alias === name)) return true;
+    const text = String(await page.read(`document.querySelector("main").innerText`));
     if (isMoment(text)) return false;
     if (Date.now() > deadline) throw new Error(`It doesn't go on: ${text}`);
-    // Nobody should have to approve again.
-    await page.read(`(() => {
-      const next = document.querySelector("project-setup footer button.primary:enabled");
-      if (next?.textContent !== "Approve") next?.click();
-    })()`);
+    await page.read(`[...document.querySelectorAll("main button:enabled")]
+      .find((button) => ${buttons}.test(button.textContent.trim()))?.click()`);
     await sleep(10);
   }
 }
 
 async function readPlace(page: PageVisit): Promise<unknown> {
   return page.read(`document.querySelector("project-setup h2")?.innerText`);
-}
-
-async function readText(page: PageVisit): Promise<string> {
-  return String(await page.read(`document.querySelector("main").innerText`));
 }
 
 async function kill({ controls, exited, leftProcesses }: Client): Promise<void> {

@@ -1,3 +1,4 @@
+import { globSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test } from "vitest";
@@ -45,10 +46,17 @@ test("an approved project travels to its machine, past failures of the service",
     initJobs[0]!.phase = "failed_recoverable";
   });
   await see("The machine isn't there");
+  await press("Try again");
+  await see("The machine is being set up");
+
+  // What is left to do here is done also when nobody looks.
+  await page.click("nav a", "Agents");
+  await page.see(`!document.querySelector("project-setup")`);
+  const findBundles = () => globSync(join(client.home, ".forgebay-dev/accounts/**/*bundle*"));
+  expect(findBundles()).not.toEqual([]);
   store.change((model) => {
     model.initStepMs = 20;
   });
-  await press("Try again");
-  await see("The machine is ready");
+  await expect.poll(findBundles).toEqual([]);
   expect(store.model.initJobs).toMatchObject([{ phase: "complete" }]);
 });
