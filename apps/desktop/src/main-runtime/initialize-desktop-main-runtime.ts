@@ -8,6 +8,7 @@ import { createAttachments } from "./attachments/create-attachments.ts";
 import { registerDesktopIpc } from "./bridge/register-desktop-ipc.ts";
 import { createCodexTerminal } from "./codex-terminal/create-codex-terminal.ts";
 import { createAgentAuth } from "./create-agent-auth.ts";
+import { createComputerAccess } from "./create-computer-access.ts";
 import { createDesktopSurfaces } from "./create-desktop-surfaces.ts";
 import { createIntegrations } from "./create-integrations.ts";
 import { createLifecycle } from "./create-lifecycle.ts";
@@ -98,6 +99,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createPorts({ ...core, accounts, externalOpener, mainWindowServices, quit, selectedAlias, settings }),
   );
   const { embeddedIde } = add(createEmbeddedIde({ ...core, ...ports, accounts, externalOpener, settings }));
+  add(createComputerAccess({ ...core, ...ports, accounts, mainWindowServices }));
   add(createProjects({ ...core, accounts }));
   add(createAgentAuth({ ...core, accounts, externalOpener }));
   add(createIntegrations({ ...core, accounts, externalOpener }));

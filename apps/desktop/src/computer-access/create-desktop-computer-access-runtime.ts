@@ -1,0 +1,131 @@
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { DesktopControlPlaneClient } from "../main-runtime/service-client/control-plane-client.ts";
+import type { WindowRuntime } from "../main-runtime/windows/window-runtime.ts";
+import type { ComputerAccessMenu } from "../menus/tray-menu.ts";
+import type { Platform } from "../platform/platform.ts";
+import { createComputerAccessExecutor } from "./executor/create-computer-access-executor.ts";
+import { createComputerAccessFiles } from "./files/create-computer-access-files.ts";
+import { logLine } from "./log-line.ts";
+import { buildComputerAccessMenu } from "./runtime/build-computer-access-menu.ts";
+import { type CopyTransfersDeps, createCopyTransfers } from "./runtime/create-copy-transfers.ts";
+import { createNotifications } from "./runtime/create-notifications.ts";
+import { createDesktopComputerAccessService } from "./service/create-desktop-computer-access-service.ts";
+import type { FetchImpl } from "./service/upload-output.ts";
+import { createDesktopComputerAccessAllowlist } from "./stores/create-desktop-computer-access-allowlist.ts";
+import { createDesktopComputerAccessState } from "./stores/create-desktop-computer-access-state.ts";
+import { createComputerAccessWindows } from "./windows/create-computer-access-windows.ts";
+
+export interface DesktopComputerAccessRuntimeDeps extends Pick<CopyTransfersDeps, "uploadFile"> {
+  controlPlaneClient: Pick<
+    DesktopControlPlaneClient,
+    "callComputerAccess" | "readStoredViewerUserId" | "subscribeComputerRequests"
+  >;
+  fetchImpl: FetchImpl;
+  getWindowRuntime(): Pick<
+    WindowRuntime,
+    "getMainWindow" | "requestMainWindowEvent" | "sendMainWindowEvent" | "showMainWindow"
+  >;
+  openComputerAccessSettings(): void;
+  platform: Pick<
+    Platform,
+    | "app"
+    | "BrowserWindow"
+    | "nativeTheme"
+    | "Notification"
+    | "powerMonitor"
+    | "powerSaveBlocker"
+    | "safeStorage"
+    | "utilityProcess"
+  >;
+  setComputerAccessMenu(menu: ComputerAccessMenu | null): void;
+  srcDir: string;
+  systemPlatform?: NodeJS.Platform;
+}
+
+/** Puts computer access together. */
+export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRuntimeDeps) {
+  const { controlPlaneClient, fetchImpl, getWindowRuntime, openComputerAccessSettings, setComputerAccessMenu } = deps;
+  const { srcDir, systemPlatform = process.platform, uploadFile } = deps;
+  const { app, BrowserWindow, nativeTheme, Notification, powerMonitor, powerSaveBlocker } = deps.platform;
+  const { safeStorage, utilityProcess } = deps.platform;
+  const isMac = systemPlatform === "darwin";
+  const userDataPath = app.getPath("userData");
+  const log = (message: string) => console.info(`[desktop-computer-access] ${message}`);
+  const workerPath = join(srcDir, "..", "build", "desktop-computer-access-files.worker.cjs");
+  /** The account that the service follows; undefined until it has started. */
+  let userId: string | null | undefined;
+
+  const service = createDesktopComputerAccessService({
+    allowlist: createDesktopComputerAccessAllowlist({
+      userDataPath,
+      // Elsewhere no keychain guards the key.
+      encryption: isMac ? { safeStorage, whenReady: () => app.whenReady() } : null,
+      log,
+    }),
+    bounceDock: () => isMac && app.dock?.bounce("informational"),
+    controlPlane: controlPlaneClient,
+    executor: createComputerAccessExecutor({ log, powerSaveBlocker }),
+    fetchImpl,
+    files: createComputerAccessFiles({
+      forkWorker: () => utilityProcess.fork(workerPath, [], { serviceName: "orvane computer access files" }),
+      log,
+      powerSaveBlocker,
+      tempDir: join(tmpdir(), "orvane-computer-access"),
+      transfers: createCopyTransfers({ controlPlaneClient, uploadFile }),
+      userDataPath,
+    }),
+    getAppVersion: () => app.getVersion(),
+    log,
+    notifications: createNotifications(Notification),
+    onChange() {
+      getWindowRuntime().sendMainWindowEvent("desktop-computer-access:changed");
+      refreshMenu().catch((error: unknown) => log(logLine("menu_refresh_failed", { error })));
+    },
+    openThread: (thread) =>
+      getWindowRuntime().requestMainWindowEvent("desktop-shell:thread-ready-notification-activated", thread),
+    platform: systemPlatform,
+    powerMonitor,
+    state: createDesktopComputerAccessState({ userDataPath }),
+    windows: createComputerAccessWindows({
+      app,
+      BrowserWindow,
+      getParentWindow: () => getWindowRuntime().getMainWindow(),
+      isDark: () => nativeTheme.shouldUseDarkColors,
+      log,
+      showParentWindow: () => getWindowRuntime().showMainWindow(),
+    }),
+  });
+
+  return {
+    service,
+    async start(): Promise<void> {
+      userId = await controlPlaneClient.readStoredViewerUserId();
+      await service.start();
+    },
+    stop: service.stop,
+    /** Call it after every write to the stored sign-in: most only renew a token. */
+    async handleAuthChange(): Promise<void> {
+      const signedIn = await controlPlaneClient.readStoredViewerUserId();
+      if (signedIn === userId) return;
+      userId = signedIn;
+      await service.reconnect();
+    },
+  };
+
+  async function refreshMenu(): Promise<void> {
+    const alwaysAllowCount = await service.getAlwaysAllowCount();
+    setComputerAccessMenu(
+      buildComputerAccessMenu({
+        alwaysAllowCount,
+        onAlwaysAllow: openComputerAccessSettings,
+        onStop: service.stopRequest,
+        // Only the person can click there, so that resuming needs no further word.
+        onToggle: (isPaused) =>
+          void service.setPaused(!isPaused).catch((error: unknown) => log(logLine("toggle_failed", { error }))),
+        // Read last, since it may have changed while the count was looked up.
+        state: service.getMenuState(),
+      }),
+    );
+  }
+}

@@ -1,0 +1,31 @@
+import type { ComputerAccessMenu } from "../../menus/tray-menu.ts";
+import type { ComputerAccessMenuState } from "../service/create-desktop-computer-access-service.ts";
+
+export interface ComputerAccessMenuInput {
+  alwaysAllowCount: number;
+  onAlwaysAllow(): void;
+  onStop(requestId: string): void;
+  onToggle(isPaused: boolean): void;
+  state: ComputerAccessMenuState;
+}
+
+/** Null while no agent could ask for anything. */
+export function buildComputerAccessMenu({
+  alwaysAllowCount,
+  onAlwaysAllow,
+  onStop,
+  onToggle,
+  state: { pendingCount, running, status },
+}: ComputerAccessMenuInput): ComputerAccessMenu | null {
+  if (status !== "on" && status !== "paused") return null;
+  const isPaused = status === "paused";
+  const places = alwaysAllowCount === 1 ? "project or forgebay" : "projects and forgebays";
+  return {
+    statusLine: `Computer access: ${isPaused ? "Paused" : "On"}`,
+    onToggle: () => onToggle(isPaused),
+    alwaysAllowLine: alwaysAllowCount > 0 ? `Always allow: ${alwaysAllowCount} ${places}` : null,
+    onAlwaysAllow,
+    running: running.map(({ label, requestId }) => ({ label, onStop: () => onStop(requestId) })),
+    pendingCount,
+  };
+}

@@ -1,0 +1,86 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createDesktopComputerAccessAllowlist } from "../computer-access/stores/create-desktop-computer-access-allowlist.ts";
+import { createDesktopComputerAccessState } from "../computer-access/stores/create-desktop-computer-access-state.ts";
+import type { ComputerAccessMenu } from "../menus/tray-menu.ts";
+import { createComputerAccess } from "./create-computer-access.ts";
+
+function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform } = {}) {
+  const userDataPath = mkdtempSync(join(tmpdir(), "computer-access-"));
+  onTestFinished(() => rmSync(userDataPath, { recursive: true }));
+  vi.spyOn(console, "info").mockReturnValue();
+  let userId: string | null = "mira";
+  const serviceClient = {
+    callComputerAccess: vi.fn(
+      async (name: string) => name === "getViewer" && { userId, computerAccessAvailable: true },
+    ),
+    readStoredViewerUserId: async () => userId,
+    subscribeComputerRequests: vi.fn(async () => ({ unsubscribe() {} })),
+  };
+  const ensureSettingsWindow = vi.fn();
+  const menus: (ComputerAccessMenu | null)[] = [];
+  const { part } = createComputerAccess({
+    accounts: { serviceClient } as never,
+    getWindowRuntime: () => ({ sendMainWindowEvent() {} }) as never,
+    mainWindowServices: { ensureSettingsWindow },
+    platform: {
+      app: { getPath: () => userDataPath, getVersion: () => "1.0.0", isPackaged, on() {}, removeListener() {} },
+      powerMonitor: { on() {} },
+    } as never,
+    setComputerAccessMenu: (menu) => void menus.push(menu),
+    srcDir: "",
+    systemPlatform,
+  });
+  onTestFinished(() => part.atQuit["desktopComputerAccessRuntime.stop"]());
+  return {
+    ...{ ensureSettingsWindow, menus, part, serviceClient, userDataPath },
+    start: part.whenReady["computerAccess.start"],
+    signIn(id: string | null): Promise<void> {
+      userId = id;
+      return part.onAuthChange();
+    },
+  };
+}
+
+test("an installed client on Linux knows nothing of it", async () => {
+  const { part, serviceClient, signIn, start, userDataPath } = setUp({ isPackaged: true });
+  expect(part.bridge.computerAccess).toBeNull();
+  await start();
+  await signIn("tomas");
+  expect(serviceClient.callComputerAccess).not.toHaveBeenCalled();
+  expect(readdirSync(userDataPath)).toEqual([]);
+});
+
+test("only another account starts it over", async () => {
+  const { serviceClient, signIn, start, userDataPath } = setUp();
+  await createDesktopComputerAccessState({ userDataPath }).enable({ userId: "mira", email: null });
+  await start();
+  await signIn("mira");
+  expect(serviceClient.subscribeComputerRequests).toHaveBeenCalledOnce();
+  await signIn(null);
+  await signIn("mira");
+  expect(serviceClient.subscribeComputerRequests).toHaveBeenCalledTimes(2);
+});
+
+test("the tray says what agents may do, and pauses it", async () => {
+  const { ensureSettingsWindow, menus, start, userDataPath } = setUp();
+  const entry = { userId: "mira", scope: "forgebay", name: "tidewatch", templateBox: false, endsAt: null } as const;
+  const allowlist = createDesktopComputerAccessAllowlist({ userDataPath, encryption: null, log() {} });
+  for (const id of ["i1", "i2"]) await allowlist.confirmAlwaysAllow({ ...entry, id, now: 1 });
+  await createDesktopComputerAccessState({ userDataPath }).enable({ userId: "mira", email: null });
+  await start();
+  const on = {
+    statusLine: "Computer access: On",
+    alwaysAllowLine: "Always allow: 2 projects and forgebays",
+    running: [],
+  };
+  await vi.waitFor(() => expect(menus.at(-1)).toMatchObject(on));
+  menus.at(-1)!.onAlwaysAllow();
+  expect(ensureSettingsWindow).toHaveBeenCalledWith({ section: "computer-access" });
+  menus.at(-1)!.onToggle();
+  await vi.waitFor(() => expect(menus.at(-1)).toMatchObject({ statusLine: "Computer access: Paused" }));
+  menus.at(-1)!.onToggle();
+  await vi.waitFor(() => expect(menus.at(-1)).toMatchObject(on));
+});

@@ -1,0 +1,49 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import {
+  createDesktopComputerAccessRuntime,
+  type DesktopComputerAccessRuntimeDeps,
+} from "../computer-access/create-desktop-computer-access-runtime.ts";
+import type { Accounts } from "./accounts/create-accounts.ts";
+import { uploadDesktopObjectTransferFromLocalFile } from "./attachments/object-transfers/upload-desktop-object-transfer-from-local-file.ts";
+import type { MainWindowServices } from "./main-window-services.ts";
+
+export interface ComputerAccessDeps
+  extends Pick<
+    DesktopComputerAccessRuntimeDeps,
+    "getWindowRuntime" | "platform" | "setComputerAccessMenu" | "srcDir" | "systemPlatform"
+  > {
+  accounts: Pick<Accounts, "serviceClient">;
+  mainWindowServices: Pick<MainWindowServices, "ensureSettingsWindow">;
+}
+
+/** Agents may ask for commands and files of this computer. Installed clients have that on macOS alone. */
+export function createComputerAccess({ accounts, mainWindowServices, ...deps }: ComputerAccessDeps) {
+  const { platform, systemPlatform = process.platform } = deps;
+  const isAvailable = systemPlatform === "darwin" || !platform.app.isPackaged;
+  const runtime = isAvailable
+    ? createDesktopComputerAccessRuntime({
+        ...deps,
+        controlPlaneClient: accounts.serviceClient,
+        fetchImpl: fetchWithSystemTrust,
+        openComputerAccessSettings: () => mainWindowServices.ensureSettingsWindow({ section: "computer-access" }),
+        uploadFile: uploadDesktopObjectTransferFromLocalFile,
+      })
+    : null;
+  return {
+    part: {
+      bridge: { computerAccess: runtime?.service ?? null },
+      whenReady: { "computerAccess.start": () => logFailure("start failed", runtime?.start) },
+      atQuit: { "desktopComputerAccessRuntime.stop": () => runtime?.stop() },
+      onAuthChange: () => logFailure("account sync failed", runtime?.handleAuthChange),
+    },
+  };
+}
+
+async function logFailure(what: string, step?: () => Promise<void>): Promise<void> {
+  try {
+    await step?.();
+  } catch (error) {
+    console.error(`[desktop-computer-access] ${what}`, { error: errorMessage(error) });
+  }
+}
