@@ -1,5 +1,5 @@
 import type { PlatformNotification, PlatformNotificationClass } from "../../platform/menus.ts";
-import type { ComputerAccessNotifications } from "../service/collaborators.ts";
+import type { ComputerAccessNotifications } from "../service/computer-access-notifications.ts";
 
 /** Requests go on where the system shows no notifications. */
 export function createNotifications(Notification: PlatformNotificationClass): ComputerAccessNotifications {

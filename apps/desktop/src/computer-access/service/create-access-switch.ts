@@ -2,7 +2,7 @@ import type { Turns } from "@orvane/forgebay-core/create-turns";
 import type { ComputerAccessConsent } from "../../main-runtime/bridge/contract/computer-access.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
-import type { ComputerAccessWindows } from "./collaborators.ts";
+import type { ComputerAccessWindows } from "../windows/create-computer-access-windows.ts";
 import type { BackendCalls, ComputerAccessViewer } from "./create-backend-calls.ts";
 import type { ComputerAccessSession, createConnection } from "./create-connection.ts";
 import type { RequestDecisions } from "./create-request-decisions.ts";

@@ -10,7 +10,8 @@ import { type ComputerAccessExecutor, readLoginShell } from "../executor/create-
 import type { ComputerAccessFiles } from "../files/create-computer-access-files.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
-import type { ComputerAccessNotifications, ComputerAccessWindows } from "./collaborators.ts";
+import type { ComputerAccessWindows } from "../windows/create-computer-access-windows.ts";
+import type { ComputerAccessNotifications } from "./computer-access-notifications.ts";
 import { createAccessSwitch } from "./create-access-switch.ts";
 import { createAlwaysAllow } from "./create-always-allow.ts";
 import { type ComputerAccessViewer, createBackendCalls } from "./create-backend-calls.ts";

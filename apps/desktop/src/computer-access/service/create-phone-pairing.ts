@@ -1,6 +1,6 @@
 import { LONGEST_TIMER_MS } from "@orvane/forgebay-core/time-limit";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
-import type { ComputerAccessWindows } from "./collaborators.ts";
+import type { ComputerAccessWindows } from "../windows/create-computer-access-windows.ts";
 import type { BackendCalls, ComputerAccessViewer } from "./create-backend-calls.ts";
 import type { PhonePairingOffer } from "./pending-update.ts";
 

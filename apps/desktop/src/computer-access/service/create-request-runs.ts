@@ -5,7 +5,7 @@ import type { ComputerAccessRunResult } from "../executor/computer-access-run.ts
 import type { ComputerAccessExecutor } from "../executor/create-computer-access-executor.ts";
 import type { ComputerAccessCopyResult } from "../files/computer-access-copy.ts";
 import type { ComputerAccessFiles } from "../files/create-computer-access-files.ts";
-import type { ComputerAccessNotifications } from "./collaborators.ts";
+import type { ComputerAccessNotifications } from "./computer-access-notifications.ts";
 import type { BackendCalls } from "./create-backend-calls.ts";
 import type { createRunningRequests } from "./create-running-requests.ts";
 import { isLive, type RequestHandling } from "./request-handling.ts";

@@ -1,5 +1,5 @@
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
-import type { ComputerAccessNotifications, ShownNotification } from "./collaborators.ts";
+import type { ComputerAccessNotifications, ShownNotification } from "./computer-access-notifications.ts";
 import { describeRunning } from "./request-wording.ts";
 
 /** What is over sooner needs nobody's attention. */

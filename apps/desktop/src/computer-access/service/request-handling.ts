@@ -1,6 +1,6 @@
 import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
-import type { ShownNotification } from "./collaborators.ts";
+import type { ShownNotification } from "./computer-access-notifications.ts";
 
 /** How far this computer is with one request. */
 export interface RequestHandling {

@@ -10,10 +10,12 @@ import type { RunOutcome } from "../executor/computer-access-run.ts";
 import type { CopyOutcome } from "../files/computer-access-copy.ts";
 import { createDesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import { createDesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
-import type { ComputerAccessWindows } from "./collaborators.ts";
+import type { ComputerAccessWindows } from "../windows/create-computer-access-windows.ts";
 import { createDesktopComputerAccessService } from "./create-desktop-computer-access-service.ts";
 
-type Question<Name extends "confirmPhonePairing" | "requestApproval"> = Parameters<ComputerAccessWindows[Name]>[0];
+type Question<Name extends "confirmPhonePairing" | "requestApproval"> = Parameters<ComputerAccessWindows[Name]>[0] & {
+  signal: AbortSignal;
+};
 
 /** A card or window that a test answers. Its own signal closes it. */
 export interface OpenWindow<Asked, Answer> {
@@ -92,9 +94,9 @@ export function setUpService({ enabled = true } = {}) {
   const windows = {
     confirmEnable: vi.fn(async () => true),
     confirmResume: vi.fn(async () => true),
-    confirmPhonePairing: (asked: Question<"confirmPhonePairing">) => openWindow(pairings, asked, false),
-    requestApproval: (asked: Question<"requestApproval">) =>
-      openWindow<typeof asked, ApprovalAnswer>(cards, asked, { action: "dismissed" }),
+    confirmPhonePairing: (asked: object) => openWindow(pairings, asked as Question<"confirmPhonePairing">, false),
+    requestApproval: (asked: object) =>
+      openWindow<Question<"requestApproval">, ApprovalAnswer>(cards, asked as never, { action: "dismissed" }),
     setQueuedCount: vi.fn(),
     showApproval: vi.fn(),
   };

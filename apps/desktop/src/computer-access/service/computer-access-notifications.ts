@@ -1,0 +1,13 @@
+export interface ComputerAccessNotifications {
+  show(notification: {
+    title: string;
+    body: string;
+    stopLabel?: string;
+    onStop?(): void;
+    onClick?(): void;
+  }): ShownNotification;
+}
+
+export interface ShownNotification {
+  close(): void;
+}
