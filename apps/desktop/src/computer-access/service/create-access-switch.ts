@@ -54,14 +54,17 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
     let userId: string | null = null;
     const failures: unknown[] = [];
     await turns.take(async () => {
+      // Once more, for what was being turned on meanwhile.
+      connection.disconnect();
       userId = (await state.get()).enabledUserId;
       // In this order, permissions never outlast the access that they are for.
       for (const forget of [allowlist.clear, state.disable]) {
         await forget().catch((error: unknown) => failures.push(error));
       }
-      end("off");
+      session.status = "off";
       session.movedTo = null;
       requestIds = decisions.takeListed();
+      onChange();
     });
     // Later, since the service may take its time: by then this is off, whatever happens.
     await turns.take(async () => {
@@ -78,7 +81,11 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
     if (paused) connection.disconnect();
     await turns.take(async () => {
       if (!(await state.get()).enabledUserId) return;
-      if (paused) end("paused");
+      if (paused) {
+        connection.disconnect();
+        session.status = "paused";
+        onChange();
+      }
       await state.setPaused(paused);
       // Tells the service as well.
       if (!paused) await connection.connect();
@@ -88,13 +95,6 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
     const stored = await state.get();
     // Agents hear of it, and needn't wait.
     if (stored.paused && viewer?.userId === stored.enabledUserId) await backend.tell("setPaused", { paused: true });
-  }
-
-  /** Once more, for what was turned on while this change waited for its turn. */
-  function end(status: "off" | "paused"): void {
-    connection.disconnect();
-    session.status = status;
-    onChange();
   }
 
   async function confirmResume(): Promise<ComputerAccessConsent> {

@@ -36,6 +36,7 @@ export type RequestRuns = ReturnType<typeof createRequestRuns>;
 /** Does what someone has allowed, once, and tells the agent how it went, whatever happens. */
 export function createRequestRuns(deps: RequestRunsDeps) {
   const { backend, executor, fetchImpl, files, notifications, openThread, running } = deps;
+  const claimed = new Set<string>();
   return { complete, execute };
 
   /**
@@ -60,6 +61,9 @@ export function createRequestRuns(deps: RequestRunsDeps) {
       }
       return "ended";
     }
+    // One word is good for one run, also when the service hands a request over twice.
+    if (claimed.has(requestId)) return "ended";
+    claimed.add(requestId);
     if (!isLive(handling)) {
       // Paused or turned off meanwhile. The agent would wait for what never runs.
       await complete(requestId, STOPPED);

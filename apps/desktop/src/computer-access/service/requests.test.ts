@@ -119,6 +119,14 @@ test("two approvals run a command once", async () => {
   computer.runs[0]!.end();
   await vi.waitFor(() => expect(computer.callsOf("complete")).toHaveLength(1));
   expect(computer.callsOf("claim")).toEqual([{ requestId: "r1", approvedBy: "click" }]);
+
+  // Nor does it run once more when the service still has it and hands it over again.
+  await computer.service.reconnect();
+  computer.list([runRequest("r1")]);
+  (await openCard(computer)).answer({ action: "run" });
+  await vi.waitFor(() => expect(computer.callsOf("claim")).toHaveLength(2));
+  await computer.service.setPaused(true);
+  expect(computer.runs).toHaveLength(1);
 });
 
 test.each(["pause", "turn-off", "quit"])(
