@@ -20,6 +20,7 @@ const REMEMBERED = [
   "outsideAccounts",
   "mcpServers",
   "sessions",
+  "sitePasskeys",
   "initJobs",
   "uploads",
 ] as const satisfies (keyof Model)[];

@@ -56,6 +56,12 @@ export function findMachine(context: CallContext, instanceId: unknown): Machine 
   return context.model.machines.find((machine) => machine.instanceId === instanceId && machine.ownerId === viewer.id);
 }
 
+export function requireMachine(context: CallContext, { instanceId }: FunctionArguments): Machine {
+  const machine = findMachine(context, instanceId);
+  if (!machine) throw new BackendError("This machine no longer exists.");
+  return machine;
+}
+
 export async function completeUpload({ storage }: CallContext, upload: Upload, parts: unknown): Promise<void> {
   const outcome = await storage.complete(upload, parts);
   if (outcome === "incomplete") throw new BackendError("The upload is incomplete.");

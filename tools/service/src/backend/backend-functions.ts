@@ -8,6 +8,7 @@ import { machineFunctions } from "./functions/machines.ts";
 import { mcpServerFunctions } from "./functions/mcp-servers.ts";
 import { objectTransferFunctions } from "./functions/object-transfers.ts";
 import { outsideAccountFunctions } from "./functions/outside-accounts.ts";
+import { practiceSiteFunctions } from "./functions/practice-site.ts";
 import { viewerFunctions } from "./functions/viewer.ts";
 import { workbenchFunctions } from "./functions/workbench.ts";
 
@@ -23,5 +24,6 @@ export const backendFunctions: BackendFunctions = {
   ...mcpServerFunctions,
   ...computerAccessFunctions,
   ...computerRequestFunctions,
+  ...practiceSiteFunctions,
   ...workbenchFunctions,
 };

@@ -33,6 +33,8 @@ export interface ControlConnectionOptions {
   /** What the listener serves once the client is in. */
   services: readonly ControlService[];
   capabilities: readonly string[];
+  /** What the listener's first and last frame hold beyond every listener's. */
+  extras?: { init: object; ready: object };
   onReady(): void;
 }
 
@@ -46,7 +48,7 @@ type Stage = { kind: "init" | "ready" } | { kind: "grant"; version: 1 | 2 };
 
 /** The daemon's end of one connection: nothing is answered before the client has shown the backend's grant for it. */
 export function serveControlConnection(socket: WebSocket, options: ControlConnectionOptions): void {
-  const { capabilities, identity, grants, fault, onReady, services } = options;
+  const { capabilities, extras, identity, grants, fault, onReady, services } = options;
   const challenge = randomBytes(MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES).toString("base64url");
   let stage: Stage = { kind: "init" };
 
@@ -66,7 +68,7 @@ export function serveControlConnection(socket: WebSocket, options: ControlConnec
   });
 
   function receiveInit(frame: Frame): void {
-    if (!isInitMessage(frame)) {
+    if (!isInitMessage(frame, extras?.init)) {
       refuse("invalid_auth_init");
     } else if (fault() === "grants-unavailable") {
       refuse("grant_auth_unavailable");
@@ -95,6 +97,7 @@ export function serveControlConnection(socket: WebSocket, options: ControlConnec
       protocolVersion: TTY_CONTROL_PROTOCOL_VERSION,
       capabilities,
       authConfirmation: fault() === "wrong-confirmation" ? forged : confirmation,
+      ...extras?.ready,
     });
   }
 
@@ -109,13 +112,13 @@ export function serveControlConnection(socket: WebSocket, options: ControlConnec
 }
 
 /** Exactly what clients build: daemons take no further member, but any capability. */
-function isInitMessage(frame: Frame): frame is { capabilities: string[] } {
+function isInitMessage(frame: Frame, extras = {}): frame is { capabilities: string[] } {
   const { capabilities } = frame;
   if (!Array.isArray(capabilities) || !TTY_CONTROL_REQUIRED_CAPABILITIES.every((each) => capabilities.includes(each))) {
     return false;
   }
   try {
-    return isDeepStrictEqual(frame, buildManagedDaemonControlAuthInitMessage(capabilities));
+    return isDeepStrictEqual(frame, { ...buildManagedDaemonControlAuthInitMessage(capabilities), ...extras });
   } catch {
     return false;
   }

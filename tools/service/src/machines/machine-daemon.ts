@@ -18,6 +18,7 @@ import { createImageBatches } from "./codex/create-image-batches.ts";
 import type { MachineCodex } from "./codex/create-machine-codex.ts";
 import { type ControlFault, serveControlConnection } from "./control-connection.ts";
 import type { ControlGrants } from "./control-grants.ts";
+import { createPasskeyPrompts } from "./create-passkey-prompts.ts";
 import { createMachinePrograms } from "./machine-programs.ts";
 import { createTcpTunnels } from "./tcp-tunnels.ts";
 
@@ -52,6 +53,7 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
   const { codex, tls, store, grants, onReady } = options;
   const sockets = new WebSocketServer({ noServer: true });
   const programs = createMachinePrograms(addressOf);
+  const passkeyPrompts = createPasskeyPrompts(store);
   const knownMachines: string[] = [];
   const clients = new Map<WebSocket, string>();
   let fault: DaemonFault | null = null;
@@ -80,6 +82,7 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
     addressOf,
     async close() {
       stopWatching();
+      passkeyPrompts.close();
       await server.close();
     },
   };
@@ -91,7 +94,14 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
     for (const [socket, instanceId] of clients) if (!awake.includes(instanceId)) socket.terminate();
   }
 
-  function serve(socket: WebSocket, machine: Machine) {
+  function serve(socket: WebSocket, machine: Machine, audience: ManagedDaemonAudience) {
+    if (audience === "session") {
+      return {
+        services: [passkeyPrompts.serve(machine, (frame) => socket.send(JSON.stringify(frame)))],
+        capabilities: [],
+        extras: { init: { browserChannel: "passkey" }, ready: { browserPasskeyBroker: true } },
+      };
+    }
     return {
       services: [
         createTcpTunnels({ socket, connect: (port) => programs.connect(machine, port) }),
@@ -128,7 +138,7 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
           identity: { audience, instanceId, provider: "e2b", providerInstanceId },
           grants,
           fault: () => (fault && isControlFault(fault) ? fault.kind : null),
-          ...(audience === "exec" ? serve(socket, machine) : { services: [], capabilities: [] }),
+          ...serve(socket, machine, audience),
           onReady: () => onReady?.({ alias, audience }),
         });
       });

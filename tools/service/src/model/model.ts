@@ -11,6 +11,10 @@ export interface Model {
   /** What each account has connected elsewhere for its machines, by the account's id. */
   outsideAccounts: Record<string, OutsideAccounts>;
   machines: Machine[];
+  /** What sites in the machines' browsers want of a passkey, until they have an answer or no more time. */
+  passkeyPrompts: PasskeyPrompt[];
+  /** By which the practice site knows people, by the account's id. */
+  sitePasskeys: Record<string, SitePasskey>;
   threads: Thread[];
   initJobs: InitJob[];
   /**
@@ -88,6 +92,27 @@ export interface Machine {
   };
   initStatus: "local_required" | "remote_ready" | "complete";
   ports: MachinePort[];
+  /** The practice site in the machine's browser: who is signed in there, and what it says about the last attempt. */
+  site?: { signedInAs: string | null; remark: string | null };
+}
+
+export interface PasskeyPrompt {
+  promptId: string;
+  instanceId: string;
+  origin: string;
+  operation: "create" | "get";
+  optionsJson: string;
+  createdAt: number;
+  expiresAt: number;
+  /** A client deals with it. */
+  isTaken: boolean;
+}
+
+export interface SitePasskey {
+  credentialId: string;
+  publicKey: string;
+  /** Of its uses; it never goes back. */
+  counter: number;
 }
 
 export interface MachinePort {

@@ -25,6 +25,8 @@ export function createSampleModel(now = Date.now()): Model {
       ]),
       machine("ledger-docs", "sleeping", "2 cores · 4 GB", "ledger", "docs", []),
     ],
+    passkeyPrompts: [],
+    sitePasskeys: {},
     threads: [
       thread("th_retry", "harbor-api", "Retry webhooks that time out", "codex", "ready", [
         request(

@@ -148,6 +148,8 @@ export function createActions(deps: ActionDeps): Actions {
     },
     showProvenance: (showsProvenance) => change({ showsProvenance }),
     toggleTerminal: () => change({ terminalOpen: !state.terminalOpen }),
+    toggleBrowser: () => change({ browserOpen: !state.browserOpen }),
+    visitSite: ({ instanceId }, step, details) => call(`practiceSite:${step}`, { instanceId, ...details }),
     startTrial: () =>
       attempt(async () => {
         const url = new URL("/desktop/billing/checkout-window", location.origin);

@@ -64,6 +64,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     attachmentNote: null,
     detailsOpen: innerWidth >= 1100,
     terminalOpen: false,
+    browserOpen: false,
     showsProvenance: false,
     dark: theme.startsDark,
   };
@@ -179,6 +180,14 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     notifications.follow(state);
     newProject.follow();
     if (state.overview?.viewer) selectMachine();
+    offerPasskeys();
+  }
+
+  /** To the sites that the person looks at. */
+  function offerPasskeys(): void {
+    const { browserOpen, overview, route } = state;
+    const machine = browserOpen && overview?.viewer && route.view === "thread" ? selectedMachine(state) : undefined;
+    client.offerPasskeys(machine?.power === "running" ? machine : undefined);
   }
 
   /** The client reads the machine from the address, too, so an address without one gets it. */

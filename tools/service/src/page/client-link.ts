@@ -5,6 +5,8 @@ export interface ClientLink {
   readonly isThere: boolean;
   /** Tells the client which machine its menus, its tray and its port forwarding are about. */
   select(machine: MachineSummary | undefined): void;
+  /** Lets sites in the machine's browser, which the person looks at, use passkeys of this computer. */
+  offerPasskeys(machine: MachineSummary | undefined): void;
   useAlternatePort(port: number, isUsed: boolean): void;
   keepLocalhost(machine: MachineSummary | null): void;
   /** Both fail with the client's reason. */
@@ -37,6 +39,11 @@ interface ClientListeners {
 /** What the web application itself asks of the desktop client, and does for it. */
 export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: ClientListeners): ClientLink {
   let told = "";
+  let toldPasskeys = "null";
+  // The client forgets the machine with every step of the history, be it one of this page.
+  navigation.addEventListener("currententrychange", () => {
+    toldPasskeys = "null";
+  });
   const takePorts = (value: unknown) => {
     const { entries = [], localhostOwner = null, localPreview = null } = (value ?? {}) as PortState;
     onPorts({ portEntries: entries, localhostOwner, localPreview });
@@ -70,6 +77,14 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
       void ask("desktopForgebay.setLocalPreviewRuntimeContext", message.localPreview);
       // A page that was reloaded comes back to the client's old machine, which sends no news.
       if (machine) void ask("desktopForgebay.getPortState").then(takePorts);
+    },
+    offerPasskeys(machine) {
+      const { grantScope, instanceId, provider, providerInstanceId } = machine ?? {};
+      const target = machine ? { grantScope, instanceId, provider, providerInstanceId } : null;
+      const text = JSON.stringify(target);
+      if (text === toldPasskeys) return;
+      toldPasskeys = text;
+      void ask("desktopPasskey.setTarget", target);
     },
     useAlternatePort: (port, isUsed) =>
       void ask(`desktopForgebay.${isUsed ? "approveAlternatePort" : "unpinAlternatePort"}`, port),

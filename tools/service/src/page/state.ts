@@ -7,7 +7,21 @@ import type { PortRules } from "./ports/port-rules.ts";
 import type { Route } from "./route.ts";
 
 export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "updatedAt">;
-export type MachineSummary = Omit<Machine, "ownerId" | "initStatus" | "wakesAt"> & { threads: ThreadSummary[] };
+export type MachineSummary = Omit<Machine, "ownerId" | "initStatus" | "site" | "wakesAt"> & {
+  threads: ThreadSummary[];
+  site: SiteSummary;
+};
+
+/** The practice site as the machine's browser shows it. */
+export interface SiteSummary {
+  name: string;
+  origin: string;
+  signedInAs: string | null;
+  /** What the site says about the last attempt. */
+  remark: string | null;
+  hasPasskey: boolean;
+  isWaiting: boolean;
+}
 
 export interface Overview {
   viewer: {
@@ -102,6 +116,7 @@ export interface PageState {
   attachmentNote: { draftKey: string; text: string; giveUp?: () => void } | null;
   detailsOpen: boolean;
   terminalOpen: boolean;
+  browserOpen: boolean;
   /** Whether each entry of a thread says where it comes from. */
   showsProvenance: boolean;
   dark: boolean;
@@ -139,6 +154,9 @@ export interface Actions {
   toggleDetails(): void;
   showDetails(): void;
   toggleTerminal(): void;
+  toggleBrowser(): void;
+  /** Does one thing at the site in the machine's browser. */
+  visitSite(machine: MachineSummary, step: string, details?: object): Promise<unknown>;
   showProvenance(shows: boolean): void;
   startTrial(): Promise<unknown>;
   toggleTheme(): void;

@@ -5,6 +5,7 @@ import { attachmentFields } from "./attachments/attachment-fields.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
+import { browserPane } from "./machine-browser/browser-pane.ts";
 import { buildPath } from "./route.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
 
@@ -30,6 +31,7 @@ export function threadView(state: PageState, actions: Actions): Child {
         { class: "details-toggle", "aria-expanded": String(state.detailsOpen), onclick: actions.toggleDetails },
         "Details",
       ),
+      el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
       el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
     ),
     !showsAgent && [
@@ -40,6 +42,7 @@ export function threadView(state: PageState, actions: Actions): Child {
       ),
       composer(thread, machine, state, actions),
     ],
+    state.browserOpen && machine && browserPane(machine, state, actions),
     state.terminalOpen &&
       el("section", {
         class: "terminal-pane",

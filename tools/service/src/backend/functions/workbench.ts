@@ -13,6 +13,7 @@ import {
   findMachine,
   mutation,
   query,
+  requireMachine,
   requireViewer,
   textArgument,
 } from "../backend-function.ts";
@@ -20,6 +21,7 @@ import { describeConnections } from "./agent-credentials.ts";
 import { describeComputerAccess } from "./computer-requests.ts";
 import { describeMcpServers } from "./mcp-servers.ts";
 import { describeOutsideAccounts } from "./outside-accounts.ts";
+import { describePracticeSite } from "./practice-site.ts";
 
 /** What the workbench page shows. Visitors without an account look at the sample workspace. */
 export const workbenchFunctions: BackendFunctions = {
@@ -30,6 +32,8 @@ export const workbenchFunctions: BackendFunctions = {
       viewer: context.account && describeViewer(context, context.account),
       machines: machines.map((machine) => ({
         ...describeMachine(machine),
+        grantScope: machine.grantScope ?? "viewer",
+        site: describePracticeSite(context.model, machine),
         threads: context.model.threads
           .filter((thread) => thread.instanceId === machine.instanceId)
           .sort((a, b) => b.updatedAt - a.updatedAt)
@@ -129,12 +133,6 @@ function findAttachments(context: CallContext, { attachments = [] }: FunctionArg
 
 function ownerOf(context: CallContext): Account | undefined {
   return context.account ? requireViewer(context) : context.model.accounts[0];
-}
-
-function requireMachine(context: CallContext, { instanceId }: FunctionArguments): Machine {
-  const machine = findMachine(context, instanceId);
-  if (!machine) throw new BackendError("This machine no longer exists.");
-  return machine;
 }
 
 /** Who has never chosen works with both agents. */

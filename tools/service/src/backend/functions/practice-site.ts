@@ -1,0 +1,43 @@
+import { randomUUID } from "node:crypto";
+import type { Machine, Model } from "../../model/model.ts";
+import { describePasskeyOptions, PRACTICE_SITE, PROMPT_LIFETIME_MS } from "../../practice-site/practice-site.ts";
+import { BackendError, type BackendFunctions, mutation, requireMachine, requireViewer } from "../backend-function.ts";
+
+/** What a person does at the practice site, in a machine's browser. */
+export const practiceSiteFunctions: BackendFunctions = {
+  "practiceSite:usePasskey": mutation(async (context, args) => {
+    const { alias, instanceId, power } = requireMachine(context, args);
+    if (power !== "running") throw new BackendError(`${alias} is asleep.`);
+    const operation = args.operation === "create" ? "create" : "get";
+    const options = await describePasskeyOptions(operation, requireViewer(context));
+    context.model.passkeyPrompts.push({
+      ...{ promptId: randomUUID(), instanceId, operation, origin: PRACTICE_SITE.origin },
+      ...{ optionsJson: JSON.stringify(options), isTaken: false },
+      ...{ createdAt: context.now, expiresAt: context.now + PROMPT_LIFETIME_MS },
+    });
+    return null;
+  }),
+
+  /** The site takes back what it has asked the browser for. */
+  "practiceSite:stopWaiting": mutation((context, args) => {
+    const { instanceId } = requireMachine(context, args);
+    const { model } = context;
+    model.passkeyPrompts = model.passkeyPrompts.filter((prompt) => prompt.instanceId !== instanceId);
+    return null;
+  }),
+
+  "practiceSite:signOut": mutation((context, args) => {
+    delete requireMachine(context, args).site;
+    return null;
+  }),
+};
+
+/** The site as the machine's browser shows it. */
+export function describePracticeSite({ passkeyPrompts, sitePasskeys }: Model, { instanceId, ownerId, site }: Machine) {
+  const { name, origin } = PRACTICE_SITE;
+  return {
+    ...{ name, origin, signedInAs: null, remark: null, ...site },
+    hasPasskey: ownerId in sitePasskeys,
+    isWaiting: passkeyPrompts.some((prompt) => prompt.instanceId === instanceId),
+  };
+}
