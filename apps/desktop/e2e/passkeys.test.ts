@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { signIn } from "./support/sign-in.ts";
+import { type Client, startClient } from "./support/start-client.ts";
+import { type PageVisit, visitPage } from "./support/visit-page.ts";
+
+let client: Client;
+let workbench: PageVisit;
+
+beforeAll(async () => {
+  client = await startClient();
+  workbench = visitPage(client, await client.presented());
+  await signIn(client, workbench);
+  await workbench.click("button", "Browser");
+});
+afterAll(() => client?.stop());
+
+const atSite = (button: string) => workbench.click(".site button", button);
+const siteSays = (text: string) => workbench.see(`document.querySelector(".site").innerText.includes("${text}")`);
+
+/** Presses a button of the window that asks the person, once it's there. */
+async function answer(title: string, button: string): Promise<void> {
+  const { page } = await client.waitFor(({ windows }) =>
+    windows.find((window) => window.visible && window.title === title),
+  );
+  await visitPage(client, page).click("button", button);
+}
+const consent = (button: string) => answer("Enable remote browser passkeys?", button);
+const ceremony = (button: string) => answer("Remote browser passkey", button);
+const onlyWorkbench = () =>
+  client.waitFor(({ pages, windows }) => windows.length === 1 && pages.every(({ url }) => !url.startsWith("https")));
+
+test("a person makes a passkey for a site on the machine and signs in with it, having refused first", async () => {
+  await atSite("Make a passkey");
+  await consent("Not now");
+  await siteSays("No passkey was used.");
+  await atSite("Make a passkey");
+  await siteSays("Waiting for your passkey");
+  await onlyWorkbench();
+
+  // Asks again, also about what waits already.
+  await workbench.read(`desktopTerminalSettings.editor.resetSection("appBrowser")`);
+  await consent("Enable passkeys");
+  await ceremony("Create passkey");
+  await siteSays("Your passkey is ready.");
+
+  await atSite("Sign in with a passkey");
+  await ceremony("Cancel");
+  await siteSays("No passkey was used.");
+  await atSite("Sign in with a passkey");
+  await ceremony("Use passkey");
+  await siteSays("Signed in as Mira Okafor");
+  await onlyWorkbench();
+});
+
+test("prompts wait for each other, and none outlives its answer, its time or its page", async () => {
+  const { store } = client.service.control;
+  const ask = (site: string, { lifetimeMs = 115_000, ...options }: { lifetimeMs?: number; rpId?: string } = {}) =>
+    store.change(({ passkeyPrompts }) => {
+      const optionsJson = JSON.stringify({ challenge: Buffer.from(`for ${site}`).toString("base64url"), ...options });
+      passkeyPrompts.push({
+        ...{ promptId: site, instanceId: "inst-harbor-api", operation: "get", origin: site, optionsJson },
+        ...{ createdAt: Date.now(), expiresAt: Date.now() + lifetimeMs, isTaken: false },
+      });
+    });
+  const isAsked = (site: string) =>
+    client.waitFor(({ windows }) => windows.length === 2 && windows[1]?.visible && windows[1].url === `${site}/`);
+  const patch = { section: "appBrowser", values: { passkeyForwarding: true } };
+  await workbench.read(`desktopTerminalSettings.editor.update(${JSON.stringify(patch)})`);
+
+  ask("https://first.example");
+  await isAsked("https://first.example");
+  ask("http://plain.example");
+  ask("https://thief.example", { rpId: "tide-club.example" });
+  await ceremony("Cancel");
+  await isAsked("https://thief.example");
+  await ceremony("Use passkey");
+  await client.waitForLog('origin="https://thief.example" operation=get status=failed reason=failed');
+  await onlyWorkbench();
+  expect(store.model.passkeyPrompts).toEqual([]);
+
+  ask("https://slow.example", { lifetimeMs: 3_000 });
+  await vi.waitFor(() => expect(store.model.passkeyPrompts).toEqual([]));
+  await onlyWorkbench();
+
+  ask("https://left.example");
+  await isAsked("https://left.example");
+  await client.controls.chooseMenuItem("View", "Reload");
+  await onlyWorkbench();
+  // Nobody has answered it.
+  await vi.waitFor(() => expect(store.model.passkeyPrompts).toMatchObject([{ isTaken: false }]));
+});
