@@ -23,6 +23,7 @@ export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPas
   let isDisposed = false;
   let channel: PasskeyChannel | null = null;
   let reconnectTimer: NodeJS.Timeout | undefined;
+  let lastLine = "";
 
   return {
     setTarget(target) {
@@ -48,7 +49,7 @@ export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPas
     }
     clearTimeout(reconnectTimer);
     if (channel || isUnsupported) return;
-    const opened = openPasskeyChannel(deps, selected, {
+    const opened = openPasskeyChannel({ ...deps, log }, selected, {
       onPromptFinished: refresh,
       onEnd(end) {
         // Whoever hangs up on it has forgotten it by then.
@@ -59,6 +60,12 @@ export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPas
       },
     });
     channel = opened;
+  }
+
+  /** A machine out of reach is tried every second, and mostly for the same reason in vain. */
+  function log(line: string): void {
+    if (line !== lastLine) deps.log(line);
+    lastLine = line;
   }
 
   function hangUp(): void {
