@@ -1,8 +1,8 @@
 import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import { describeLoadFailure } from "../../main-runtime/windows/describe-load-failure.ts";
-import { guardLocalPage } from "../../main-runtime/windows/guard-local-page.ts";
+import { askInWindow, createQuestionWindow } from "../../main-runtime/windows/question-window.ts";
 import type { PlatformApp } from "../../platform/app.ts";
-import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
 import { appWindowInUse, waitForAppWindow } from "./app-window-in-use.ts";
 import { followComposer } from "./follow-composer.ts";
 import { createPageControls, placeWindow } from "./page-controls.ts";
@@ -43,27 +43,19 @@ export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark
     if (signal?.aborted || (card && !parent)) return null;
 
     const dark = isDark();
-    const window = new BrowserWindow(describeWindow({ card, dark, parent, title }));
-    const page = window.webContents;
-    guardLocalPage(page);
-    page.on("will-attach-webview", (event) => event.preventDefault());
+    const size = { width: INITIAL_WIDTH, height: INITIAL_HEIGHT };
+    const look = { ...size, dark, parent, title, ...(card && { frame: false, acceptFirstMouse: true }) };
+    const window = createQuestionWindow(BrowserWindow, look);
     const controls = createPageControls(window);
     const following = card && parent ? followComposer(window, parent, controls) : null;
     const stopWatching = watchSurroundings({ app, parent, window, onChange: () => controls.arm().catch(() => {}) });
 
-    const close = () => window.isDestroyed() || window.destroy();
-    signal?.addEventListener("abort", close);
-    const ended = Promise.withResolvers<null>();
-    window.once("closed", () => ended.resolve(null));
-    page.once("render-process-gone", (_event, { reason }) => ended.reject(new Error(`The page has ended: ${reason}.`)));
     try {
-      return await Promise.race([ended.promise, ask()]);
+      return await askInWindow(window, { ask, signal, whenClosed: null });
     } catch (error) {
       log(`desktop_computer_access_window_failed error=${JSON.stringify(describeLoadFailure(error))}`);
       return null;
     } finally {
-      signal?.removeEventListener("abort", close);
-      close();
       stopWatching();
       following?.stop();
     }
@@ -97,35 +89,4 @@ export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark
       else placeWindow(window, placeConfirmation(await controls.measure(), parent?.getBounds()));
     }
   }
-}
-
-function describeWindow(window: {
-  card: boolean;
-  dark: boolean;
-  parent: PlatformWindow | null;
-  title: string;
-}): WindowOptions {
-  const { card, dark, parent, title } = window;
-  return {
-    width: INITIAL_WIDTH,
-    height: INITIAL_HEIGHT,
-    show: false,
-    title,
-    ...(parent && { parent }),
-    ...(card && { frame: false, acceptFirstMouse: true }),
-    backgroundColor: dark ? "#18181b" : "#ffffff",
-    fullscreenable: false,
-    maximizable: false,
-    minimizable: false,
-    resizable: false,
-    autoHideMenuBar: true,
-    webPreferences: {
-      allowRunningInsecureContent: false,
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
-      webSecurity: true,
-      webviewTag: false,
-    },
-  };
 }

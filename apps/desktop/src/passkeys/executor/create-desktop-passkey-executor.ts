@@ -1,16 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { asRecord, readChoice } from "@orvane/forgebay-core/read-value";
+import { createQuestionWindow, type QuestionWindowOptions } from "../../main-runtime/windows/question-window.ts";
 import type { PlatformSession, PlatformSessions } from "../../platform/session.ts";
-import type { PlatformWindow } from "../../platform/windows.ts";
+import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
 import { buildApprovalDocument } from "../pages/build-approval-document.ts";
 import { buildEnableForwardingDocument } from "../pages/build-enable-forwarding-document.ts";
 import { buildEnableForwardingScript } from "../pages/build-enable-forwarding-script.ts";
 import { buildWebAuthnScript } from "../pages/build-webauthn-script.ts";
-import { askInWindow, createPromptWindow, PageLoadError, type PromptWindowDeps } from "./prompt-window.ts";
+import { askOnPage, PageLoadError } from "./ask-on-page.ts";
 import { type PasskeyPrompt, readPasskeyPrompt } from "./read-passkey-prompt.ts";
 import { validateDesktopPasskeyCredential } from "./validate-desktop-passkey-credential.ts";
 
+const PASSKEY_WINDOW_WIDTH = 500;
 const PASSKEY_WINDOW_HEIGHT = 320;
 const PASSKEY_ENABLE_WINDOW_HEIGHT = 360;
 const FAILURE_REASONS = ["cancelled", "failed", "origin_unreachable", "unsupported"] as const;
@@ -32,7 +34,8 @@ export interface DesktopPasskeyExecutor {
   confirmEnable(question?: PasskeyQuestion): Promise<boolean>;
 }
 
-export interface DesktopPasskeyExecutorDeps extends Pick<PromptWindowDeps, "BrowserWindow"> {
+export interface DesktopPasskeyExecutorDeps {
+  BrowserWindow: PlatformWindowClass;
   getParentWindow?(): PlatformWindow | null;
   isDark?(): boolean;
   log?(line: string): void;
@@ -47,8 +50,6 @@ export function createDesktopPasskeyExecutor({
   log = () => {},
   session,
 }: DesktopPasskeyExecutorDeps): DesktopPasskeyExecutor {
-  const windows = { BrowserWindow, getParentWindow };
-
   return {
     async authenticate({ prompt: value, signal }) {
       const prompt = readPasskeyPrompt(value);
@@ -61,7 +62,7 @@ export function createDesktopPasskeyExecutor({
       try {
         servePage(ownSession, addressOf(prompt), buildApprovalDocument({ dark, ...prompt }));
         const look = { dark, height: PASSKEY_WINDOW_HEIGHT, partition, title: "Remote browser passkey" };
-        return await runCeremony(createPromptWindow(windows, look), prompt, signal);
+        return await runCeremony(createWindow(look), prompt, signal);
       } finally {
         discard(ownSession);
       }
@@ -71,18 +72,25 @@ export function createDesktopPasskeyExecutor({
       if (signal?.aborted) return false;
       const dark = isDark();
       const title = "Enable remote browser passkeys?";
-      const window = createPromptWindow(windows, { dark, height: PASSKEY_ENABLE_WINDOW_HEIGHT, title });
+      const window = createWindow({ dark, height: PASSKEY_ENABLE_WINDOW_HEIGHT, title });
       const page = buildEnableForwardingDocument({ dark });
       const url = `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
       try {
         const script = buildEnableForwardingScript();
-        return (await askInWindow(window, { script, signal, url, whenClosed: false })) === true;
+        return (await askOnPage(window, { script, signal, url, whenClosed: false })) === true;
       } catch (error) {
         log(`desktop_passkey_enable_prompt_failed error=${errorMessage(error)}`);
         return false;
       }
     },
   };
+
+  function createWindow(look: Omit<QuestionWindowOptions, "parent" | "width">): PlatformWindow {
+    const main = getParentWindow();
+    // A window stays out of sight together with its parent.
+    const parent = main && !main.isDestroyed() && main.isVisible() && !main.isMinimized() ? main : null;
+    return createQuestionWindow(BrowserWindow, { ...look, parent, width: PASSKEY_WINDOW_WIDTH });
+  }
 
   async function runCeremony(
     window: PlatformWindow,
@@ -92,7 +100,7 @@ export function createDesktopPasskeyExecutor({
     const { operation, optionsJson } = prompt;
     const origin = JSON.stringify(prompt.origin);
     try {
-      const outcome = await askInWindow(window, {
+      const outcome = await askOnPage(window, {
         script: buildWebAuthnScript(operation, optionsJson),
         signal,
         url: addressOf(prompt),

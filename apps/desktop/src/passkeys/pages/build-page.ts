@@ -23,9 +23,6 @@ const LIGHT: typeof DARK = {
   "warning-text": "#7c2d12",
 };
 
-/** Also the window's, which shows it before its page does. */
-export const backgroundColor = (dark: boolean): string => (dark ? DARK : LIGHT).background;
-
 /** A page that is complete in itself. `content` is HTML; the buttons do nothing until the page's script runs. */
 export function buildPage({ content, dark, title }: { content: string; dark: boolean; title: string }): string {
   const colors = Object.entries(dark ? DARK : LIGHT).map(([name, color]) => `--${name}: ${color};`);
