@@ -108,7 +108,10 @@ export function connect(input: Writable, output: Readable): ProtocolConnection {
     for (const [id, call] of calls) {
       if (!concerned(call)) continue;
       calls.delete(id);
-      call.reject(new Error(`${call.method}: the page or Chromium has ended.`));
+      call.reject(new PageEndedError(`${call.method}: the page or Chromium has ended.`));
     }
   }
 }
+
+/** Of a command that a page left unanswered. */
+export class PageEndedError extends Error {}

@@ -2,6 +2,7 @@ import type { PlatformEvent } from "../../../../../apps/desktop/src/platform/eve
 import type { KeyInput } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import type { WorldStore } from "../bridge/isolated-world.ts";
 import type { PageBridge } from "../bridge/page-bridge.ts";
+import { PageEndedError } from "../chromium/connection.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import type { Parameters } from "../chromium/protocol.ts";
 import { createEvent } from "../create-event.ts";
@@ -56,7 +57,10 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       await mouse({ type: "mouseMoved", x, y });
       for (let clickCount = 1; clickCount <= count; clickCount++) {
         await mouse({ type: "mousePressed", x, y, button, clickCount, timestamp });
-        await mouse({ type: "mouseReleased", x, y, button, clickCount });
+        await mouse({ type: "mouseReleased", x, y, button, clickCount }).catch((error: unknown) => {
+          // The click was for a button that closes the page.
+          if (!(error instanceof PageEndedError)) throw error;
+        });
       }
     },
     mouse,
