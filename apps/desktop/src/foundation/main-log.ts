@@ -36,14 +36,16 @@ export function installDesktopMainLogCapture({
   ) as LogConsole;
   let failed = false;
   let isPrivate = false;
+  let waiting = "";
   let writes = Promise.resolve();
 
   for (const level of DESKTOP_MAIN_LOG_LEVELS) {
     consoleImpl[level] = (...args) => {
       if (!failed) {
+        // One write takes all that have come by then: in busy times, single ones fall ever further behind.
+        if (waiting === "") writes = writes.then(append);
         // Rendered now: the objects may change before the write.
-        const record = formatRecord(level, args);
-        writes = writes.then(() => append(record));
+        waiting += formatRecord(level, args);
       }
       own[level](...args);
     };
@@ -56,10 +58,12 @@ export function installDesktopMainLogCapture({
     for (const stream of [process.stdout, process.stderr]) stream.off("error", goOn);
   }
 
-  async function append(record: string): Promise<void> {
+  async function append(): Promise<void> {
+    const records = waiting;
+    waiting = "";
     try {
       await mkdir(dirname(logPath), { recursive: true, mode: 0o755 });
-      await appendFile(logPath, record, { mode: PRIVATE_FILE.mode });
+      await appendFile(logPath, records, { mode: PRIVATE_FILE.mode });
       // Earlier clients let everybody read it. Some file systems know no modes.
       if (!isPrivate) await chmod(logPath, PRIVATE_FILE.mode).catch(() => {});
       isPrivate = true;
