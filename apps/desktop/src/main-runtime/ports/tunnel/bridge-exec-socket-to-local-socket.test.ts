@@ -70,7 +70,7 @@ test("a request without an end is answered after 5 s, a client that says nothing
   silent.bridge();
   const { answer, bridge, client, execSocket, localSocket, onDisconnected, sent } = await begin(1);
   bridge();
-  client.write("GET");
+  client.write("GET /");
   await once(localSocket, "data");
   vi.advanceTimersByTime(5_000);
   expect(await answer).toMatch(/^HTTP\/1\.1 408 Request Timeout\r\n/);
@@ -81,6 +81,18 @@ test("a request without an end is answered after 5 s, a client that says nothing
   expect(silent.onDisconnected).not.toHaveBeenCalled();
   silent.client.destroy();
   await vi.waitFor(() => expect(silent.onDisconnected).toHaveBeenCalledOnce());
+});
+
+test("a client that says one word and waits for the answer is no website", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const { bridge, client, localSocket, sent } = await begin(1);
+  bridge();
+  client.write("JDWP-Handshake");
+  await once(localSocket, "data");
+  expect(sent).toEqual([OPENING]);
+  vi.advanceTimersByTime(500);
+  expect(sent).toEqual([OPENING, "JDWP-Handshake"]);
+  client.destroy();
 });
 
 test("a tunnel that failed before the hand-over ends the client", async () => {

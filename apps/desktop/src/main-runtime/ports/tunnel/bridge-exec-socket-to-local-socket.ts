@@ -10,6 +10,8 @@ import {
 
 /** What may wait for a slow reader, on either side, before the sender is held back. */
 const MAX_WAITING_BYTES = 1024 * 1024;
+/** A client that says one word and waits, as debuggers do, has no request to finish: those come in one piece. */
+const LONE_WORD_PAUSE_MS = 500;
 /** How long a client may keep a connection open that the machine has ended. */
 const LINGER_MS = 30_000;
 
@@ -46,6 +48,7 @@ export function bridgeExecSocketToLocalSocket({
   let waiting: Buffer[] = [];
   let unsentBytes = 0;
   let headerTimer: NodeJS.Timeout | undefined;
+  let wordTimer: NodeJS.Timeout | undefined;
 
   execSocket.binaryType = "arraybuffer";
   execSocket.addEventListener("open", open);
@@ -89,7 +92,7 @@ export function bridgeExecSocketToLocalSocket({
     if (unsentBytes > MAX_WAITING_BYTES) localSocket.pause();
     waiting.push(chunk);
     if (!isAllowed) inspect();
-    if (isAllowed && isOpen) sendWaiting();
+    else if (isOpen) sendWaiting();
   }
 
   function inspect(): void {
@@ -98,10 +101,21 @@ export function bridgeExecSocketToLocalSocket({
       reject(verdict.reason);
     } else if (verdict.kind === "incomplete") {
       headerTimer ??= setTimeout(() => reject("header_timeout"), LOOPBACK_HTTP_HEADER_TIMEOUT_MS).unref();
+      wordTimer ??= setTimeout(allowLoneWord, LONE_WORD_PAUSE_MS).unref();
     } else {
-      isAllowed = true;
-      clearTimeout(headerTimer);
+      allow();
     }
+  }
+
+  function allowLoneWord(): void {
+    if (!isOver && !isAllowed && !beginsLikeHttp(Buffer.concat(waiting))) allow();
+  }
+
+  function allow(): void {
+    isAllowed = true;
+    clearTimeout(headerTimer);
+    clearTimeout(wordTimer);
+    if (isOpen) sendWaiting();
   }
 
   function sendWaiting(): void {
@@ -120,11 +134,8 @@ export function bridgeExecSocketToLocalSocket({
   /** The machine gets what a client said before it hung up, also when the tunnel opens only now. */
   function leave(): void {
     hasClientLeft = true;
-    if (!isAllowed && !beginsLikeHttp(Buffer.concat(waiting))) {
-      isAllowed = true;
-      if (isOpen) sendWaiting();
-    }
-    if (isOpen || !isAllowed) disconnect();
+    allowLoneWord();
+    if (isOpen || !isAllowed || waiting.length === 0) disconnect();
   }
 
   function abort(): void {
@@ -136,6 +147,7 @@ export function bridgeExecSocketToLocalSocket({
     if (isOver) return false;
     isOver = true;
     clearTimeout(headerTimer);
+    clearTimeout(wordTimer);
     waiting = [];
     execSocket.close();
     onDisconnected?.();
