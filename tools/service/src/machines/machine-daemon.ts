@@ -19,7 +19,9 @@ import type { MachineCodex } from "./codex/create-machine-codex.ts";
 import { type ControlFault, serveControlConnection } from "./control-connection.ts";
 import type { ControlGrants } from "./control-grants.ts";
 import { createPasskeyPrompts } from "./create-passkey-prompts.ts";
+import { createMachineEditor } from "./editor/create-machine-editor.ts";
 import { createMachinePrograms } from "./machine-programs.ts";
+import { prepareProject } from "./prepare-project.ts";
 import { createTcpTunnels } from "./tcp-tunnels.ts";
 
 export type DaemonFault = PeerFault | ControlFault;
@@ -52,8 +54,11 @@ const LISTENERS = new Map<number, { audience: ManagedDaemonAudience; path: strin
 export async function createMachineDaemons(options: MachineDaemonsOptions): Promise<MachineDaemons> {
   const { codex, tls, store, grants, onReady } = options;
   const sockets = new WebSocketServer({ noServer: true });
-  const programs = createMachinePrograms(addressOf);
   const passkeyPrompts = createPasskeyPrompts(store);
+  const editor = createMachineEditor({
+    resolveProject: async (machine) => prepareProject(await codex.resolveDisk(machine), machine),
+  });
+  const programs = createMachinePrograms({ addressOf, editor });
   const knownMachines: string[] = [];
   const clients = new Map<WebSocket, string>();
   let fault: DaemonFault | null = null;

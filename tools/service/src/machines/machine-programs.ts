@@ -1,6 +1,7 @@
 import http from "node:http";
 import net from "node:net";
 import { type Duplex, duplexPair, PassThrough } from "node:stream";
+import { EMBEDDED_IDE_SERVER_PORT } from "@orvane/forgebay-core/machine-protocols/well-known-ports";
 import type { Machine } from "../model/model.ts";
 
 export interface MachinePrograms {
@@ -9,10 +10,16 @@ export interface MachinePrograms {
 }
 
 /**
- * What the machines' ports answer: the program that listens on the machine's own loopback address. Without one, a port
- * that the machine lists has a small page where it speaks HTTP, and elsewhere gives every byte back.
+ * What the machines' ports answer: the program that listens on the machine's own loopback address. Without one, the IDE's
+ * port has a small editor, and a port that the machine lists a page where it speaks HTTP; elsewhere it gives every byte back.
  */
-export function createMachinePrograms(addressOf: (machine: Machine) => string): MachinePrograms {
+export function createMachinePrograms({
+  addressOf,
+  editor,
+}: {
+  addressOf(machine: Machine): string;
+  editor: { connect(machine: Machine): Duplex };
+}): MachinePrograms {
   const places = new WeakMap<object, string>();
   const server = http.createServer((request, response) => {
     const place = places.get(request.socket) ?? "a machine";
@@ -26,6 +33,7 @@ export function createMachinePrograms(addressOf: (machine: Machine) => string): 
     async connect(machine, port) {
       const program = await connectTo(addressOf(machine), port);
       if (program) return program;
+      if (port === EMBEDDED_IDE_SERVER_PORT) return editor.connect(machine);
       const listener = machine.ports.find((each) => each.port === port);
       if (!listener) return null;
       if (listener.appProtocol !== "http") return new PassThrough();

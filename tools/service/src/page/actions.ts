@@ -147,8 +147,9 @@ export function createActions(deps: ActionDeps): Actions {
       });
     },
     showProvenance: (showsProvenance) => change({ showsProvenance }),
-    toggleTerminal: () => change({ terminalOpen: !state.terminalOpen }),
-    toggleBrowser: () => change({ browserOpen: !state.browserOpen }),
+    toggleTerminal: () => change({ terminalOpen: !state.terminalOpen, ideOpen: false }),
+    toggleBrowser: () => change({ browserOpen: !state.browserOpen, ideOpen: false }),
+    toggleIde: () => change({ ideOpen: !state.ideOpen, terminalOpen: false, browserOpen: false }),
     visitSite: ({ instanceId }, step, details) => call(`practiceSite:${step}`, { instanceId, ...details }),
     startTrial: () =>
       attempt(async () => {

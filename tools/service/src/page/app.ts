@@ -65,6 +65,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     detailsOpen: innerWidth >= 1100,
     terminalOpen: false,
     browserOpen: false,
+    ideOpen: false,
     showsProvenance: false,
     dark: theme.startsDark,
   };

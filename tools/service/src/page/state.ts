@@ -117,6 +117,8 @@ export interface PageState {
   detailsOpen: boolean;
   terminalOpen: boolean;
   browserOpen: boolean;
+  /** Whether the machine's editor stands in place of the thread. */
+  ideOpen: boolean;
   /** Whether each entry of a thread says where it comes from. */
   showsProvenance: boolean;
   dark: boolean;
@@ -157,6 +159,7 @@ export interface Actions {
   toggleBrowser(): void;
   /** Does one thing at the site in the machine's browser. */
   visitSite(machine: MachineSummary, step: string, details?: object): Promise<unknown>;
+  toggleIde(): void;
   showProvenance(shows: boolean): void;
   startTrial(): Promise<unknown>;
   toggleTheme(): void;

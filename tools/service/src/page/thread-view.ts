@@ -5,6 +5,8 @@ import { attachmentFields } from "./attachments/attachment-fields.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
+import { canShowIde } from "./ide/ide-frame.ts";
+import { ideMenu, idePane } from "./ide/ide-pane.ts";
 import { browserPane } from "./machine-browser/browser-pane.ts";
 import { buildPath } from "./route.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
@@ -14,10 +16,12 @@ export function threadView(state: PageState, actions: Actions): Child {
   const machine = selectedMachine(state);
   const thread = state.route.thread ? (state.thread ?? null) : null;
   if (state.route.thread && !thread) return missingThread(state);
-  const showsAgent = state.terminalOpen && findTerminalThread(state) !== null;
+  const canEdit = machine && state.overview?.viewer && canShowIde();
+  const showsIde = canEdit && state.ideOpen;
+  const showsAgent = !showsIde && state.terminalOpen && findTerminalThread(state) !== null;
   return el(
     "main",
-    { class: showsAgent ? "thread-view agent" : "thread-view" },
+    { class: `thread-view${showsIde ? " ide" : showsAgent ? " agent" : ""}` },
     el(
       "header",
       { class: "title-bar" },
@@ -33,17 +37,22 @@ export function threadView(state: PageState, actions: Actions): Child {
       ),
       el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
       el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
+      canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
+      showsIde && ideMenu(machine, actions),
     ),
-    !showsAgent && [
-      el(
-        "div",
-        { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
-        thread ? log(thread, state, actions) : welcome(machine, state),
-      ),
-      composer(thread, machine, state, actions),
-    ],
-    state.browserOpen && machine && browserPane(machine, state, actions),
-    state.terminalOpen &&
+    showsIde && idePane(machine, actions),
+    !showsIde &&
+      !showsAgent && [
+        el(
+          "div",
+          { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
+          thread ? log(thread, state, actions) : welcome(machine, state),
+        ),
+        composer(thread, machine, state, actions),
+      ],
+    !showsIde && state.browserOpen && machine && browserPane(machine, state, actions),
+    !showsIde &&
+      state.terminalOpen &&
       el("section", {
         class: "terminal-pane",
         "aria-label": "Terminal",

@@ -19,12 +19,12 @@ const LIBRARIES = Object.entries({
   "lib/terminal-fit/": "@xterm/addon-fit",
 }).map(([prefix, module]) => ({ prefix, folder: dirname(dirname(fileURLToPath(import.meta.resolve(module)))) }));
 
-/** A file of the web application as the browser takes it, or null. Scripts lose their types on the way. */
-export async function readPageFile(name: string): Promise<{ type: string; body: string } | null> {
+/** A file of the web application, or of another page, as the browser takes it. Scripts lose their types on the way. */
+export async function readPageFile(name: string, folder = PAGE_FOLDER): Promise<{ type: string; body: string } | null> {
   const type = TYPES[extname(name)];
   if (!type || !/^[\w-]+(\/[\w-]+)*\.\w+$/.test(name)) return null;
   const library = LIBRARIES.find(({ prefix }) => name.startsWith(prefix));
-  const path = library ? join(library.folder, name.slice(library.prefix.length)) : join(PAGE_FOLDER, name);
+  const path = library ? join(library.folder, name.slice(library.prefix.length)) : join(folder, name);
   const text = await readFile(path, "utf8").catch(() => null);
   if (text === null) return null;
   return { type, body: name.endsWith(".ts") ? stripTypes(text) : text };

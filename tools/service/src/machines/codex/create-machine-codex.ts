@@ -1,10 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
 import type { Machine } from "../../model/model.ts";
+import { prepareProject } from "../prepare-project.ts";
 
 export interface RunningCodex {
   /** Of its app server. */
@@ -69,10 +70,9 @@ export function createMachineCodex({ findHome, installCodex, relay }: MachineCod
     const entryPath = await installing;
     const { version } = JSON.parse(await readFile(join(entryPath, "../../package.json"), "utf8"));
     const disk = await resolveDisk(machine);
-    const { name } = machine.project;
-    const [codexHome, folder] = [join(disk, ".codex"), join(disk, name)];
-    for (const each of [codexHome, folder]) await mkdir(each, { recursive: true });
-    if (!findHome(machine)) await writeFile(join(folder, "README.md"), `# ${name}\n`);
+    const folder = await prepareProject(disk, machine);
+    const codexHome = join(disk, ".codex");
+    await mkdir(codexHome, { recursive: true });
 
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;

@@ -1,0 +1,65 @@
+import type { Dirent } from "node:fs";
+import { glob, readFile, writeFile } from "node:fs/promises";
+import http from "node:http";
+import { join, relative } from "node:path";
+import { type Duplex, duplexPair } from "node:stream";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { Machine } from "../../model/model.ts";
+import { parseMessage } from "../../parse-message.ts";
+import { readPageFile } from "../../web/page-files.ts";
+
+const PAGE_FOLDER = join(import.meta.dirname, "page");
+
+/** The web IDE of the machines: a page that opens and saves the files of a machine's project over a WebSocket. */
+export function createMachineEditor({ resolveProject }: { resolveProject(machine: Machine): Promise<string> }) {
+  const machines = new WeakMap<object, Machine>();
+  const sockets = new WebSocketServer({ noServer: true });
+  const server = http.createServer(async ({ url }, response) => {
+    const { pathname } = new URL(url ?? "/", "http://localhost");
+    const file = await readPageFile(pathname === "/" ? "index.html" : pathname.slice(1), PAGE_FOLDER);
+    if (file) response.writeHead(200, { "content-type": file.type, "cache-control": "no-store" }).end(file.body);
+    else response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
+  });
+  server.on("upgrade", (request, connection, head) => {
+    const machine = machines.get(connection)!;
+    sockets.handleUpgrade(request, connection, head, (socket) => serve(socket, machine));
+  });
+
+  return {
+    connect(machine: Machine): Duplex {
+      const [near, far] = duplexPair();
+      machines.set(far, machine);
+      server.emit("connection", far);
+      return near;
+    },
+  };
+
+  function serve(socket: WebSocket, machine: Machine): void {
+    socket.on("message", async (data) => {
+      const { id, path, text } = parseMessage(data) ?? {};
+      const answer = await work(machine, path, text).catch((error) => ({ failure: errorMessage(error) }));
+      socket.send(JSON.stringify({ id, ...answer }));
+    });
+  }
+
+  /** Without a path it lists the files, with a text it saves one. */
+  async function work(machine: Machine, path: unknown, text: unknown): Promise<object> {
+    const folder = await resolveProject(machine);
+    if (typeof path !== "string") return { project: machine.project.name, files: await listFiles(folder) };
+    const file = join(folder, path);
+    if (relative(folder, file).startsWith("..")) throw new Error(`${path} is no file of the project.`);
+    if (typeof text !== "string") return { text: await readFile(file, "utf8") };
+    await writeFile(file, text);
+    return {};
+  }
+}
+
+async function listFiles(folder: string): Promise<string[]> {
+  const files: string[] = [];
+  const exclude = ({ name }: Dirent) => name === ".git" || name === "node_modules";
+  for await (const entry of glob(["**/*", "**/.*"], { cwd: folder, exclude, withFileTypes: true })) {
+    if (entry.isFile()) files.push(relative(folder, join(entry.parentPath, entry.name)));
+  }
+  return files.sort();
+}

@@ -1,0 +1,103 @@
+export interface Answer {
+  id: number;
+  failure?: string;
+  files?: string[];
+  project?: string;
+  text?: string;
+}
+
+const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
+const [title, list, heading] = [find("h1"), find("ul"), find("h2")];
+const [status, save, field] = [find("small"), find<HTMLButtonElement>("button"), find<HTMLTextAreaElement>("textarea")];
+const waiting = new Map<number, (answer: Answer) => void>();
+let socket: WebSocket;
+let lastId = 0;
+/** What the machine has of the open file. */
+let saved = "";
+let openPath: string | null = null;
+/** What the person has typed and not saved, by file. */
+const drafts = new Map<string, string>();
+
+connect();
+addEventListener("popstate", () => void openFile());
+field.addEventListener("input", tell);
+save.addEventListener("click", () => void saveFile());
+addEventListener("keydown", (event) => {
+  if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
+  event.preventDefault();
+  void saveFile();
+});
+
+function connect(): void {
+  socket = new WebSocket(`ws://${location.host}/files`);
+  socket.onopen = start;
+  socket.onmessage = ({ data }) => {
+    const answer: Answer = JSON.parse(data);
+    waiting.get(answer.id)?.(answer);
+    waiting.delete(answer.id);
+  };
+  socket.onclose = () => {
+    waiting.clear();
+    save.disabled = true;
+    status.textContent = "The machine doesn’t answer. Trying again…";
+    setTimeout(connect, 1_000);
+  };
+}
+
+async function start(): Promise<void> {
+  const { files = [], project = "" } = await ask({});
+  document.title = title.textContent = project;
+  list.replaceChildren(
+    ...files.map((path) => {
+      const link = Object.assign(document.createElement("a"), { href: `?file=${encodeURIComponent(path)}` });
+      link.append(path);
+      link.addEventListener("click", (event) => {
+        event.preventDefault();
+        history.pushState(null, "", link.href);
+        void openFile();
+      });
+      const item = document.createElement("li");
+      item.append(link);
+      return item;
+    }),
+  );
+  // After a break, what the person has typed stays.
+  if (openPath === null) await openFile();
+  else tell();
+}
+
+async function openFile(): Promise<void> {
+  const path = new URL(location.href).searchParams.get("file") ?? "README.md";
+  const { failure, text = "" } = await ask({ path });
+  openPath = path;
+  heading.textContent = path;
+  saved = text;
+  field.value = drafts.get(path) ?? text;
+  field.disabled = failure !== undefined;
+  for (const link of list.querySelectorAll("a")) link.ariaCurrent = link.textContent === path ? "true" : null;
+  tell();
+  if (failure) status.textContent = failure;
+}
+
+async function saveFile(): Promise<void> {
+  const text = field.value;
+  const { failure } = await ask({ path: openPath, text });
+  if (!failure) saved = text;
+  tell();
+  if (failure) status.textContent = failure;
+}
+
+function tell(): void {
+  const isSaved = field.value === saved;
+  if (isSaved) drafts.delete(openPath!);
+  else drafts.set(openPath!, field.value);
+  save.disabled = isSaved || socket.readyState !== WebSocket.OPEN;
+  status.textContent = isSaved ? "Saved" : "Not saved";
+}
+
+function ask(request: object): Promise<Answer> {
+  return new Promise((resolve) => {
+    waiting.set(++lastId, resolve);
+    socket.send(JSON.stringify({ id: lastId, ...request }));
+  });
+}
