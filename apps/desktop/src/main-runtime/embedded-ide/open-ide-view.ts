@@ -151,10 +151,8 @@ export function openIdeView(options: IdeViewOptions) {
     page.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
       if (isMainFrame && code !== ABORTED) endLoad("remote_unavailable");
     });
-    // A load that came to nothing, such as a download, leaves what was there.
-    page.on("did-stop-loading", () => {
-      if (isLoading && outcome) endLoad(outcome.errorCode);
-    });
+    page.on("did-stop-loading", dropLoad);
+    page.on("will-prevent-unload", dropLoad);
     page.on("render-process-gone", () => endLoad("renderer_crashed"));
     page.on("destroyed", () => endLoad("renderer_crashed"));
   }
@@ -164,6 +162,11 @@ export function openIdeView(options: IdeViewOptions) {
     if (!outcome) return;
     isLoading = true;
     onChange();
+  }
+
+  /** A load that comes to nothing, such as a download or one that the page objects to, leaves what was there. */
+  function dropLoad(): void {
+    if (isLoading && outcome) endLoad(outcome.errorCode);
   }
 
   function endLoad(errorCode: ErrorCode): void {
