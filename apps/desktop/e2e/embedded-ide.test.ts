@@ -47,6 +47,9 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
 
   await workbench.click("summary", "Editor menu");
   await isGone();
+  await workbench.click("ide-frame");
+  await visitEditor();
+  await workbench.click("summary", "Editor menu");
   await workbench.click(".menu button", "Reload");
   await visitEditor();
   await workbench.click("nav a", "tidewatch");

@@ -37,8 +37,7 @@ export function threadView(state: PageState, actions: Actions): Child {
       ),
       el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
       el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
-      canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
-      showsIde && ideMenu(machine, actions),
+      canEdit && (showsIde ? ideMenu(machine, actions) : el("button", { onclick: actions.toggleIde }, "Editor")),
     ),
     showsIde && idePane(machine, actions),
     !showsIde &&

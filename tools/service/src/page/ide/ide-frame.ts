@@ -16,8 +16,9 @@ const FAILURES: Record<string, string> = {
   renderer_crashed: "The editor has crashed.",
 };
 
+const MENU = "details.menu[open]";
 /** What may lie over the editor, which then makes way: it is no part of this page. */
-const COVERS = "dialog[open], details.menu[open] > *, .details";
+const COVERS = `dialog[open], ${MENU}`;
 
 let isOffered: boolean | undefined;
 
@@ -41,6 +42,7 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
   const sizes = new ResizeObserver(() => void ask("setBounds", measure(place)));
   const covers = new MutationObserver(() => void makeWay());
   const stopListening = clientMethod("desktopEmbeddedIde.subscribe")?.(tell) as () => void;
+  place.addEventListener("click", () => document.querySelector(MENU)?.removeAttribute("open"));
   sizes.observe(place);
   covers.observe(document.body, { attributes: true, attributeFilter: ["open"], childList: true, subtree: true });
   void open();
@@ -83,7 +85,7 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
   }
 
   async function makeWay(): Promise<void> {
-    const occluded = [...document.querySelectorAll(COVERS)].some((cover) => overlaps(cover, place));
+    const occluded = document.querySelector(COVERS) !== null;
     if (occluded === isCovered) return;
     isCovered = occluded;
     await ask("setOcclusion", { id: "workbench", occluded });
@@ -93,11 +95,6 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
 function measure(place: Element) {
   const { x, y, width, height } = place.getBoundingClientRect();
   return { x, y, width, height };
-}
-
-function overlaps(cover: Element, place: Element): boolean {
-  const [a, b] = [cover.getBoundingClientRect(), place.getBoundingClientRect()];
-  return a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
 }
 
 async function ask(method: string, ...args: unknown[]): Promise<unknown> {

@@ -22,7 +22,12 @@ export function ideMenu(machine: MachineSummary, { setPower, toggleIde }: Action
   };
   return el(
     "details",
-    { class: "menu" },
+    {
+      class: "menu",
+      onkeydown: ({ currentTarget, key }: KeyboardEvent) => {
+        if (key === "Escape") (currentTarget as HTMLDetailsElement).open = false;
+      },
+    },
     el("summary", { class: "button" }, "Editor menu"),
     el(
       "div",

@@ -156,7 +156,8 @@ test("who leaves early and who is thrown out leave nothing behind, and the port 
   const other = await open(0, runtimeDirectory);
   expect(readdirSync(runtimeDirectory)).toHaveLength(1);
   const headers = { "x-orvane-ide-capability": capability };
-  const leaver = http.get(`${other.origin}/endless`, { headers });
+  const leaver = http.request(`${other.origin}/endless`, { headers, method: "POST" });
+  leaver.write("This never ends either.");
   await once(leaver, "response");
   const silent = net.connect(other.port, "127.0.0.1");
   const socket = new WebSocket(`${other.origin}/socket`, { headers });
