@@ -18,7 +18,8 @@ export interface PageControls {
 /** The only scripts that run in the page of a computer-access window. */
 export function createPageControls(window: PlatformWindow): PageControls {
   let queued = Promise.resolve();
-  const run = (script: string) => window.webContents.executeJavaScript(script);
+  // A window that has just gone throws at once.
+  const run = async (script: string) => window.webContents.executeJavaScript(script);
   const arm = () => run("armButtons()");
 
   return {
