@@ -10,7 +10,8 @@ const ESCAPE_SEQUENCES = new RegExp(
   `${ESCAPE}(?:\\][^${ESCAPE}${BELL}]*(?:${BELL}|${ESCAPE}\\\\)|\\[[0-?]*[ -/]*[@-~]|[@-Z\\\\-_])`,
   "g",
 );
-const USER_CODE = /(?<!\w)[A-Z0-9]{4,}(?:-[A-Z0-9]{4,})+(?!\w)/;
+/** Not a part of a path: the CLI may name its folder before it shows the code. */
+const USER_CODE = /(?<![\w./\\-])[A-Z0-9]{4,}(?:-[A-Z0-9]{4,})+(?![\w/\\-])/;
 
 /** Finds the address and the code that the Codex CLI asks a person to use, in whole lines; null while one is missing. */
 export function parseManagedCodexDeviceCodePrompt(lines: string): DeviceCodePrompt | null {

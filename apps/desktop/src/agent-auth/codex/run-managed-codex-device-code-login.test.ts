@@ -65,6 +65,11 @@ test.each([
     "http://b.example/codex/device",
     "AB12-CD34",
   ],
+  [
+    '"/home/.auth-tmp-1798735679141-43960571" C:\\\\ABCD-1234\\\\x https://a.example/codex/device EFGH-5678\n',
+    "https://a.example/codex/device",
+    "EFGH-5678",
+  ],
   ["https://a.example/codex/devices ABCD-1234\n", null, null],
   ["https://a.example/codex/device ABCD-1234x abcd-1234 ABC-1234 ABCDE\n", null, null],
 ])("reads %j", (lines, verificationUrl, userCode) => {
