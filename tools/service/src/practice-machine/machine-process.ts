@@ -1,7 +1,7 @@
 import { generateKeyPairSync } from "node:crypto";
 import { once } from "node:events";
 import { chownSync, mkdirSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { readdir, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
@@ -106,7 +106,11 @@ function dropRights(): void {
 async function end(): Promise<void> {
   await server?.[Symbol.asyncDispose]();
   killPrograms(folder);
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  for (const name of await readdir(folder)) {
+    await rm(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
+  }
+  // Without the rights for it, the empty folder stays to the service, or to whoever clears the one around it.
+  await rmdir(folder).catch(() => {});
   // Where nobody can list them, programs go with the group that this process leads.
   process.kill(-process.pid, "SIGKILL");
 }
