@@ -32,7 +32,8 @@ export function createUpdaterReports({ appBundlePath, captureException, installe
 
     const cause = errors.length > 1 ? ` (${rootCode}: ${readRecord(root).description})` : "";
     const description = readRecord(top).description ?? "unknown error";
-    void captureWithDiagnostics(new Error(`Desktop updater ${stage} failed: ${description}${cause}`), {
+    const failure = new Error(`Desktop updater ${stage} failed: ${description}${cause}`);
+    captureWithDiagnostics(failure, {
       fingerprint: ["desktop-updater", stage, formatHelperErrorCode(top), rootCode],
       tags: {
         desktop_sentry_source: "desktop_updater",
@@ -41,9 +42,10 @@ export function createUpdaterReports({ appBundlePath, captureException, installe
         desktop_updater_error: rootCode,
       },
       extra: { errors, installedVersion, updateVersion },
-    });
+    }).catch((error) => warn("desktop updater error report failed", error));
   }
 
+  /** Never rejects: no report is worth more than the updates themselves. */
   async function reportOverdueCycle(
     { overdueForMs, rule }: OverdueCycle,
     { phase, updateVersion }: DesktopUpdaterState,
@@ -58,21 +60,16 @@ export function createUpdaterReports({ appBundlePath, captureException, installe
         desktop_updater_rule: rule,
       },
       extra: { installedVersion, overdueForMs, updateVersion },
-    });
+    }).catch((error) => warn("desktop updater overdue report failed", error));
   }
 
-  /** Never rejects: no report is worth more than the updates themselves. */
   async function captureWithDiagnostics(error: Error, context: CaptureContext): Promise<void> {
     if (!captureException) return;
-    try {
-      // Reports that come together share them.
-      diagnostics ??= collectDiagnostics();
-      const data = await diagnostics;
-      const attachment = { filename: "desktop-updater-diagnostics.txt", contentType: "text/plain", data };
-      captureException(error, context, { attachments: [attachment] });
-    } catch (failure) {
-      console.warn(LOG_TAG, "desktop updater report failed", { error: errorMessage(failure) });
-    }
+    // Reports that come together share them.
+    diagnostics ??= collectDiagnostics();
+    const data = await diagnostics;
+    const attachment = { filename: "desktop-updater-diagnostics.txt", contentType: "text/plain", data };
+    captureException(error, context, { attachments: [attachment] });
   }
 
   async function collectDiagnostics(): Promise<string> {
@@ -90,4 +87,8 @@ function formatHelperErrorCode(entry: unknown): string {
   if (entry === undefined) return "unknown";
   const { code, domain } = readRecord(entry);
   return `${domain}:${code}`;
+}
+
+function warn(text: string, error: unknown): void {
+  console.warn(LOG_TAG, text, { error: errorMessage(error) });
 }
