@@ -35,10 +35,6 @@ export function resolveForgebayAccountProjectDir({ projectId, ...place }: Projec
   return join(resolveForgebayAccountProjectsDir(place), assertProjectId(projectId));
 }
 
-export function resolveForgebayAccountProjectOwnerPath(place: ProjectPlace): string {
-  return join(resolveForgebayAccountProjectDir(place), "account-owner.json");
-}
-
 export function resolveForgebayAccountSshDir(place: AccountPlace): string {
   return join(resolveForgebayAccountDir(place), "ssh");
 }

@@ -1,6 +1,4 @@
 /** A machine's canonical name is its owner's namespace ("fgb-" and 12 hexadecimal digits), a dash and its alias. */
-export const FORGEBAY_OWNER_NAMESPACE_PREFIX = "fgb";
-export const FORGEBAY_OWNER_NAMESPACE_HASH_LENGTH = 12;
 export const FORGEBAY_OWNER_NAMESPACE_PREFIX_LENGTH = 16;
 export const LEGACY_CANONICAL_NAME_MAX_LENGTH = 63;
 export const FORGEBAY_ALIAS_MAX_LENGTH = maxAliasLengthForPrefixLength(FORGEBAY_OWNER_NAMESPACE_PREFIX_LENGTH);

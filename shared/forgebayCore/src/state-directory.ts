@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { buildSettings } from "./build-settings.ts";
@@ -18,20 +17,6 @@ export function resolveForgebayProjectsDir(homeDir?: string): string {
 
 export function resolveForgebayProjectDir(projectId: string, homeDir?: string): string {
   return join(resolveForgebayProjectsDir(homeDir), assertProjectId(projectId));
-}
-
-export function resolveConfigPath(homeDir?: string): string {
-  return join(resolveForgebayDir(homeDir), "config.json");
-}
-
-/** The family's optional configuration, or null without one. */
-export async function loadConfig({ homeDir }: { homeDir?: string } = {}): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(resolveConfigPath(homeDir), "utf8"));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
 }
 
 /** The state profile that this build carries; null for the default state directory. */

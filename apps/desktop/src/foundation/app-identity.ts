@@ -1,7 +1,6 @@
 export const DESKTOP_PROD_APP_NAME = "Orvane";
 export const DESKTOP_DEV_APP_NAME = "Orvane Dev";
 export const DESKTOP_PROD_APP_ID = "example.orvane.desktop";
-export const DESKTOP_DEV_APP_ID = "example.orvane.desktop.dev";
 export const DESKTOP_APP_PROTOCOL_SCHEME = "orvanedesktop";
 export const WINDOW_TITLE = "Orvane Workbench";
 

@@ -10,8 +10,6 @@ export interface UserActivityDeps {
   sendMainWindowEvent: SendMainWindowEvent;
 }
 
-export type UserActivityRuntime = ReturnType<typeof createUserActivityRuntime>;
-
 /** Tells the page whether someone is at the computer. The page's own timers would slow down behind other windows. */
 export function createUserActivityRuntime({ powerMonitor, sendMainWindowEvent }: UserActivityDeps) {
   let tick: NodeJS.Timeout | undefined;

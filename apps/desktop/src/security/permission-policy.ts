@@ -31,13 +31,6 @@ export function shouldAllowPermission(permission: string): boolean {
   return ALLOWED_PERMISSIONS.includes(permission);
 }
 
-/** No page may capture a screen or a window. */
-export function shouldAllowDisplayMediaRequest(): boolean {
-  return false;
-}
-
-export const shouldAllowDisplayMediaPermissionRequest = shouldAllowDisplayMediaRequest;
-
 function isCameraOrMicrophone({ mediaType, mediaTypes }: Partial<PermissionDetails>): boolean {
   const isAllowed = (type: string | undefined) => type === "audio" || type === "video";
   if (mediaTypes) return mediaTypes.length > 0 && mediaTypes.every(isAllowed);

@@ -13,8 +13,6 @@ export interface SettingsEditorDependencies {
   setStatus: (text: string, kind: "error" | "success") => void;
 }
 
-export type SettingsEditor = ReturnType<typeof createSettingsEditor>;
-
 const LIVE_SAVE_DELAY_MS = 180;
 
 /**

@@ -13,8 +13,6 @@ export interface DesktopOnboardingStateStoreDependencies {
   readViewerUserId: () => Promise<string | null | undefined>;
 }
 
-export type DesktopOnboardingStateStore = ReturnType<typeof createDesktopOnboardingStateStore>;
-
 const FILE_VERSION = 2;
 
 export function resolveDesktopOnboardingStatePath(userDataDir: string): string {

@@ -2,6 +2,7 @@ import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 import { runUntilStopped } from "@orvane/forgebay-core/stop-signal";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
+import { assertGitSigningReadyForBundle } from "../git-access/assert-git-signing-ready.ts";
 import { isDesktopSetupReviewApproved } from "../plan/setup-review-state.ts";
 import { resolveBundleStagingDir } from "../staging/bundle-staging-dir.ts";
 import { explainStagingFailure } from "../staging/explain-staging-failure.ts";
@@ -79,9 +80,7 @@ function beginPacking(state: DesktopLocalPrepState): void {
   if (!setupReviewState || !isDesktopSetupReviewApproved(setupReviewState)) {
     throw new Error("Approve the setup review before finalizing a bundle.");
   }
-  if (gitSigningSetup?.status === "needs_decision") {
-    throw new Error("Choose how Git commit signing should be set up before finalizing the bundle.");
-  }
+  assertGitSigningReadyForBundle(gitSigningSetup);
   state.phase = "packaging_bundle";
   state.currentMessage = "Preparing approved bundle contents.";
   state.latestError = null;

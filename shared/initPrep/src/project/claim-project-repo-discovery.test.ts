@@ -5,13 +5,12 @@ import { expect, test } from "vitest";
 import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
 import { discoverProjectRepos } from "./discover-project-repos.ts";
-import { readProjectRepoInventory, resolveProjectRepoInventoryPath } from "./project-repo-inventory.ts";
+import { readProjectRepoInventory } from "./project-repo-inventory.ts";
 import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "./project-repo-selection.ts";
 import {
   readGitRootProjectId,
   readProjectRootMarker,
   removeProjectRootMarker,
-  resolveProjectRootMarkerPath,
   writeGitRootProjectId,
   writeProjectRootMarker,
 } from "./project-root-marker.ts";
@@ -33,7 +32,7 @@ test("repositories keep their ids when they move, and copies get their own", asy
   createRepo("web");
   const first = await claim(project, ["notes"]);
   expect(first.written).toEqual(["shop", "web"]);
-  expect(statSync(resolveProjectRepoInventoryPath(root)).mode & 0o777).toBe(0o600);
+  expect(statSync(join(root, ".forgebay/project-repos.json")).mode & 0o777).toBe(0o600);
   expect(await claim(project)).toEqual({ ids: first.ids, written: [] });
   expect(await readProjectRepoInventory(root)).toMatchObject({ selectedProjectRootEntryRelPaths: ["notes"] });
 
@@ -64,7 +63,7 @@ test("ids are plain folder names wherever they come from", async () => {
   expect((await claim(project)).ids).toEqual({ repo: expect.stringMatching(/^[0-9a-f-]{36}$/) });
 
   await writeProjectRootMarker({ projectId: "shop", projectRoot: root, createdAt: "now" });
-  expect(readFileSync(resolveProjectRootMarkerPath(root), "utf8")).toBe(
+  expect(readFileSync(join(root, ".forgebay/project.json"), "utf8")).toBe(
     '{\n  "version": 1,\n  "projectId": "shop",\n  "createdAt": "now"\n}\n',
   );
   await writeGitRootProjectId(join(root, "repo"), "--edit");
@@ -83,7 +82,7 @@ test.each(["", "{", "[]", '{"version":2,"projectId":"a","createdAt":"now"}'])(
 test("a pipe in the marker's place holds nobody up", async () => {
   const { root } = createTestProject();
   mkdirSync(join(root, ".forgebay"));
-  execFileSync("mkfifo", [resolveProjectRootMarkerPath(root)]);
+  execFileSync("mkfifo", [join(root, ".forgebay/project.json")]);
   expect(await readProjectRootMarker(root)).toBeNull();
 });
 

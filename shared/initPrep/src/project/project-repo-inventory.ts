@@ -2,12 +2,7 @@ import { isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import type { SkippedRepo } from "./discover-project-repos.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
-import {
-  readProjectMetadata,
-  removeProjectMetadata,
-  resolveProjectMetadataPath,
-  writeProjectMetadata,
-} from "./project-metadata-file.ts";
+import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from "./project-metadata-file.ts";
 
 const FILE_NAME = "project-repos.json";
 
@@ -29,10 +24,6 @@ export interface ProjectRepoInventory {
   selectedProjectRootEntryRelPaths?: string[];
   skippedRepos: SkippedRepo[];
   scannedAt: string;
-}
-
-export function resolveProjectRepoInventoryPath(projectRoot: string): string {
-  return resolveProjectMetadataPath(projectRoot, FILE_NAME);
 }
 
 /** Null when it is missing or of no use; entries of no use are left out. */

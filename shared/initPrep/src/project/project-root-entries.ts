@@ -32,11 +32,6 @@ export async function discoverDesktopProjectRootEntries({
   return entries.sort((a, b) => a.relPath.localeCompare(b.relPath));
 }
 
-/** The distinct names in order; null when nobody has chosen. */
-export function normalizeDesktopProjectRootEntryRelPaths(relPaths: unknown): string[] | null {
-  return normalizeNames(relPaths, new Set());
-}
-
 /** The chosen names, in the order of `availableEntries`. */
 export function resolveDesktopProjectRootEntrySelection({
   availableEntries,

@@ -1,12 +1,7 @@
 import { readText } from "@orvane/forgebay-core/read-value";
 import { assertProjectId, isProjectId } from "@orvane/forgebay-core/state-directory";
 import { readLocalGitConfig, writeLocalGitConfig } from "./local-git-config.ts";
-import {
-  readProjectMetadata,
-  removeProjectMetadata,
-  resolveProjectMetadataPath,
-  writeProjectMetadata,
-} from "./project-metadata-file.ts";
+import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from "./project-metadata-file.ts";
 
 const FILE_NAME = "project.json";
 const GIT_CONFIG_KEY = "forgebay.projectId";
@@ -16,10 +11,6 @@ export interface ProjectRootMarker {
   version: 1;
   projectId: string;
   createdAt: string;
-}
-
-export function resolveProjectRootMarkerPath(projectRoot: string): string {
-  return resolveProjectMetadataPath(projectRoot, FILE_NAME);
 }
 
 /** Null when it is missing or of no use. */

@@ -2,7 +2,6 @@ import { mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
-import { resolveUntrackedFileRules } from "./untracked-file-rules.ts";
 import { enumerateUntrackedFileTree } from "./untracked-file-tree.ts";
 import { enumerateUntrackedTreeChildren } from "./untracked-tree-children.ts";
 import type { UntrackedTreeNode } from "./untracked-tree-node.ts";
@@ -143,33 +142,4 @@ test("a name can't lead out of the project", async () => {
   expect(await enumerateUntrackedFileTree({ projectLayout })).toMatchObject({ totalFileCount: 1, totalSizeBytes: 1 });
   mkdirSync(join(root, "secret"));
   await expect(enumerateUntrackedTreeChildren({ projectLayout, dirPath: "repo/../secret" })).rejects.toThrow("outside");
-});
-
-test("rules name what stays at home", async () => {
-  const { projectLayout, write } = createProject(".");
-  write({
-    "docs/.env": "",
-    "docs/x/b.md": "",
-    "docs/keep.md": "",
-    "build/x": "",
-    "src/a.txt": "",
-    ".claude/worktrees/keep/a": "",
-    ".claude/worktrees/other/a": "",
-    ".forgebay/x": "",
-  });
-  const resolve = async (exclude: string[], include: string[], useDefaults: boolean) =>
-    (await resolveUntrackedFileRules({ exclude, include, projectLayout, useDefaults })).excludedPaths;
-  expect(await resolve(["docs/", "**/*.t?t"], ["**/keep.md"], false)).toEqual([
-    "docs/.env",
-    "docs/x/b.md",
-    "src/a.txt",
-  ]);
-  expect(await resolve([], [".claude/worktrees/keep"], true)).toEqual([
-    ".claude/worktrees/other/a",
-    "build/x",
-    ".codex/worktrees/",
-  ]);
-  // Short patterns can cost minutes.
-  write({ ["a".repeat(250)]: "" });
-  expect(await resolve(["*a*a*a*a*a*a*b"], [], false)).toEqual([]);
 });

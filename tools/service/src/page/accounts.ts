@@ -16,8 +16,6 @@ interface AccountsRecord {
   namespaces: string[];
 }
 
-export type Accounts = ReturnType<typeof createAccounts>;
-
 /** Several logins side by side, each under a namespace of its own. One of them is active, or none when that is empty. */
 export function createAccounts(baseNamespace: string) {
   const recordKey = storageKey("__orvaneAuthAccounts", baseNamespace);

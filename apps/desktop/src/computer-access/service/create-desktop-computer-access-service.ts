@@ -52,8 +52,6 @@ export interface ComputerAccessMenuState {
   running: { requestId: string; label: string }[];
 }
 
-export type DesktopComputerAccessService = ReturnType<typeof createDesktopComputerAccessService>;
-
 /**
  * Lets agents ask for commands and files of this computer, and the person decide. Pages may read the state and narrow the
  * access; all that widens it takes a click in a window of the client's own.

@@ -15,11 +15,7 @@ export function createCodexTerminal({ accounts, platform: { app }, sendMainWindo
   const { homeDir, resolveDesktopAccountScope, serviceClient } = accounts;
   const { isPackaged } = app;
   const { arch, platform, resourcesPath } = process;
-  const {
-    describe: _,
-    keepOnlyOwner,
-    ...codexTerminal
-  } = createDesktopCodexTerminalService({
+  const { keepOnlyOwner, ...codexTerminal } = createDesktopCodexTerminalService({
     accountScopeProvider: resolveDesktopAccountScope,
     controlPlaneClient: serviceClient,
     helperPath: resolveDesktopPtyBridgePath({ appDir: app.getAppPath(), arch, isPackaged, platform, resourcesPath }),

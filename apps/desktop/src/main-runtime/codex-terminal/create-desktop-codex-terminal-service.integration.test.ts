@@ -123,10 +123,10 @@ test.each<Step>(["connect", "probe", "install", "open"])(
   "closed during the step '%s', an open ends at once, and nothing comes of it later",
   async (at) => {
     const step = Promise.withResolvers<void>();
-    const { close, describe, events, open, states } = start({ hold: { at, until: step.promise } });
+    const { close, events, open, states } = start({ hold: { at, until: step.promise } });
     const outcome = open(REQUEST).catch((error: Error) => error.message);
     await vi.waitFor(() => expect(events).not.toEqual([]));
-    await close(describe()[0]!);
+    await close(events[0]);
     expect(await outcome).toBe("Codex Terminal closed.");
     const count = events.length;
     const next = open(REQUEST);
@@ -157,15 +157,16 @@ test("a fifth terminal needs one that is parked to go, whatever else is wrong wi
 });
 
 test("nobody else's terminals stay when another account is signed in", async () => {
-  const { account, describe, keepOnlyOwner, open, states } = start();
+  const { account, keepOnlyOwner, open, states } = start();
   await open(REQUEST);
   await keepOnlyOwner(MIRA.ownerKey);
-  expect(describe()).toHaveLength(1);
+  const countClosed = () => states().filter(([state]) => state === "closed").length;
+  expect(countClosed()).toBe(0);
   account.scope = TOMAS;
   await open(REQUEST);
   expect(states()).toContainEqual(["closed", "The signed-in account changed."]);
   await keepOnlyOwner(null);
-  expect(describe()).toEqual([]);
+  expect(countClosed()).toBe(2);
 });
 
 test("a machine that ends the terminal says why", async () => {

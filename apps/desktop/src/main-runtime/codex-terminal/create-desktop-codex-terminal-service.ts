@@ -9,7 +9,6 @@ import type {
   CodexTerminalEvent,
   CodexTerminalLimit,
   CodexTerminalOpenResult,
-  CodexTerminalState,
 } from "../bridge/contract/codex-terminal.ts";
 import { CodexTerminalSession } from "./codex-terminal-session.ts";
 import { type OpenTerminalDeps, openCodexTerminal } from "./open-codex-terminal.ts";
@@ -24,14 +23,6 @@ export interface CodexTerminalServiceDeps extends OpenTerminalDeps {
   platform?: NodeJS.Platform;
 }
 
-export interface CodexTerminalSessionSummary {
-  sessionId: string;
-  clientThreadId: string;
-  threadTitle: string;
-  state: CodexTerminalState;
-  visible: boolean;
-}
-
 export class DesktopCodexTerminalLimitError extends CodedError<"renderer_limit_reached"> {
   override readonly name = "DesktopCodexTerminalLimitError";
   /** The terminal that may be missed least; null while all are in view. */
@@ -42,8 +33,6 @@ export class DesktopCodexTerminalLimitError extends CodedError<"renderer_limit_r
     this.candidate = candidate;
   }
 }
-
-export type DesktopCodexTerminalService = ReturnType<typeof createDesktopCodexTerminalService>;
 
 /** The agents' terminals: one for each thread of an account. They check what pages send. */
 export function createDesktopCodexTerminalService({
@@ -85,10 +74,6 @@ export function createDesktopCodexTerminalService({
     /** Ends what another user than this one has opened; without one, everything. */
     keepOnlyOwner: (ownerKey: string | null) =>
       endWhere(({ accountScope }) => accountScope.ownerKey !== ownerKey, ACCOUNT_CHANGED),
-    describe: (): CodexTerminalSessionSummary[] =>
-      [...sessions.values()].map(({ clientThreadId, sessionId, state, threadTitle, visible }) => ({
-        ...{ sessionId, clientThreadId, threadTitle, state, visible },
-      })),
   };
 
   async function open(request: unknown): Promise<CodexTerminalOpenResult> {

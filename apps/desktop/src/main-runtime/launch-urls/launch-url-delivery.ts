@@ -11,8 +11,6 @@ export interface LaunchUrlDeliveryDeps {
   > | null;
 }
 
-export type LaunchUrlDelivery = ReturnType<typeof createLaunchUrlDelivery>;
-
 /** Brings an accepted launch URL to the main window: in place when the workbench shows, else with its next load. */
 export function createLaunchUrlDelivery({ rules, getReadyWindows }: LaunchUrlDeliveryDeps) {
   let pending: string | null = null;

@@ -26,8 +26,6 @@ interface ActivePrompt {
   expiryTimer?: NodeJS.Timeout;
 }
 
-export type PromptDesk = ReturnType<typeof createPromptDesk>;
-
 /** Deals with one connection's prompts, one at a time. Of those that come meanwhile, the last one waits. */
 export function createPromptDesk(deps: PromptDeskDeps) {
   const { confirmEnable, executePrompt, isEnabled, log, rememberEnablePromptDecision, send } = deps;

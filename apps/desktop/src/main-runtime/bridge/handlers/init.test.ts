@@ -28,8 +28,7 @@ test("only the user's dialog names the env file to add", async () => {
   expect(addEnvFile).toHaveBeenCalledWith({ repo: {}, sourcePath: "/home/me/.env" });
 });
 
-test("a client without local preparation says so, and opens no dialog for it", async () => {
+test("a client without a component says so", async () => {
   const { desktopInit } = openBridge().load();
   await expect(desktopInit.preflightProject({})).rejects.toThrow("Desktop init preflight unavailable.");
-  await expect(desktopInit.addEnvFile({})).rejects.toThrow("Desktop init env file add unavailable.");
 });

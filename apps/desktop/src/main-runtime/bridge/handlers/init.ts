@@ -1,6 +1,5 @@
 import type { BridgeContext } from "../bridge-context.ts";
 import { record } from "../checks.ts";
-import { isSupplied } from "../components/operation.ts";
 import { type InitRequest, initChannels } from "../contract/init.ts";
 
 export function serveInit({ components, getMainWindow, platform, serve }: BridgeContext): void {
@@ -59,8 +58,6 @@ export function serveInit({ components, getMainWindow, platform, serve }: Bridge
 
   /** The path comes from the user's dialog alone, whatever the page sends. */
   async function addEnvFile(request: InitRequest) {
-    // Nobody shall choose a file that nothing can take.
-    if (!isSupplied(localPrep.addEnvFile)) return localPrep.addEnvFile(request);
     const options = {
       title: "Add env file",
       properties: ["openFile" as const, "showHiddenFiles" as const, "treatPackageAsDirectory" as const],

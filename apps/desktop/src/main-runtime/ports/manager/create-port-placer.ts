@@ -16,8 +16,6 @@ export interface PortPlacerDeps {
   isSuppressed(remotePort: number): boolean;
 }
 
-export type PortPlacer = ReturnType<typeof createPortPlacer>;
-
 /** Finds each of a machine's ports its place on this computer. Its steps must run one after another. */
 export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }: PortPlacerDeps) {
   /** Local ports found by searches that the person approved, by target. They outlive the selection of a machine. */
