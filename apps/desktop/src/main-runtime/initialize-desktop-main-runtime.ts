@@ -61,6 +61,8 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
       requestAppRestart: (request): boolean => requestAppRestart(request),
     }),
   );
+  const { closeCodexTerminals } = add(createCodexTerminal({ ...core, accounts }));
+  const { hasActiveLocalWork } = add(createProjects({ ...core, accounts }));
   const settings = add(
     createSettings({
       ...core,
@@ -80,7 +82,6 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
       launchUrls,
     }),
   );
-  const { closeCodexTerminals } = add(createCodexTerminal({ ...core, accounts }));
   const { applicationMenu, selectedAlias, unreadBadge } = add(
     createDesktopSurfaces({
       ...core,
@@ -99,14 +100,12 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createPorts({ ...core, accounts, externalOpener, mainWindowServices, quit, selectedAlias, settings }),
   );
   const { embeddedIde } = add(createEmbeddedIde({ ...core, ...ports, accounts, externalOpener, settings }));
-  add(createComputerAccess({ ...core, ...ports, accounts, mainWindowServices }));
-  add(createProjects({ ...core, accounts }));
   add(createAgentAuth({ ...core, accounts, externalOpener }));
   add(createIntegrations({ ...core, accounts, externalOpener }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({
       ...core,
-      hasActiveLocalWork: () => getComponents().localPrep.hasActiveLocalWork(),
+      hasActiveLocalWork,
       rebuildApplicationMenu: applicationMenu.buildApplicationMenu,
     }),
   );
@@ -123,6 +122,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     }),
   );
   setWindowRuntime(windowRuntime);
+  add(createComputerAccess({ ...core, ...ports, accounts, mainWindowServices }));
   add({
     part: {
       bridge: { crashReporting: crashReports },

@@ -24,6 +24,7 @@ export function createProjects(deps: ProjectsDeps) {
       (await serviceClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,
   });
   return {
+    hasActiveLocalWork: localPrep.hasActiveLocalWork,
     part: {
       bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection },
       atQuit: { "desktopLocalPrepService.stopLocalWork": stopLocalWork },
