@@ -7,7 +7,7 @@ import { type GitHostRecord, isHostRecord, normalizeHost, readHostEntries, renew
 import { takeTurnAt } from "./take-turn-at.ts";
 
 const DESCRIPTION = "Git signing";
-export const GIT_SIGNING_FORMATS = ["openpgp", "ssh"] as const;
+const GIT_SIGNING_FORMATS = ["openpgp", "ssh"] as const;
 export type GitSigningFormat = (typeof GIT_SIGNING_FORMATS)[number];
 
 /** The Git hosts on which a person has registered the account's signing keys. */

@@ -10,7 +10,7 @@ export const PROJECT_METADATA_DIR_NAME = ".forgebay";
 
 const MAX_BYTES = 16 * 1024 * 1024;
 
-export function resolveProjectMetadataPath(projectRoot: string, name: string): string {
+function resolveProjectMetadataPath(projectRoot: string, name: string): string {
   return join(projectRoot, PROJECT_METADATA_DIR_NAME, name);
 }
 

@@ -40,7 +40,7 @@ export function isRemoteBackedLocalPrepState(state: Readonly<JsonRecord> | null)
   );
 }
 
-export function readUploadStatus(state: Readonly<JsonRecord>): string {
+function readUploadStatus(state: Readonly<JsonRecord>): string {
   return readText(readRecord(state.upload).status);
 }
 

@@ -23,7 +23,7 @@ import {
  * The backend's functions, each under the operation that calls it for the signed-in user: its name, what it is sent
  * (a check that fails there comes before any request) and what callers get of its answer.
  */
-export const backendFunctions = {
+const backendFunctions = {
   fetchClaudeTokenStatus: define("query", "claudeTokens:getForViewer", nothing, readClaudeTokenStatus),
   storeClaudeCodeOauthToken: define("mutation", "claudeTokens:setForViewer", buildClaudeOauthToken, (answer) => ({
     expiresAt: readAnswer(answer).number("expiresAt") ?? 0,

@@ -105,7 +105,7 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
 
 type MouseType = "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel";
 
-export function readModifiers({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): number {
+function readModifiers({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): number {
   return Number(altKey) + Number(ctrlKey) * 2 + Number(metaKey) * 4 + Number(shiftKey) * 8;
 }
 

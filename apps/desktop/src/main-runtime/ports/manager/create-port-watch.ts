@@ -3,7 +3,7 @@ import type { PortTimer, PortTimers } from "../claims/port-timers.ts";
 import type { DesktopPortRuntimeStatus } from "../entries/build-desktop-port-state.ts";
 import type { DesktopPortForwardRuntimeAdapter } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
 
-export const RECONNECT_MS = 1_000;
+const RECONNECT_MS = 1_000;
 export const STALE_SUBSCRIPTION_GRACE_MS = 5_000;
 
 export type PortDiscovery = Pick<
