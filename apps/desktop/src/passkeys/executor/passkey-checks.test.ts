@@ -19,6 +19,7 @@ test("a prompt is taken only in its one exact spelling", () => {
   const refused = [
     ...["http://shop.example", "https://shop.example/", "https://Shop.example", "https://shop.example:443"],
     ...["https://müsli.example", "https://a@shop.example", "shop.example", null],
+    `https://bank.example.${"a.".repeat(120)}example`,
   ].map((origin) => ({ ...prompt, origin }));
   refused.push({ ...prompt, id: " " }, { ...prompt, operation: "steal" }, { ...prompt, optionsJson: "{" });
   refused.push(...["", `${challenge}=`, "AB", "A", "ü", 1].map((value) => withOptions({ challenge: value })));

@@ -1,12 +1,27 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { createServer } from "node:tls";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { startTestBrowser } from "../../../../../tools/shell/src/browser/testing/start-test-browser.ts";
 import { createDesktopPasskeyExecutor } from "./create-desktop-passkey-executor.ts";
 
-const { browser } = startTestBrowser({ switches: ["--host-resolver-rules=MAP * ~NOTFOUND"] });
-const origin = "https://shop.example:8443";
+/** Sites that the browser has called on the network. None of them answers. */
+const asked = new Set<string>();
+const network = createServer({
+  SNICallback(site, answer) {
+    asked.add(site);
+    answer(new Error("Nobody is here."));
+  },
+}).listen(0, "127.0.0.1");
+await once(network, "listening");
+afterAll(() => network.close());
+
+const { port } = network.address() as AddressInfo;
+const { browser } = startTestBrowser({ switches: [`--host-resolver-rules=MAP * 127.0.0.1:${port}`] });
+const origin = "https://login.shop.example:8443";
 const challenge = Buffer.alloc(32, 7).toString("base64url");
 const CREATE = {
-  ...{ challenge, rp: { name: "Shop" }, user: { id: "AQID", name: "mira", displayName: "Mira" } },
+  ...{ challenge, rp: { id: "shop.example", name: "Shop" }, user: { id: "AQID", name: "mira", displayName: "Mira" } },
   ...{ pubKeyCredParams: [{ type: "public-key", alg: -7 }], authenticatorSelection: { residentKey: "required" } },
 };
 
@@ -60,7 +75,7 @@ test("a person makes a passkey for a site and signs in with it, and nothing of t
   const ids = [];
   for (const [operation, options] of [
     ["create", CREATE],
-    ["get", { challenge }],
+    ["get", { challenge, rpId: "shop.example" }],
   ] as const) {
     const result = authenticate({ prompt: ask(operation, options) });
     const { press, read } = await shown();
@@ -91,6 +106,7 @@ test.each<[string, string, object, (page: Shown, question: AbortController) => u
   ["the machine takes it back", "cancelled", {}, (_page, question) => question.abort()],
   ["the person has no passkey there", "cancelled", {}, ({ press }) => press("passkey-approve")],
   ["it asks for another site's", "failed", { rpId: "bank.example" }, ({ press }) => press("passkey-approve")],
+  ["it asks for those of all sites", "failed", { rpId: "example" }, ({ press }) => press("passkey-approve")],
   ["its options are no options", "failed", { allowCredentials: 7 }, ({ press }) => press("passkey-approve")],
   ["its page crashes", "failed", {}, ({ window }) => void window.loadURL("chrome://crash").catch(() => {})],
 ])("a prompt ends without a passkey when %s", async (_name, reason, options, act) => {
@@ -101,6 +117,7 @@ test.each<[string, string, object, (page: Shown, question: AbortController) => u
   await act(await shown(), question);
   expect(await result).toEqual({ status: "failed", reason });
   expect([browser.BrowserWindow.getAllWindows(), cleared.mock.calls.length]).toEqual([[], 1]);
+  expect(["bank.example", "example"].filter((site) => asked.has(site))).toEqual([]);
 });
 
 test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]>([

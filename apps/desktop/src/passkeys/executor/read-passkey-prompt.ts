@@ -3,6 +3,9 @@ import { asRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-
 import type { PasskeyOperation } from "../pages/build-approval-document.ts";
 import { parseRecord } from "./parse-record.ts";
 
+/** No site has a longer name. The end, which tells whose it is, would be out of sight. */
+const LONGEST_HOST = 253;
+
 /** What a site wants of a passkey. */
 export interface PasskeyPrompt {
   operation: PasskeyOperation;
@@ -24,5 +27,5 @@ export function readPasskeyPrompt(value: unknown): PasskeyPrompt | null {
 /** Only the one exact spelling: the person reads it, and the page is served there. */
 function isHttpsOrigin(value: unknown): value is string {
   const url = typeof value === "string" ? URL.parse(value) : null;
-  return url?.protocol === "https:" && url.origin === value;
+  return url?.protocol === "https:" && url.origin === value && url.hostname.length <= LONGEST_HOST;
 }

@@ -33,6 +33,7 @@ function runCeremony(operation: PasskeyOperation, optionsJson: string): Promise<
     }
     try {
       const publicKey = PublicKeyCredential[parser](JSON.parse(optionsJson));
+      refuseForeign("rp" in publicKey ? publicKey.rp.id : publicKey.rpId);
       const credential = await navigator.credentials[operation]({ publicKey } as CredentialCreationOptions);
       if (!credential) return { status: "failed", reason: "cancelled" };
       return { status: "ok", credentialJson: JSON.stringify(credential) };
@@ -40,5 +41,13 @@ function runCeremony(operation: PasskeyOperation, optionsJson: string): Promise<
       const { message, name } = error as Error;
       return { status: "failed", reason: name === "NotAllowedError" ? "cancelled" : "failed", message };
     }
+  }
+
+  /** Chromium would ask the other site whether it shares its passkeys, past the session and on the real network. */
+  function refuseForeign(site: string | undefined): void {
+    if (site === undefined) return;
+    if (!`.${location.hostname}`.endsWith(`.${site}`)) throw new Error(`${site} is another site.`);
+    // Changes nothing, but refuses what belongs to no one site, such as co.uk.
+    document.domain = site;
   }
 }
