@@ -7,7 +7,8 @@ let client: Client;
 let workbench: PageVisit;
 
 beforeAll(async () => {
-  client = await startClient();
+  // As installed, where the workbench comes over https like the sites.
+  client = await startClient({ packaged: true });
   workbench = visitPage(client, await client.presented());
   await signIn(client, workbench);
   await workbench.click("button", "Browser");
@@ -27,7 +28,10 @@ async function answer(title: string, button: string): Promise<void> {
 const consent = (button: string) => answer("Enable remote browser passkeys?", button);
 const ceremony = (button: string) => answer("Remote browser passkey", button);
 const onlyWorkbench = () =>
-  client.waitFor(({ pages, windows }) => windows.length === 1 && pages.every(({ url }) => !url.startsWith("https")));
+  client.waitFor(({ pages, windows: [main, ...others] }) => {
+    const own = [main?.page, ...(main?.views ?? []).map(({ page }) => page)];
+    return others.length === 0 && pages.every(({ id }) => own.includes(id));
+  });
 
 test("a person makes a passkey for a site on the machine and signs in with it, having refused first", async () => {
   await atSite("Make a passkey");
@@ -52,7 +56,7 @@ test("a person makes a passkey for a site on the machine and signs in with it, h
   await onlyWorkbench();
 });
 
-test("prompts wait for each other, and none outlives its answer, its time or its page", async () => {
+test("prompts wait for each other, and none outlives its answer, its time, the person's leave or its page", async () => {
   const { store } = client.service.control;
   const ask = (site: string, { lifetimeMs = 115_000, ...options }: { lifetimeMs?: number; rpId?: string } = {}) =>
     store.change(({ passkeyPrompts }) => {
@@ -64,8 +68,11 @@ test("prompts wait for each other, and none outlives its answer, its time or its
     });
   const isAsked = (site: string) =>
     client.waitFor(({ windows }) => windows.length === 2 && windows[1]?.visible && windows[1].url === `${site}/`);
-  const patch = { section: "appBrowser", values: { passkeyForwarding: true } };
-  await workbench.read(`desktopTerminalSettings.editor.update(${JSON.stringify(patch)})`);
+  const allow = (passkeyForwarding: boolean) => {
+    const patch = { section: "appBrowser", values: { passkeyForwarding } };
+    return workbench.read(`desktopTerminalSettings.editor.update(${JSON.stringify(patch)})`);
+  };
+  await allow(true);
 
   ask("https://first.example");
   await isAsked("https://first.example");
@@ -82,8 +89,12 @@ test("prompts wait for each other, and none outlives its answer, its time or its
   await vi.waitFor(() => expect(store.model.passkeyPrompts).toEqual([]));
   await onlyWorkbench();
 
-  ask("https://left.example");
-  await isAsked("https://left.example");
+  ask("https://patient.example");
+  await isAsked("https://patient.example");
+  await allow(false);
+  await onlyWorkbench();
+  await allow(true);
+  await isAsked("https://patient.example");
   await client.controls.chooseMenuItem("View", "Reload");
   await onlyWorkbench();
   // Nobody has answered it.

@@ -21,7 +21,13 @@ function site(machine: MachineSummary, { clientObjects, overview }: PageState, a
   if (isWaiting) {
     return [
       el("p", { role: "status" }, "Waiting for your passkey…"),
-      clientObjects.length === 0 && el("p", {}, "The desktop client brings it from your computer."),
+      el(
+        "p",
+        {},
+        clientObjects.length === 0
+          ? "The desktop client brings it from your computer."
+          : "Your computer doesn't ask for it? Passkeys may be off in its settings, under Browser.",
+      ),
       button("Cancel", "stopWaiting"),
     ];
   }
