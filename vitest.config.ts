@@ -25,8 +25,8 @@ export default defineConfig({
           name: "unit",
           include: ["{apps,shared,tools}/*/src/**/*.test.ts", "compatibility/src/**/*.test.ts"],
           exclude: startPrograms,
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -34,7 +34,7 @@ export default defineConfig({
           ...common,
           name: "programs",
           include: startPrograms,
-          testTimeout: 180_000,
+          testTimeout: 300_000,
           hookTimeout: 180_000,
           maxWorkers: 4,
           // After the unit tests, which would take its programs' time.

@@ -6,7 +6,7 @@ import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-test("a person takes a folder up, goes on with it after a crash, and gives it up", { timeout: 180_000 }, async () => {
+test("a person takes a folder up, goes on with it after a crash, and gives it up", async () => {
   const { createRepo, git, root, write } = createTestProject();
   for (const name of ["lib", "harbor/api", "harbor/web"]) createRepo(name);
   git("harbor/api", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", join(root, "lib"), "lib");

@@ -6,7 +6,7 @@ import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-test("an approved project travels to its machine, past failures of the service", { timeout: 240_000 }, async () => {
+test("an approved project travels to its machine, past failures of the service", async () => {
   const { createRepo, root, write } = createTestProject();
   createRepo("harbor", { "README.md": "# Harbor\n" });
   write({ "harbor/notes.txt": "Not in git\n" });

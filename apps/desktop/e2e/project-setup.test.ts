@@ -7,7 +7,7 @@ import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-test("Codex finds out what a project's machine needs, and the person approves it", { timeout: 300_000 }, async () => {
+test("Codex finds out what a project's machine needs, and the person approves it", async () => {
   const { createRepo, root, write } = createTestProject();
   createRepo("harbor", {
     ".gitignore": ".env*\n",

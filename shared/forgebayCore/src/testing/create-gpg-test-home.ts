@@ -2,10 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
-import { onTestFinished, vi } from "vitest";
-
-// Each step with a key starts several programs; on a busy computer each start takes a while.
-vi.setConfig({ testTimeout: 60_000 });
+import { onTestFinished } from "vitest";
 
 /** A home folder for one test, on a path that is short enough for gpg's sockets. It goes with the agents of its keys. */
 export function createGpgTestHome(): string {

@@ -2,11 +2,8 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { onTestFinished, vi } from "vitest";
+import { onTestFinished } from "vitest";
 import { gitEnvironment } from "../git/start-command.ts";
-
-// A test with real repositories starts git dozens of times; on a busy computer each start takes a while.
-vi.setConfig({ testTimeout: 60_000 });
 
 export interface TestProject {
   /** The folder's real path. It goes when the test ends. */

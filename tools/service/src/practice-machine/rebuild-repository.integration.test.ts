@@ -55,7 +55,7 @@ test.each<[name: string, arrange: (project: TestProject) => void, same: string[]
   ["a merge with conflicts", leaveConflicts, HISTORY],
   ["large files", keepLargeFiles, [...LOCAL_CHANGES, ...HISTORY]],
   ["a filter of its own", filterFiles, [...LOCAL_CHANGES, ...HISTORY]],
-])("a machine rebuilds a repository: %s", { timeout: 180_000 }, async (_name, arrange, same) => {
+])("a machine rebuilds a repository: %s", async (_name, arrange, same) => {
   const project = createTestProject();
   const { git, root, write } = project;
   arrange(project);
