@@ -10,8 +10,13 @@ export interface DisplayTextPart {
   value: string;
 }
 
-/** Controls, format characters, lone surrogates, and every separator but the line feed, the tab and the plain space. */
-const HIDDEN_CHARACTER = /([[\p{Cc}\p{Cf}\p{Cs}\p{Z}]--[\n\t ]])/v;
+/**
+ * Controls, format characters, lone surrogates, and every separator but the line feed, the tab and the plain space. Also
+ * letters and symbols that draw nothing, and variation selectors without a character to change: a row of them can hold any
+ * text.
+ */
+const HIDDEN_CHARACTER =
+  /([[\p{Cc}\p{Cf}\p{Cs}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]--[\n\t \p{Variation_Selector}]]|(?<=^|[\n\t \p{Variation_Selector}])\p{Variation_Selector})/v;
 
 /** Makes visible what would not show on a screen, so that nobody allows a text that they haven't seen. */
 export function describeDisplayText(text: string): DisplayTextDescription {

@@ -59,7 +59,7 @@ function parseRequest(value: JsonRecord): ComputerAccessRequest | null {
   // Kept as it came: what the service hands over to run has to be the very same.
   const payload = readRecord(value.payload);
   const isReadable = operation === "run" ? isRunPayload(payload) : operation === "get" && isText(payload.path);
-  if (!isReadable || !readText(requestId)) return null;
+  if (!isReadable || !isText(payload.reason) || !readText(requestId)) return null;
   const display = readRecord(value.display);
   const setting = readRecord(value.setting);
   return {
@@ -92,8 +92,9 @@ function isRunPayload({ command, cwd, timeoutMs }: JsonRecord): boolean {
   return isText(command) && (cwd === null || isText(cwd)) && isNumber(timeoutMs) && timeoutMs > 0;
 }
 
+/** Half a character would become another one on its way to the system. */
 function isText(value: unknown): value is string {
-  return typeof value === "string";
+  return typeof value === "string" && value.isWellFormed();
 }
 
 function isNumber(value: unknown): value is number {

@@ -69,7 +69,8 @@ test("whatever keeps a copy from the card reaches the agent", async () => {
   inspect.mockResolvedValueOnce({ status: "blocked_path" } as never);
   inspect.mockRejectedValueOnce(Object.assign(new Error("No."), { code: "EPERM" }));
   await computer.start();
-  computer.list([getRequest("r1"), getRequest("r2"), { ...runRequest("r3"), payload: { command: 5 } } as never]);
+  const halfCharacter = { ...runRequest("r3").payload, command: "echo \ud800" };
+  computer.list([getRequest("r1"), getRequest("r2"), runRequest("r3", { payload: halfCharacter })]);
   await vi.waitFor(() => expect(computer.callsOf("deny")).toHaveLength(3));
   expect(computer.callsOf("deny")).toEqual(
     expect.arrayContaining([
