@@ -17,14 +17,24 @@ function installClicks(delayMs: number): void {
   let pressedAt = 0;
   let focusedAt = 0;
   let timer = 0;
+  let frame = 0;
   let answer: ((click: PageClick) => void) | null = null;
 
   page.armButtons = (isStill = true) => {
-    armedAt = isStill ? performance.now() + delayMs : Number.POSITIVE_INFINITY;
+    armedAt = Number.POSITIVE_INFINITY;
     document.body.classList.add("arming");
     clearTimeout(timer);
-    if (isStill) timer = window.setTimeout(() => document.body.classList.remove("arming"), delayMs);
+    cancelAnimationFrame(frame);
+    // A busy computer draws late: the time begins with the frame after the one that has the change.
+    if (isStill)
+      frame = requestAnimationFrame(() => {
+        frame = requestAnimationFrame(startTimer);
+      });
   };
+  function startTimer(): void {
+    armedAt = performance.now() + delayMs;
+    timer = window.setTimeout(() => document.body.classList.remove("arming"), delayMs);
+  }
   page.nextClick = () =>
     new Promise((resolve) => {
       answer = resolve;

@@ -1,5 +1,5 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
-import { CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
+import { BUTTON_DELAY_MS, CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
 import type { PageSize, WindowPlace } from "./place-page-window.ts";
 
 export interface PageControls {
@@ -18,14 +18,25 @@ export interface PageControls {
 /** The only scripts that run in the page of a computer-access window. */
 export function createPageControls(window: PlatformWindow): PageControls {
   let queued = Promise.resolve();
+  let changedAt = Number.NEGATIVE_INFINITY;
   // A window that has just gone throws at once.
   const run = async (script: string) => window.webContents.executeJavaScript(script);
-  const arm = () => run("armButtons()");
+  const arm = () => {
+    changedAt = performance.now();
+    return run("armButtons()");
+  };
 
   return {
     install: () => run(CLICK_SETUP_SCRIPT),
     arm,
-    nextClick: () => run("nextClick()"),
+    async nextClick() {
+      for (;;) {
+        const click: PageClick | undefined = await run("nextClick()");
+        // The page hears of a change a moment after it, and may have taken a click until then.
+        const isTooEarly = performance.now() < changedAt + BUTTON_DELAY_MS;
+        if (!isTooEarly || !click || "step" in click) return click;
+      }
+    },
     measure: async (width) => (await run(`(${measurePage})(${JSON.stringify(width ? `${width}px` : "")})`)) ?? {},
     queue(work) {
       queued = queued.then(work).then(
