@@ -48,6 +48,16 @@ export interface ComputerAccessOverview {
   phone: string | null;
   /** While a phone asks to be paired. */
   pairingCode: string | null;
+  /** Every project, and those of its forgebays that differ from it. */
+  settings: ComputerAccessSetting[];
+}
+
+/** What a project's or forgebay's agents may do on the viewer's computer, once that agrees. */
+export interface ComputerAccessSetting {
+  scope: "forgebay" | "project";
+  id: string;
+  name: string;
+  choice: "always" | "ask" | "off";
 }
 
 /** What became of a machine's port on this computer, as the desktop client reports it. */

@@ -45,14 +45,18 @@ export function findSetting(
   context: CallContext,
   { instanceId, project }: { instanceId: string; project: { id: string } },
 ) {
-  const { settings } = accessOf(context, requireViewer(context).id);
   for (const [source, id] of [
     ["forgebay", instanceId],
     ["project", project.id],
   ] as const) {
-    const setting = settings[`${source}:${id}`];
-    const holds = setting && (setting.endsAt === null || context.now < setting.endsAt);
-    if (holds) return { level: setting.choice, source, endsAt: setting.endsAt };
+    const setting = findOwnSetting(context, source, id);
+    if (setting) return { level: setting.choice, source, endsAt: setting.endsAt };
   }
   return { level: "ask", source: null, endsAt: null };
+}
+
+/** What was set for this very forgebay or project, as long as it holds. */
+export function findOwnSetting(context: CallContext, scope: string, id: string) {
+  const setting = accessOf(context, requireViewer(context).id).settings[`${scope}:${id}`];
+  return setting && (setting.endsAt === null || context.now < setting.endsAt) ? setting : null;
 }

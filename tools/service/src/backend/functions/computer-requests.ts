@@ -10,7 +10,14 @@ import {
   requireViewer,
   textArgument,
 } from "../backend-function.ts";
-import { accessOf, endPending, findActiveComputer, findSetting, findSource } from "./computer-records.ts";
+import {
+  accessOf,
+  endPending,
+  findActiveComputer,
+  findOwnSetting,
+  findSetting,
+  findSource,
+} from "./computer-records.ts";
 
 const KEPT_REQUESTS = 20;
 const PAIRING_TIMEOUT_MS = 2 * 60_000;
@@ -77,7 +84,23 @@ export function describeComputerAccess(context: CallContext, { id }: Account) {
     requests: computers.flatMap(({ requests }) => requests).sort((one, other) => other.askedAt - one.askedAt),
     phone: phone?.name ?? null,
     pairingCode: phonePairing && phonePairing.expiresAt > context.now ? phonePairing.code : null,
+    settings: describeSettings(context, id),
   };
+}
+
+function describeSettings(context: CallContext, accountId: string) {
+  const machines = context.model.machines.filter(({ ownerId }) => ownerId === accountId);
+  const projects = new Map(machines.map(({ project }) => [project.id, project]));
+  const choiceOf = (scope: string, id: string) => findOwnSetting(context, scope, id)?.choice;
+  return [
+    ...[...projects.values()].map(({ id, name }) => {
+      return { scope: "project", id, name, choice: choiceOf("project", id) ?? "ask" } as const;
+    }),
+    ...machines.flatMap(({ alias, instanceId }) => {
+      const choice = choiceOf("forgebay", instanceId);
+      return choice ? ([{ scope: "forgebay", id: instanceId, name: alias, choice }] as const) : [];
+    }),
+  ];
 }
 
 function requireReadyComputer(context: CallContext): Computer {

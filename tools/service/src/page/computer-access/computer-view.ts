@@ -3,6 +3,7 @@ import type { ComputerAccessOverview, PageState } from "../state.ts";
 import type { AllowedSource, ClientAccess, ComputerActions } from "./create-computer-access.ts";
 import { requestForm } from "./request-form.ts";
 import { requestList } from "./request-list.ts";
+import { settingList } from "./setting-list.ts";
 
 const STATUS_TEXTS: Record<ClientAccess["status"], string> = {
   account_mismatch: "On for another account",
@@ -32,7 +33,12 @@ export function computerView(
       !service && el("p", {}, "Sign in to let your agents act on this computer."),
       service && !access && el("p", { class: "quiet" }, "The desktop client lets agents act here."),
       service && access && clientSection(access, actions),
-      service && [requestForm(page, actions), phoneSection(service, actions), requestList(service, actions)],
+      service && [
+        requestForm(page, actions),
+        settingList(service, actions),
+        phoneSection(service, actions),
+        requestList(service, actions),
+      ],
     ),
   );
 }

@@ -1,7 +1,7 @@
 import type { BackendLink } from "../backend-link.ts";
 import { clientMethod } from "../client-objects.ts";
 import { describeFailure } from "../format.ts";
-import type { PageState } from "../state.ts";
+import type { ComputerAccessSetting, PageState } from "../state.ts";
 import { computerView } from "./computer-view.ts";
 
 /** As the client tells it. */
@@ -28,6 +28,7 @@ export interface ComputerActions {
   client(method: string, argument?: unknown): void;
   /** Plays an agent or the phone. */
   service(name: string, args?: Record<string, unknown>): void;
+  setSetting(setting: Omit<ComputerAccessSetting, "name">): void;
 }
 
 /** What agents may do on this computer, and a way to play the agents and the phone. */
@@ -40,6 +41,8 @@ export function createComputerAccess(onChange: () => void, backend: () => Pick<B
         clientMethod(`desktopComputerAccess.${method}`)?.(...(argument === undefined ? [] : [argument])),
       ),
     service: (name, args = {}) => void attempt(() => backend().call(`workbench:${name}`, args)),
+    setSetting: ({ choice, id, scope }) =>
+      void attempt(() => backend().call("onboxAgentComputerAccess:setForViewer", { scope, id, choice })),
   };
   clientMethod("desktopComputerAccess.subscribe")?.(() => void refresh());
   void refresh();

@@ -1,0 +1,28 @@
+import { type Child, el } from "../dom.ts";
+import type { ComputerAccessOverview } from "../state.ts";
+import type { ComputerActions } from "./create-computer-access.ts";
+
+const CHOICES = { ask: "Ask", always: "Always allow", off: "Off" } as const;
+
+/** What the account's settings say. "Always allow" counts here once the person has confirmed it at this computer. */
+export function settingList({ settings }: ComputerAccessOverview, actions: ComputerActions): Child {
+  return el(
+    "section",
+    { "aria-label": "Settings" },
+    el("h2", {}, "Settings for your agents"),
+    settings.map(({ choice, id, name, scope }) =>
+      el(
+        "p",
+        { class: "allowed", "data-key": `${scope}:${id}` },
+        el("span", {}, scope === "project" ? `${name} (project)` : name),
+        (Object.keys(CHOICES) as (keyof typeof CHOICES)[]).map((each) =>
+          el(
+            "button",
+            { "aria-pressed": String(each === choice), onclick: () => actions.setSetting({ scope, id, choice: each }) },
+            CHOICES[each],
+          ),
+        ),
+      ),
+    ),
+  );
+}
