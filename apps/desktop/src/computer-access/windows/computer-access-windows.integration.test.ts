@@ -226,6 +226,9 @@ test("the card comes with the main window in use, and stands above its message b
   main.setBounds({ width: 1000 });
   await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1100 - 16 }));
 
+  window.webContents.zoomFactor = 1.2;
+  await vi.waitFor(() => expect(edges()).toMatchObject({ x: 1100 - 16 - 600, right: 1100 - 16 }));
+
   main.minimize();
   await vi.waitFor(() => expect(window.isVisible()).toBe(false));
   main.restore();

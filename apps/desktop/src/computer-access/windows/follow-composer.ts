@@ -51,7 +51,7 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
 
   async function follow(): Promise<void> {
     await findAnchor();
-    if (describeAnchor() !== fittedTo) await controls.change(place);
+    if (describePlace() !== fittedTo) await controls.change(place);
   }
 
   async function fit(): Promise<void> {
@@ -61,7 +61,7 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
 
   async function place(): Promise<void> {
     placeWindow(card, placeCard(await controls.measure(anchor?.width), anchor, parent.getBounds()));
-    fittedTo = describeAnchor();
+    fittedTo = describePlace();
   }
 
   async function findAnchor(): Promise<void> {
@@ -70,7 +70,8 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
     if (found !== TIMED_OUT) anchor = found;
   }
 
-  function describeAnchor(): string {
-    return JSON.stringify(anchor ?? parent.getBounds());
+  /** People can zoom the card as well. */
+  function describePlace(): string {
+    return JSON.stringify([card.webContents.zoomFactor, anchor ?? parent.getBounds()]);
   }
 }

@@ -37,7 +37,11 @@ export function createPageControls(window: PlatformWindow): PageControls {
         if (!isTooEarly || !click || "step" in click) return click;
       }
     },
-    measure: async (width) => (await run(`(${measurePage})(${JSON.stringify(width ? `${width}px` : "")})`)) ?? {},
+    async measure(width) {
+      const { zoomFactor } = window.webContents;
+      const ownWidth = width ? `${width / zoomFactor}px` : "";
+      return (await run(`(${measurePage})(${JSON.stringify(ownWidth)}, ${zoomFactor})`)) ?? {};
+    },
     queue(work) {
       queued = queued.then(work).then(
         () => {},
@@ -61,9 +65,9 @@ export function placeWindow(window: PlatformWindow, { corner, height, width }: W
   if (corner) window.setPosition(corner.x, corner.y);
 }
 
-function measurePage(width: string): PageSize {
+function measurePage(width: string, zoomFactor: number): PageSize {
   const main = document.querySelector("main")!;
   main.style.width = width;
   const size = main.getBoundingClientRect();
-  return { width: Math.ceil(size.width), height: Math.ceil(size.height) };
+  return { width: Math.ceil(size.width * zoomFactor), height: Math.ceil(size.height * zoomFactor) };
 }
