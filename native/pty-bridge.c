@@ -131,13 +131,17 @@ static int serve(pid_t program, int terminal) {
   int control = CONTROL, status = 0, is_running = 1, is_asked = 0;
 
   while (is_running || shown.from >= 0 || shown.begin < shown.end) {
-    struct pollfd watched[] = {{.fd = wake[0], .events = POLLIN}, {.fd = control, .events = POLLIN}, await(&typed), await(&shown)};
+    /* A program that reads nothing must not hide that the client has gone: its hang-up is told without being asked for. */
+    int is_held_up = typed.begin < typed.end && !is_asked;
+    struct pollfd watched[] = {{.fd = wake[0], .events = POLLIN}, {.fd = control, .events = POLLIN}, await(&typed), await(&shown),
+                               {.fd = is_held_up ? STDIN_FILENO : -1}};
     /* What the program has left behind may keep its terminal open. */
     int is_last = !is_running && shown.begin == shown.end;
-    if (poll(watched, 4, is_last ? LAST_OUTPUT_MS : -1) == 0) break;
+    if (poll(watched, 5, is_last ? LAST_OUTPUT_MS : -1) == 0) break;
     if (watched[1].revents) resize(&control, terminal);
     if (watched[2].revents) carry(&typed);
     if (watched[3].revents) carry(&shown);
+    if (watched[4].revents) typed.from = -1;
 
     int must_end = typed.from < 0;
     char number;

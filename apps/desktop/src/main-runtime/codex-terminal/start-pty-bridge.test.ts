@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { tmpdir } from "node:os";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startPtyBridge } from "./start-pty-bridge.ts";
@@ -61,6 +63,15 @@ test("a program that won't end is killed with its helpers", async () => {
     }
   };
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
+});
+
+test("a program that reads nothing of what was typed ends with the client all the same", async ({ signal }) => {
+  const program = ["/bin/sh", "-c", "stty raw -echo; echo begin; exec sleep 600"];
+  using child = spawn(helper.helperPath, ["--cols", "80", "--rows", "24", "--", ...program], { signal });
+  await once(child.stdout, "data");
+  child.stdin.on("error", () => {}).write("x".repeat(500_000));
+  child.stdin.destroy();
+  expect(await once(child, "exit")).toEqual([null, "SIGTERM"]);
 });
 
 test("what can't be started says why", async () => {
