@@ -78,7 +78,7 @@ function connection(
     failure && el("p", { class: "failed", role: "alert" }, failure),
     connecting
       ? [
-          el("div", { role: "status" }, explain(connecting, progress)),
+          el("div", { role: "status" }, explain(agent, connecting, progress)),
           el("button", { onclick: () => steps.cancel(agent) }, "Cancel"),
         ]
       : [
@@ -94,7 +94,7 @@ function connection(
   ];
 }
 
-function explain({ method }: Method, progress: Progress | null): Child {
+function explain(agent: Agent, { method }: Method, progress: Progress | null): Child {
   if (progress?.type === "codex_device_code") {
     const { userCode, verificationUrl } = progress;
     const link = el("a", { href: verificationUrl, target: "_blank" }, verificationUrl);
@@ -103,7 +103,11 @@ function explain({ method }: Method, progress: Progress | null): Child {
       el("code", { class: "user-code" }, userCode),
     ];
   }
-  if (method !== "browser") return "Connecting…";
+  if (method !== "browser") {
+    return agent === "codex"
+      ? "Connecting… The first time this takes a minute: Codex is installed on this computer."
+      : "Connecting…";
+  }
   const link = progress && el("a", { href: progress.loginUrl, target: "_blank" }, "Open the page yourself");
   return el("p", {}, "Waiting for your browser… ", link);
 }
