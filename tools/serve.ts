@@ -1,14 +1,16 @@
 import { parseArgs } from "node:util";
-import { startService } from "./service.ts";
+import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
+import { startService } from "./service/src/service.ts";
 
 const { values } = parseArgs({
   options: { port: { type: "string", default: "0" }, packaged: { type: "boolean", default: false } },
 });
-const service = await startService({ port: Number(values.port), packaged: values.packaged });
+const { packaged, port } = values;
+const service = await startService({ installCodex: installTestCodex, port: Number(port), packaged });
 
 const variables = Object.entries(service.environment).map(([name, value]) => `${name}='${value}'`);
-const start = values.packaged
-  ? `NODE_OPTIONS=--import=${import.meta.resolve("./route-hosts.ts")} node_modules/.bin/node tools/shell/src/run.ts --packaged apps/desktop/build/packaged/app`
+const start = packaged
+  ? `NODE_OPTIONS=--import=${import.meta.resolve("./service/src/route-hosts.ts")} node_modules/.bin/node tools/shell/src/run.ts --packaged apps/desktop/build/packaged/app`
   : "npm start --";
 const switches = service.browserArguments.map((argument) => `'${argument}'`);
 console.info(`Workbench: ${service.addresses.web}/desktop\n\nA client that uses this service:`);

@@ -46,7 +46,11 @@ const service = settingsPlace
     });
 console.log(`Service: ${service ? `${service.addresses.web}/desktop on this computer` : `as set in ${settingsPlace}`}`);
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
+const closing = new AbortController();
+// Whoever opens the first terminal then waits for the client's own CLI alone, and reads why.
+if (service) installTestCodex(closing.signal).catch(() => {});
 process.exitCode = await runClient(service);
+closing.abort();
 await service?.close();
 
 /** The client itself would refuse it only once it has started, with a stack trace. */

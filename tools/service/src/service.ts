@@ -41,7 +41,7 @@ export interface ServiceOptions {
    */
   memoryFile?: string;
   /** Gives the entry script of the Codex CLI, which machines run for agents' terminals. Without it they have none. */
-  installCodex?: () => Promise<string>;
+  installCodex?: (signal: AbortSignal) => Promise<string>;
 }
 
 export interface Service {

@@ -11,13 +11,13 @@ const home = join(import.meta.dirname, "../../../../../node_modules/.cache/codex
  * Gives the entry script of the real CLI. All test runs of this checkout share one installation: it takes 10 seconds,
  * the network and 440 MB.
  */
-export async function installTestCodex(): Promise<string> {
+export async function installTestCodex(signal?: AbortSignal): Promise<string> {
   mkdirSync(home, { recursive: true });
   // Other test files run in processes of their own. Whatever happens to this one, the system takes its lock back.
   const lock = new DatabaseSync(join(home, "lock"));
   try {
-    while (!tryLock(lock)) await sleep(100);
-    return await ensureManagedCodexLauncher({ homeDir: home, isPackaged: false });
+    while (!tryLock(lock)) await sleep(100, undefined, { signal });
+    return await ensureManagedCodexLauncher({ homeDir: home, isPackaged: false, signal });
   } finally {
     lock.close();
   }

@@ -26,14 +26,15 @@ export interface MachineCodex {
 export interface MachineCodexOptions {
   /** The home folder of a machine that has taken a project over. The others get a disk with a sample. */
   findHome(machine: Machine): string | undefined;
-  /** Gives the entry script of the real CLI. */
-  installCodex?: () => Promise<string>;
+  /** Gives the entry script of the real CLI, unless the signal ends that first. */
+  installCodex?: (signal: AbortSignal) => Promise<string>;
   relay: { port: number; issueToken(): string };
 }
 
 /** A real Codex for each machine, with the practice model behind it. */
 export function createMachineCodex({ findHome, installCodex, relay }: MachineCodexOptions): MachineCodex {
   const servers = new Map<string, Promise<RunningCodex & { program: ChildProcess }>>();
+  const closing = new AbortController();
   let disks: Promise<string> | undefined;
 
   return {
@@ -42,7 +43,7 @@ export function createMachineCodex({ findHome, installCodex, relay }: MachineCod
       const { instanceId } = machine;
       let server = servers.get(instanceId);
       if (!server) {
-        server = start(machine, installCodex());
+        server = start(machine, installCodex(closing.signal));
         servers.set(instanceId, server);
         const forget = () => void (servers.get(instanceId) === server && servers.delete(instanceId));
         server.then(({ program }) => program.once("exit", forget), forget);
@@ -54,6 +55,7 @@ export function createMachineCodex({ findHome, installCodex, relay }: MachineCod
     },
     resolveDisk,
     async close() {
+      closing.abort();
       await Promise.all([...servers.keys()].map(stop));
       if (disks) await rm(await disks, { recursive: true, force: true, maxRetries: 5 });
     },
