@@ -95,6 +95,9 @@ test("a picture of this computer reaches the machine's agent, and a client that 
   await page.click("nav a", "Retry webhooks");
   await page.click("button", "Terminal");
   await shows("Begun.");
+  await page.type("copy this");
+  await page.press("Enter");
+  await client.waitFor(({ clipboard }) => clipboard.text === "this");
   const picture = await client.picture(1);
   writeFileSync(join(home, "window.png"), picture);
   await page.type("picture window.png");

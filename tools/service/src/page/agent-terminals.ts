@@ -91,6 +91,12 @@ export function createAgentTerminals() {
     const bar = el("header", { class: "terminal-bar" });
     const terminal: AgentTerminal = { thread, bar, screen, sessionId: null, sequence: 0, isReplaying: false };
     screen.terminal.onData(type);
+    // The CLI selects text itself, and leaves the clipboard to its terminal.
+    screen.terminal.parser.registerOscHandler(52, (data) => {
+      const [, text = ""] = /^c;([\w+/]+=*)$/.exec(data) ?? [];
+      if (text && !terminal.isReplaying) copy(new TextDecoder().decode(fromBase64(text)));
+      return true;
+    });
     screen.terminal.onResize((size) => ask("resize", terminal, size));
     return terminal;
   }
@@ -170,6 +176,17 @@ function tell({ bar, screen }: AgentTerminal, text: string, actions: Record<stri
     return el("button", { onclick }, name);
   });
   show(bar, el("small", { role: "status" }, text), buttons);
+}
+
+function copy(text: string): void {
+  const give = (event: ClipboardEvent) => {
+    event.clipboardData?.setData("text/plain", text);
+    event.preventDefault();
+  };
+  document.addEventListener("copy", give, { once: true });
+  // Without a click or key just before it, nothing is copied.
+  document.execCommand("copy");
+  document.removeEventListener("copy", give);
 }
 
 /** Whether a session is still there shows in what it tells. */

@@ -1,7 +1,7 @@
 /**
  * Stands in for the CLI where a test needs what that never does. Every line that is typed goes to the machine as a frame,
- * and every frame that comes from there is shown. "pour N" shows N bytes, "exit N" ends it, and "picture PATH" says
- * something with a picture of this computer and shows where the machine has it.
+ * and every frame that comes from there is shown. "pour N" shows N bytes, "copy TEXT" has the terminal copy it, "exit N"
+ * ends it, and "picture PATH" says something with a picture of this computer and shows where the machine has it.
  */
 import { createInterface } from "node:readline";
 import { WebSocket } from "ws";
@@ -21,6 +21,7 @@ socket.on("error", ({ message }) => console.log(message));
 socket.on("close", (code) => console.log(`Closed with ${code}.`));
 
 const orders: Record<string, (value: string) => unknown> = {
+  copy: (text) => process.stdout.write(`\x1b]52;c;${btoa(text)}\x07`),
   exit: (code) => process.exit(Number(code)),
   pour: (count) => process.stdout.write("0123456789".repeat(Number(count) / 10)),
   async picture(path) {
