@@ -134,3 +134,21 @@ test("a failure becomes part of the state, without what it must not tell", async
     userMessage: "Sign in.",
   });
 });
+
+test("pages hear of a failure that can't be saved", async () => {
+  const { context, events, start } = await openTwice();
+  await start();
+  const failed = context.recordFailure(
+    (state) => {
+      state.phase = "failed_recoverable";
+      // No file takes it, as none takes anything on a full disk.
+      state.setupThreadModelChoice = 1n;
+    },
+    async () => {
+      throw new Error("full");
+    },
+  );
+  await expect(failed).rejects.toThrow("BigInt");
+  expect(events.at(-1)).toMatchObject({ phase: "failed_recoverable", latestError: { message: "full" } });
+  expect(await context.loadState()).toMatchObject({ phase: "local_scan_pending" });
+});

@@ -99,10 +99,18 @@ export function createLocalPrepOpener({
         } catch (error) {
           const isForCaller = isDesktopInitRequestValidationError(error) || isStoppedError(error);
           if (isForCaller || !(await store.loadState())) throw error;
-          return changeState((state) => {
-            state.latestError = toRedactedError(error);
-            markFailed(state);
-          });
+          let failed: DesktopLocalPrepState | undefined;
+          try {
+            return await changeState((state) => {
+              state.latestError = toRedactedError(error);
+              markFailed(state);
+              failed = state;
+            });
+          } catch (saveError) {
+            // On a full disk, pages would show the work as one that goes on, and offer no other attempt.
+            if (failed) emit(describeState(failed));
+            throw saveError;
+          }
         }
       },
 

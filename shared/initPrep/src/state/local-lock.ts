@@ -66,8 +66,8 @@ export function releaseLocalLock(project: DesktopInitProject): Promise<void> {
 async function createLock(path: string, repoRoot: string): Promise<number | null> {
   const draft = nameTemporary(path);
   await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FILE.folderMode });
-  await writeFile(draft, describeThisProcess(repoRoot), { flag: "wx", mode: PRIVATE_FILE.mode });
   try {
+    await writeFile(draft, describeThisProcess(repoRoot), { flag: "wx", mode: PRIVATE_FILE.mode });
     // It appears as a whole: who finds it empty would take it for an abandoned one.
     while (!(await linkIfFree(draft, path))) {
       const found = await readFileIfPresent(path);
