@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -162,6 +162,14 @@ test("what a page makes up never travels, and the next try works", async () => {
   const again = readBundle(await prepare());
   expect(existsSync(stagingRoot)).toBe(false);
   expect(existsSync(again.stagingRoot)).toBe(true);
+});
+
+test("a clock that was set back stands in nobody's way", async () => {
+  const { prepare, review } = await reviewProject();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 5 * 3_600_000 });
+  const setupReviewState = approve({ ...review, updatedAt: new Date().toISOString() });
+  expect(await prepare({ setupReviewState })).toMatchObject({ phase: "bundle_prepared", latestError: null });
 });
 
 test.each([

@@ -71,7 +71,7 @@ export async function bindPrepareRequest(
 export async function takePrepareRequest(state: DesktopLocalPrepState, request: PrepareRequest): Promise<void> {
   const { forkStartupBranch, forkStartupScript, initialProjectConfiguration, setupReviewState } = request;
   const knownReview = state.setupReviewState;
-  if (setupReviewState && knownReview && setupReviewState.updatedAt < knownReview.updatedAt) {
+  if (setupReviewState && knownReview && isOutdated(setupReviewState, knownReview)) {
     throw new Error("The setup review has changed since it was approved. Approve it again.");
   }
   if (initialProjectConfiguration !== undefined && !isRecord(initialProjectConfiguration)) {
@@ -91,4 +91,9 @@ export async function takePrepareRequest(state: DesktopLocalPrepState, request: 
   });
   // The rest of it is read from the project.
   if (state.dirtyWorktree) state.dirtyWorktree.copyLocalChanges = request.copyLocalChanges;
+}
+
+/** After the clock was set back, even a new approval looks older than a review of before. */
+function isOutdated(approved: SetupReviewState, known: SetupReviewState): boolean {
+  return approved.updatedAt < known.updatedAt && known.updatedAt <= new Date().toISOString();
 }
