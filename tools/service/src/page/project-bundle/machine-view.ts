@@ -28,7 +28,10 @@ export function machineView(
   const disabled = bundle.isWaiting();
   if (job?.phase === "complete") {
     return {
-      content: [heading("The machine is ready", "What was made for it on this computer is gone."), steps(STEPS.length)],
+      content: [
+        heading("The machine is ready", "The bundle and its key are gone from this computer."),
+        steps(STEPS.length),
+      ],
       footer: [
         el("button", { class: "primary", onclick: () => go({ box: alias }) }, `Open ${alias}`),
         el("small", {}, "Its app has an address on localhost, under Ports."),
