@@ -153,7 +153,11 @@ function breakOff(response: http.ServerResponse, kind: "cut" | "stall"): void {
 function delay(ms: number, connection: Duplex): Promise<void> {
   if (ms === 0) return Promise.resolve();
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, ms);
-    connection.once("close", () => clearTimeout(timer));
+    const giveUp = () => clearTimeout(timer);
+    const timer = setTimeout(() => {
+      connection.off("close", giveUp);
+      resolve();
+    }, ms);
+    connection.once("close", giveUp);
   });
 }
