@@ -32,9 +32,9 @@ class FakeSession extends EventEmitter {
     this.rules[name] = rule;
   }
 
-  headersFor(url: string): unknown {
+  headersFor(url: string, requestHeaders: object = { accept: "*" }): unknown {
     let headers: unknown;
-    this.rules.headers?.({ requestHeaders: { accept: "*" }, url }, (answer: { requestHeaders: unknown }) => {
+    this.rules.headers?.({ requestHeaders, url }, (answer: { requestHeaders: unknown }) => {
       headers = answer.requestHeaders;
     });
     return headers;
@@ -45,6 +45,7 @@ function openDesk() {
   const answers: Record<string, PageAnswer> = {};
   const system = createFakeWindowSystem((url) => answers[new URL(url).pathname] ?? "document");
   const window = new system.BrowserWindow() as unknown as FakeWindow;
+  window.focus();
   const sessions = new Map<string, FakeSession>();
   const gateways: { alias: string; capability: string; dispose: ReturnType<typeof vi.fn> }[] = [];
   const opened: string[] = [];
@@ -102,14 +103,19 @@ function openDesk() {
 }
 
 test("the IDE shows while its page is there, whatever the page does to its own address", async () => {
-  const { answers, manager, opened, showReady, takePhases } = openDesk();
+  const { answers, manager, opened, showReady, takePhases, window } = openDesk();
   const { page, view } = await showReady();
   expect(takePhases()).toEqual(["connecting", "ready visible"]);
   expect([page.getURL(), view.isVisibleView]).toEqual([ORIGIN, true]);
 
   page.emit("did-start-navigation", { url: `${ORIGIN}/#line-7`, isMainFrame: true, isSameDocument: true });
   page.follow("https://docs.example/");
+  for (let n = 0; n < 100; n += 1) page.openWindow(`https://flood.example/${n}`);
+  await vi.advanceTimersByTimeAsync(1_000);
   page.openWindow("https://help.example/");
+  await vi.advanceTimersByTimeAsync(1_000);
+  window.blur();
+  page.openWindow("https://unasked.example/");
   page.emit("will-redirect", cancellable({ url: "https://frame.example/", isMainFrame: false }));
   await vi.advanceTimersByTimeAsync(0);
   expect(opened).toEqual(["https://docs.example/", "https://help.example/"]);
@@ -132,6 +138,55 @@ test("the IDE shows while its page is there, whatever the page does to its own a
   await manager.show({ bounds, target: target("harbor") });
   await vi.advanceTimersByTimeAsync(0);
   expect(takePhases()).toEqual(["reconnecting", "ready visible"]);
+});
+
+test("an IDE that can't be reloaded is opened anew", async () => {
+  const { answers, gateways, manager, showReady, takePhases } = openDesk();
+  const tryAgain = () => manager.show({ bounds, target: target("harbor") });
+  const { page } = await showReady();
+  answers["/gone"] = { statusCode: 404 };
+  page.follow(`${ORIGIN}/gone`);
+  await vi.advanceTimersByTimeAsync(0);
+  await tryAgain();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([page.reloads, manager.getState().phase]).toEqual([1, "error"]);
+  await tryAgain();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([gateways.length, manager.getState().phase]).toEqual([2, "ready"]);
+
+  answers["/"] = "hang";
+  manager.reload();
+  takePhases();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(takePhases()).toEqual(["error remote_unavailable"]);
+  delete answers["/"];
+  await tryAgain();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([gateways.length, manager.getState().phase]).toEqual([3, "ready"]);
+});
+
+test("while an IDE loads again, its keys are the window's, and the next reload is still its own", async () => {
+  const { answers, manager, showReady, window } = openDesk();
+  const { page } = await showReady();
+  const owned = () => [page, window.page].map(({ platform }) => manager.ownsWebContents(platform));
+  const load = async (meanwhile: () => void) => {
+    page.focus();
+    window.page.isFocusedPage = false;
+    answers["/"] = "hang";
+    manager.reload();
+    meanwhile();
+    delete answers["/"];
+    manager.reload();
+    page.isFocusedPage = false;
+    await vi.advanceTimersByTimeAsync(0);
+    return page.isFocusedPage;
+  };
+  expect(owned()).toEqual([true, false]);
+  expect(await load(() => expect([window.page.isFocusedPage, ...owned()]).toEqual([true, true, true]))).toBe(true);
+  const press = (key: string, control: boolean) => window.page.emit("before-input-event", {}, { key, control });
+  expect(await load(() => press("r", true))).toBe(true);
+  expect(await load(() => press("r", false))).toBe(false);
+  expect(owned()).toEqual([true, false]);
 });
 
 test("the page that shows the IDE says where, and what lies over it", async () => {
@@ -167,6 +222,8 @@ test("only the gateway hears the capability, and only the clipboard opens to the
   expect(session.headersFor(`${ORIGIN}/a`)).toEqual({ accept: "*", "x-orvane-ide-capability": capability });
   expect(session.headersFor(`${ORIGIN.replace("http", "ws")}/a`)).toHaveProperty("x-orvane-ide-capability");
   expect(session.headersFor("http://127.0.0.1:29997@evil.example/")).toEqual({ accept: "*" });
+  const redirected = { accept: "*", "x-orvane-ide-capability": capability };
+  expect(session.headersFor("https://elsewhere.example/", redirected)).toEqual({ accept: "*" });
 
   const check = (contents: unknown, permission: string, origin = `${ORIGIN}/`) =>
     session.rules.check!(contents, permission, origin);
@@ -203,6 +260,9 @@ test("the latest request holds, and what it overtakes leaves nothing open", asyn
 
   const startGateway = holdGateway();
   const overtaken = manager.show({ bounds, target: target("ledger") });
+  // The IDE before it is still closing.
+  await Promise.resolve();
+  expect(manager.setOcclusion({ id: "none", occluded: false })).toMatchObject({ phase: "connecting", visible: false });
   await vi.advanceTimersByTimeAsync(0);
   const closing = manager.dispose();
   startGateway();

@@ -142,7 +142,7 @@ export function createDesktopEmbeddedIdeManager({
     const window = getMainWindow();
     if (!window || window.isDestroyed()) throw new Error("Embedded IDE requires the main desktop window.");
     follow(window);
-    if (ide?.view.isAlive() && isFor(ide, target)) {
+    if (ide && !ide.view.isSpent() && isFor(ide, target)) {
       pendingTarget = null;
       ide.view.setBounds(clampBoundsToWindow(bounds, window));
       if (ide.view.getPhase() === "error") ide.view.reload({ ignoreCache: false });
@@ -208,7 +208,10 @@ export function createDesktopEmbeddedIdeManager({
   }
 
   function publish(): DesktopEmbeddedIdeState {
-    if (!ide) return tell(pendingTarget ? { ...state, target: pendingTarget } : CLOSED);
+    if (!ide && pendingTarget) {
+      return tell(isFor(state, pendingTarget) ? state : { ...CLOSED, phase: "connecting", target: pendingTarget });
+    }
+    if (!ide) return tell(CLOSED);
     const { target, view } = ide;
     const visible = isVisible(ide);
     view.setVisible(visible);
@@ -225,6 +228,6 @@ export function createDesktopEmbeddedIdeManager({
   }
 }
 
-function isFor({ target }: Ide, other: DesktopEmbeddedIdeTarget): boolean {
-  return hashTarget(target) === hashTarget(other);
+function isFor({ target }: Pick<DesktopEmbeddedIdeState, "target">, other: DesktopEmbeddedIdeTarget): boolean {
+  return target !== null && hashTarget(target) === hashTarget(other);
 }

@@ -3,6 +3,8 @@ import type { PlatformSession } from "../../platform/session.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import { DESKTOP_EMBEDDED_IDE_AUTH_HEADER } from "./gateway/is-authorized-desktop-embedded-ide-request.ts";
 
+const EVERYWHERE = { urls: ["http", "https", "ws", "wss"].map((scheme) => `${scheme}://*/*`) };
+
 export interface IdeSessionRules {
   capability: string;
   log(event: string, details: object): void;
@@ -21,15 +23,14 @@ export function guardIdeSession(session: PlatformSession, { capability, log, ori
     contents === page && originOf(asking) === origin && permission === "clipboard-sanitized-write";
 
   session.on("will-download", refuseDownload);
-  session.webRequest.onBeforeSendHeaders(
-    { urls: [`${origin}/*`, `${socketOrigin}/*`] },
-    ({ requestHeaders, url }, callback) => {
-      const isForGateway = [origin, socketOrigin].includes(originOf(url) ?? "");
-      callback({
-        requestHeaders: { ...requestHeaders, ...(isForGateway && { [DESKTOP_EMBEDDED_IDE_AUTH_HEADER]: capability }) },
-      });
-    },
-  );
+  session.webRequest.onBeforeSendHeaders(EVERYWHERE, ({ requestHeaders, url }, callback) => {
+    // Chromium takes a request's headers along to wherever the machine redirects it.
+    const { [DESKTOP_EMBEDDED_IDE_AUTH_HEADER]: _, ...headers } = requestHeaders;
+    const isForGateway = [origin, socketOrigin].includes(originOf(url) ?? "");
+    callback({
+      requestHeaders: isForGateway ? { ...headers, [DESKTOP_EMBEDDED_IDE_AUTH_HEADER]: capability } : headers,
+    });
+  });
   session.setPermissionCheckHandler(mayUse);
   session.setPermissionRequestHandler((contents, permission, callback, { requestingUrl, securityOrigin }) => {
     const isGranted = mayUse(contents, permission, originOf(requestingUrl) ? requestingUrl : securityOrigin);
@@ -41,7 +42,7 @@ export function guardIdeSession(session: PlatformSession, { capability, log, ori
 
   return () => {
     session.removeListener("will-download", refuseDownload);
-    session.webRequest.onBeforeSendHeaders({ urls: [`${origin}/*`] }, null);
+    session.webRequest.onBeforeSendHeaders(EVERYWHERE, null);
   };
 
   function refuseDownload(event: PlatformEvent): void {

@@ -1,6 +1,6 @@
-import type { Rectangle } from "../../platform/events.ts";
+import type { PlatformEvent, Rectangle } from "../../platform/events.ts";
 import type { PlatformSession } from "../../platform/session.ts";
-import type { CancellableNavigation, PlatformWebContents } from "../../platform/web-contents.ts";
+import type { CancellableNavigation, KeyInput, PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
 import type { DesktopEmbeddedIdeState } from "../bridge/contract/embedded-ide.ts";
 import type { ExternalOpener } from "../external-opener.ts";
@@ -9,6 +9,10 @@ import { guardIdeSession, originOf } from "./guard-ide-session.ts";
 const BACKGROUND_COLOR = "#09090b";
 /** A load that was given up, or replaced by another one. */
 const ABORTED = -3;
+/** A single picture that never arrives keeps a load from ending. */
+const LOAD_LIMIT_MS = 60_000;
+/** Between two pages that the IDE opens in the person's browser. */
+const OPENING_PAUSE_MS = 1_000;
 
 type ErrorCode = DesktopEmbeddedIdeState["errorCode"];
 
@@ -49,6 +53,9 @@ export function openIdeView(options: IdeViewOptions) {
   let outcome: { errorCode: ErrorCode } | null = null;
   /** Of the latest document; null until it is there. */
   let statusCode: number | null = null;
+  let loadTimer: NodeJS.Timeout | undefined;
+  /** In a row. */
+  let failedLoads = 0;
   let returnsKeys = false;
   let isClosed = false;
 
@@ -58,16 +65,21 @@ export function openIdeView(options: IdeViewOptions) {
   view.setVisible(false);
   keepOnGateway();
   followLoads();
+  limitLoad();
+  host.on("before-input-event", keepKeys);
   window.contentView.addChildView(view);
   log("view", { status: "created" });
   page.loadURL(origin).catch(() => {
     // An IDE may lead to another of its addresses before the first one is there.
-    if (!isClosed && !page.isDestroyed() && !page.isLoadingMainFrame()) endLoad("remote_unavailable");
+    if (isLoading && !page.isDestroyed() && !page.isLoadingMainFrame()) endLoad("remote_unavailable");
   });
 
   return {
-    isPage: (contents: PlatformWebContents) => contents === page,
+    /** A page that loads again is hidden, and the window's own stands in for it. */
+    isPage: (contents: PlatformWebContents) => contents === page || (contents === host && isLoading && returnsKeys),
     isAlive: () => !page.isDestroyed(),
+    /** Another reload would come to nothing, too: the page hangs, or has gone to an address that fails. */
+    isSpent: () => page.isDestroyed() || failedLoads > 1,
     getErrorCode: (): ErrorCode => (isLoading ? null : (outcome?.errorCode ?? null)),
     getPhase() {
       if (isLoading) return outcome ? "reconnecting" : "connecting";
@@ -87,8 +99,10 @@ export function openIdeView(options: IdeViewOptions) {
     },
     close(): void {
       isClosed = true;
+      clearTimeout(loadTimer);
       releaseSession();
       for (const step of [
+        () => host.removeListener("before-input-event", keepKeys),
         () => setVisible(false),
         () => window.contentView.removeChildView(view),
         () => page.close(),
@@ -113,10 +127,19 @@ export function openIdeView(options: IdeViewOptions) {
     returnsKeys = !isVisible && hadKeys;
   }
 
+  /** Whoever has begun to write elsewhere while the page loads stays there. */
+  function keepKeys(_event: PlatformEvent, { control, key, meta }: KeyInput): void {
+    if (isLoading && key.length === 1 && !control && !meta) returnsKeys = false;
+  }
+
   function keepOnGateway(): void {
+    let openedAt = 0;
     const openOutside = (url: string, event: "navigation" | "window-open") => {
       try {
+        // A page could fill the person's browser. The first one that opens takes the focus, which ends it.
+        if (!window.isFocused() || Date.now() < openedAt + OPENING_PAUSE_MS) throw new Error("Nobody asked for it.");
         openValidatedExternalUrl(url, `embedded-ide-${event}`);
+        openedAt = Date.now();
       } catch {
         log(event, { status: "blocked" });
       }
@@ -143,11 +166,7 @@ export function openIdeView(options: IdeViewOptions) {
     page.on("did-navigate", (_event, _url, httpResponseCode) => {
       statusCode = httpResponseCode;
     });
-    page.on("did-finish-load", () => {
-      // Chromium's own page about a failure finishes, too.
-      if (statusCode === null || originOf(page.getURL()) !== origin) return;
-      endLoad(statusCode >= 400 ? "remote_unavailable" : null);
-    });
+    page.on("did-finish-load", () => void showDocument());
     page.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
       if (isMainFrame && code !== ABORTED) endLoad("remote_unavailable");
     });
@@ -157,8 +176,25 @@ export function openIdeView(options: IdeViewOptions) {
     page.on("destroyed", () => endLoad("renderer_crashed"));
   }
 
+  /** False when there is none: Chromium's own page about a failure finishes, too. */
+  function showDocument(): boolean {
+    if (statusCode === null || originOf(page.getURL()) !== origin) return false;
+    endLoad(statusCode >= 400 ? "remote_unavailable" : null);
+    return true;
+  }
+
+  function limitLoad(): void {
+    clearTimeout(loadTimer);
+    loadTimer = setTimeout(() => {
+      if (showDocument()) return;
+      failedLoads += 1;
+      endLoad("remote_unavailable");
+    }, LOAD_LIMIT_MS).unref();
+  }
+
   function beginLoad(): void {
     statusCode = null;
+    limitLoad();
     if (!outcome) return;
     isLoading = true;
     onChange();
@@ -172,6 +208,8 @@ export function openIdeView(options: IdeViewOptions) {
   function endLoad(errorCode: ErrorCode): void {
     if (isClosed) return;
     if (!outcome && errorCode) log("view", { errorCode, status: "load_failed" });
+    clearTimeout(loadTimer);
+    failedLoads = errorCode ? failedLoads + Number(isLoading) : 0;
     isLoading = false;
     outcome = { errorCode };
     onChange();
