@@ -1,6 +1,6 @@
 import http from "node:http";
 import https from "node:https";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
 
 /** What a peer can be told to do instead of its work. */
@@ -41,8 +41,13 @@ export interface PeerServerOptions {
 export async function createPeerServer(options: PeerServerOptions): Promise<PeerServer> {
   const { tls, answer, upgrade, onRequest, isFaulty = () => true } = options;
   let fault: PeerFault | null = null;
-  const upgraded = new Set<Duplex>();
+  /** Those too that are no requests yet, or no longer. */
+  const connections = new Set<Socket>();
   const server = tls ? https.createServer(tls) : http.createServer();
+  server.on("connection", (connection: Socket) => {
+    connections.add(connection);
+    connection.once("close", () => connections.delete(connection));
+  });
   server.on("request", (request, response) => {
     handle(request, response).catch((error: unknown) => {
       console.error("[service] request failed", request.method, request.url?.split("?")[0], error);
@@ -51,8 +56,6 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
     });
   });
   server.on("upgrade", (request, socket, head) => {
-    upgraded.add(socket);
-    socket.once("close", () => upgraded.delete(socket));
     socket.on("error", () => socket.destroy());
     handleUpgrade(request, socket, head);
   });
@@ -128,8 +131,7 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
     if (!server.listening) return Promise.resolve();
     return new Promise((resolve) => {
       server.close(() => resolve());
-      server.closeAllConnections();
-      for (const socket of upgraded) socket.destroy();
+      for (const connection of connections) connection.destroy();
     });
   }
 }

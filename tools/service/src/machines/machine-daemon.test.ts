@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
+import net from "node:net";
 import { MANAGED_DAEMON_CONTROL_AUTH_SIGNED_CAPABILITY } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
 import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -129,3 +130,12 @@ function listen(socket: WebSocket): { next(): Promise<Record<string, unknown>> }
     },
   };
 }
+
+test("a connection that has said nothing yet keeps no machine from refusing all others", async () => {
+  const silent = net.connect(443, "32123-sbx-harbor-api.ports.example");
+  await once(silent, "connect");
+  const closed = once(silent, "close");
+  await service.control.machines.fail({ kind: "refuse" });
+  await closed;
+  await service.control.machines.recover();
+});
