@@ -37,6 +37,10 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.press("Control+s");
   await editor.tells("Saved");
 
+  void editor.read("window.close()").catch(() => {});
+  await workbench.see(`document.querySelector("main").innerText.includes("The editor has crashed.")`);
+  editor = await visitEditor();
+
   expect((await fetch(ORIGIN)).status).toBe(401);
   const knock = `new Promise((resolve) => {
     const socket = new WebSocket("${ORIGIN.replace("http", "ws")}/files");

@@ -39,12 +39,14 @@ function describeWindow(window: Window) {
     maximized: window.isMaximized(),
     fullScreen: window.isFullScreen(),
     /** From the bottom to the top, placed within the window. */
-    views: window.contentView.children.map((view) => ({
-      page: view.webContents.id,
-      url: view.webContents.getURL(),
-      bounds: view.getBounds(),
-      visible: view.getVisible(),
-    })),
+    views: window.contentView.children
+      .filter(({ webContents }) => !webContents.isDestroyed())
+      .map((view) => ({
+        page: view.webContents.id,
+        url: view.webContents.getURL(),
+        bounds: view.getBounds(),
+        visible: view.getVisible(),
+      })),
   };
 }
 

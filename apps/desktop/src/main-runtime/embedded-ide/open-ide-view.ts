@@ -65,9 +65,9 @@ export function openIdeView(options: IdeViewOptions) {
   view.setVisible(false);
   keepOnGateway();
   followLoads();
-  limitLoad();
-  host.on("before-input-event", keepKeys);
   window.contentView.addChildView(view);
+  host.on("before-input-event", keepKeys);
+  limitLoad();
   log("view", { status: "created" });
   page.loadURL(origin).catch(() => {
     // An IDE may lead to another of its addresses before the first one is there.

@@ -11,7 +11,7 @@ interface IdeState {
 }
 
 const FAILURES: Record<string, string> = {
-  local_port_in_use: "Another Orvane on this computer shows an editor. Close that one first.",
+  local_port_in_use: "Another Orvane on this computer has an editor open. Quit that one first.",
   remote_unavailable: "The machine’s editor doesn’t answer.",
   renderer_crashed: "The editor has crashed.",
 };
