@@ -28,6 +28,9 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("nav a", "harbor-api");
   await workbench.click("button", "Editor");
   let editor = await visitEditor();
+  void editor.read("window.close()").catch(() => {});
+  await workbench.see(`document.querySelector("main").innerText.includes("The editor has crashed.")`);
+  editor = await visitEditor();
   await editor.click("nav a", "src/server.js");
   await editor.see(`document.querySelector("textarea").value.includes("createServer")`);
   await editor.click("textarea");
@@ -36,10 +39,6 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.tells("Not saved");
   await editor.press("Control+s");
   await editor.tells("Saved");
-
-  void editor.read("window.close()").catch(() => {});
-  await workbench.see(`document.querySelector("main").innerText.includes("The editor has crashed.")`);
-  editor = await visitEditor();
 
   expect((await fetch(ORIGIN)).status).toBe(401);
   const knock = `new Promise((resolve) => {
