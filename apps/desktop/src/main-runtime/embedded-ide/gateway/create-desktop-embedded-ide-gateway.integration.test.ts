@@ -23,6 +23,8 @@ let service: Service;
 let forwards: Awaited<ReturnType<typeof createForwards>>;
 let gateway: DesktopEmbeddedIdeGateway;
 const log: string[] = [];
+/** Bears an answer that names no length. */
+let unframed: net.Socket | undefined;
 /** What the IDE has been asked. */
 const seen: { headers: string[]; body: string; target: string }[] = [];
 
@@ -30,6 +32,10 @@ const ide = http.createServer(async (request, response) => {
   const { method, rawHeaders, socket, url } = request;
   const lie = url && LIES[url];
   if (lie) return void socket.end(lie);
+  if (url === "/unframed") {
+    unframed = socket;
+    return void socket.write("HTTP/1.1 200 OK\r\n\r\ntext");
+  }
   if (url === "/endless") return void response.write("It begins.");
   seen.push({ headers: rawHeaders, body: await text(request), target: `${method} ${url}` });
   response.writeHead(207, "Of Several Kinds", [...["Set-Cookie", "a=1"], ...["Set-Cookie", "b=2"]]);
@@ -145,6 +151,18 @@ test.each(Object.keys(LIES))("a machine that lies with %s ends that request alon
   const lines = [`Host: 127.0.0.1:${gateway.port}`, right];
   expect(await send(`GET ${target}`, lines)).toMatch(target === "/half" ? /half$/ : /^HTTP\/1.1 502 Bad Gateway\r\n/);
   expect(await send("GET /", lines)).toContain("HTTP/1.1 207");
+});
+
+test.each<[string, (connection: net.Socket) => unknown, boolean]>([
+  ["ends", (connection) => connection.end(), true],
+  ["breaks off", (connection) => connection.resetAndDestroy(), false],
+])("an answer without a length is over when its connection %s", async (_case, leave, isWhole) => {
+  const request = http.get(`${gateway.origin}/unframed`, { headers: { "x-orvane-ide-capability": capability } });
+  const [answer] = (await once(request, "response")) as [http.IncomingMessage];
+  await once(answer, "data");
+  leave(unframed!);
+  await once(answer, "close").catch(() => {});
+  expect(answer.complete).toBe(isWhole);
 });
 
 test("who leaves early and who is thrown out leave nothing behind, and the port has one owner", async () => {

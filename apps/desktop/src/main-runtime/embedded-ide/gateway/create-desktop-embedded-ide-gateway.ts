@@ -115,7 +115,7 @@ export async function createDesktopEmbeddedIdeGateway({
       const failure = typeof status === "string" && { errorCode };
       log("response", { status, durationMs: durationMs(), ...failure, ...entry });
     };
-    relayHttpRequest({ address: relay.address, onEnd, request, response });
+    relayHttpRequest({ ...relay, onEnd, request, response });
   }
 
   async function handleUpgrade(request: IncomingMessage, socket: Socket, head: Buffer): Promise<void> {

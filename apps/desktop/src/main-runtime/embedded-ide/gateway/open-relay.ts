@@ -30,9 +30,14 @@ export async function openRelay({
   const socketPath = isWindows ? `\\\\.\\pipe\\${FOLDER_PREFIX}${randomUUID()}` : join(folder, "relay.sock");
   const agent = new Agent({ keepAlive: true, maxSockets: MAX_CLIENT_SOCKETS });
   const sockets = new Set<Socket>();
+  let breaks = 0;
   const server = createServer((socket) => {
     sockets.add(socket);
-    socket.on("error", () => socket.destroy()).once("close", () => sockets.delete(socket));
+    socket.on("error", () => socket.destroy());
+    socket.once("close", () => {
+      sockets.delete(socket);
+      if (!socket.writableFinished) breaks += 1;
+    });
     onConnection(socket);
   });
   server.maxConnections = maxConnections;
@@ -45,7 +50,13 @@ export async function openRelay({
     throw error;
   }
   server.on("error", () => {});
-  return { address: { agent, socketPath }, close, removeOthers };
+  return {
+    address: { agent, socketPath },
+    /** How many connections broke off: to their client, that looks like any other end. */
+    countBreaks: () => breaks,
+    close,
+    removeOthers,
+  };
 
   /** What clients have left that were killed. */
   async function removeOthers(): Promise<void> {

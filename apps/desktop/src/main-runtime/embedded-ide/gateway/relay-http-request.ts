@@ -8,11 +8,13 @@ export type RelayOutcome = number | "interrupted" | "unavailable";
 /** Sends a request on and streams the answer back. `onEnd` hears how it went, unless the client has left. */
 export function relayHttpRequest({
   address,
+  countBreaks,
   onEnd,
   request,
   response,
 }: {
   address: Pick<RequestOptions, "agent" | "socketPath">;
+  countBreaks(): number;
   onEnd(outcome: RelayOutcome): void;
   request: IncomingMessage;
   response: ServerResponse;
@@ -34,7 +36,13 @@ export function relayHttpRequest({
   // An answer that is none, such as a change of protocol, only ends the request.
   relayed.on("error", fail).once("close", fail);
   relayed.once("response", (answer) => {
-    answer.on("error", fail).once("end", () => end(answer.statusCode!));
+    const { "content-length": length, "transfer-encoding": encoding } = answer.headers;
+    const breaks = countBreaks();
+    answer.on("error", fail).once("end", () => {
+      // Without a length, nothing but the end of its connection ends an answer.
+      if (length || encoding || countBreaks() === breaks) end(answer.statusCode!);
+      else fail();
+    });
     try {
       response.writeHead(answer.statusCode!, answer.statusMessage, answer.rawHeaders);
       answer.pipe(response);
