@@ -15,8 +15,8 @@ let lastId = 0;
 /** What the machine has of the open file. */
 let saved = "";
 let openPath: string | null = null;
-/** What the person has typed and not saved, by file. */
-const drafts = new Map<string, string>();
+/** What the person has typed and not saved, by file. It outlives this page, which goes when another machine's comes. */
+const drafts = new Map<string, string>(JSON.parse(localStorage.getItem("drafts") ?? "[]"));
 
 connect();
 addEventListener("popstate", () => void openFile());
@@ -91,6 +91,7 @@ function tell(): void {
   const isSaved = field.value === saved;
   if (isSaved) drafts.delete(openPath!);
   else drafts.set(openPath!, field.value);
+  localStorage.setItem("drafts", JSON.stringify([...drafts]));
   save.disabled = isSaved || socket.readyState !== WebSocket.OPEN;
   status.textContent = isSaved ? "Saved" : "Not saved";
 }
