@@ -183,9 +183,10 @@ test("while an IDE loads again, its keys are the window's, and the next reload i
   };
   expect(owned()).toEqual([true, false]);
   expect(await load(() => expect([window.page.isFocusedPage, ...owned()]).toEqual([true, true, true]))).toBe(true);
-  const press = (key: string, control: boolean) => window.page.emit("before-input-event", {}, { key, control });
-  expect(await load(() => press("r", true))).toBe(true);
-  expect(await load(() => press("r", false))).toBe(false);
+  const press = (type: string, control = false) =>
+    window.page.emit("before-input-event", {}, { type, key: "r", control });
+  expect(await load(() => press("keyDown", true) && press("keyUp"))).toBe(true);
+  expect(await load(() => press("keyDown"))).toBe(false);
   expect(owned()).toEqual([true, false]);
 });
 

@@ -128,8 +128,9 @@ export function openIdeView(options: IdeViewOptions) {
   }
 
   /** Whoever has begun to write elsewhere while the page loads stays there. */
-  function keepKeys(_event: PlatformEvent, { control, key, meta }: KeyInput): void {
-    if (isLoading && key.length === 1 && !control && !meta) returnsKeys = false;
+  function keepKeys(_event: PlatformEvent, { control, key, meta, type }: KeyInput): void {
+    // The keys of a shortcut come up here, one after the other.
+    if (isLoading && type === "keyDown" && key.length === 1 && !control && !meta) returnsKeys = false;
   }
 
   function keepOnGateway(): void {
