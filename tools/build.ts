@@ -65,7 +65,7 @@ export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Prom
 }
 
 async function compile(outdir: string, settings: Partial<BuildSettings>): Promise<void> {
-  const shared: BuildOptions = {
+  const shared = {
     bundle: true,
     define: { ORVANE_BUILD: JSON.stringify(settings) },
     external: ["electron"],
@@ -74,12 +74,13 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     outdir,
     sourcemap: "linked",
     target: "es2024",
-  };
+  } satisfies BuildOptions;
   const scripts = { preload: [] as string[], page: [] as string[], worker: [] as string[] };
   for await (const file of glob("{.,../../shared/*}/src/**/*.{preload,page,worker}.ts", { cwd: desktopDir })) {
     const kind = file.split(".").at(-2) as keyof typeof scripts;
     scripts[kind].push(join(desktopDir, file));
   }
+  const mainScripts = ["main.ts", "start/start-desktop.ts"].map((file) => join(desktopDir, "src", file));
   const named = (files: string[]) => files.map((file) => ({ in: file, out: basename(file, ".ts") }));
   await Promise.all([
     // A CommonJS bundle: one of the libraries requires modules by computed names.
@@ -88,8 +89,12 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
       // Its other form loads its parts in a way that bundlers don't see.
       alias: { "jsonc-parser": "jsonc-parser/lib/esm/main.js" },
       define: { ...shared.define, "import.meta.filename": "__filename" },
-      entryPoints: [{ in: join(desktopDir, "src/main.ts"), out: "main" }, ...named(scripts.worker)],
+      entryPoints: named([...mainScripts, ...scripts.worker]),
+      external: [...shared.external, "./start-desktop.cjs"],
       format: "cjs",
+      // Comments would double the start's work: most come with libraries, and some in characters beyond ASCII.
+      lineLimit: 160,
+      minifyWhitespace: true,
       outExtension: { ".js": ".cjs" },
       platform: "node",
     }),

@@ -1,6 +1,10 @@
+import { join } from "node:path";
 import * as electron from "electron";
 import type { Platform } from "./platform/platform.ts";
-import { startDesktop } from "./start/start-desktop.ts";
+import { useCompileCache } from "./start/use-compile-cache.ts";
 
 const platform: Platform = electron;
+useCompileCache(join(platform.app.getPath("userData"), "Compile Cache"));
+// A file of its own, so that it comes from the cache.
+const { startDesktop }: typeof import("./start/start-desktop.ts") = require("./start-desktop.cjs");
 startDesktop(platform);

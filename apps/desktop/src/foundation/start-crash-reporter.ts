@@ -35,7 +35,8 @@ export function startCrashReporter(
       Sentry.contextLinesIntegration(),
       Sentry.functionToStringIntegration(),
       Sentry.linkedErrorsIntegration(),
-      Sentry.nodeContextIntegration(),
+      // Asking for the language and the time zone would take a tenth of the start.
+      Sentry.nodeContextIntegration({ culture: false }),
       Sentry.onUncaughtExceptionIntegration(),
       Sentry.onUnhandledRejectionIntegration(),
     ],

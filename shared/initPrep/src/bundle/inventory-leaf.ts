@@ -1,3 +1,4 @@
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 export interface InventoryLeaf {
   kind: InventoryLeafKind;
   label: string;
@@ -39,11 +40,9 @@ export function inventoryLabelForPath(path: string): string {
   return normalizeInventoryDisplayPath(path).split("/").at(-1) || "item";
 }
 
-const compareLabels = new Intl.Collator().compare;
-
 /** The biggest first, then by label. */
 export function compareInventoryItems(a: RankedItem, b: RankedItem): number {
-  return b.sizeBytes - a.sizeBytes || compareLabels(a.label, b.label);
+  return b.sizeBytes - a.sizeBytes || compareTexts(a.label, b.label);
 }
 
 interface RankedItem {

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
@@ -8,7 +9,6 @@ import {
   createBundleInventoryCategoryAccumulator,
 } from "../bundle/bundle-inventory-category.ts";
 import type { AgentThreadHistorySelection, AgentThreadItem } from "./agent-thread-history.ts";
-import { comparePaths } from "./compare-paths.ts";
 import type {
   AgentThreadHistoryManifest,
   ManifestThread,
@@ -116,7 +116,7 @@ function normalizeSelectedItems(
   const pathOf = ({ installPath, sourcePath }: AgentThreadItem) => readText(installPath) || readText(sourcePath);
   return items
     .filter((item) => isRecord(item) && flags[item.id] === true)
-    .sort((a, b) => comparePaths(a.backend, b.backend) || comparePaths(pathOf(a), pathOf(b)));
+    .sort((a, b) => compareTexts(a.backend, b.backend) || compareTexts(pathOf(a), pathOf(b)));
 }
 
 function manifestThreadFromItem(item: AgentThreadItem, files: StagedThreadFile[]): ManifestThread {

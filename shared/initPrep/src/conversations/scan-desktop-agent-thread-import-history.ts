@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import type { AgentThreadHistory, AgentThreadHistorySelection, AgentThreadItem } from "./agent-thread-history.ts";
 import type { AgentThreadImportWarning } from "./agent-thread-import-warning.ts";
-import { comparePaths } from "./compare-paths.ts";
 import { createProjectThreadScope, type ThreadProjectLayout } from "./scan/project-thread-scope.ts";
 import { scanClaudeThreads } from "./scan/scan-claude-threads.ts";
 import { scanCodexThreads } from "./scan/scan-codex-threads.ts";
@@ -65,7 +65,7 @@ function buildScan(items: AgentThreadItem[], scanWarnings: AgentThreadImportWarn
 }
 
 function compareItems(a: AgentThreadItem, b: AgentThreadItem): number {
-  return readTime(b) - readTime(a) || comparePaths(a.sourcePath, b.sourcePath);
+  return readTime(b) - readTime(a) || compareTexts(a.sourcePath, b.sourcePath);
 }
 
 function readTime({ lastUpdatedAt }: AgentThreadItem): number {

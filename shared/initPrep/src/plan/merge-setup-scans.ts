@@ -1,3 +1,4 @@
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import { withoutManagedConfigs } from "./is-managed-config-path.ts";
 import { createEmptyScanOutput } from "./scan-output.ts";
 import type { ScanOutputs, SetupPlan } from "./setup-plan.ts";
@@ -46,8 +47,6 @@ export function mergeDesktopLocalCodexScanOutputs({
   });
 }
 
-const compareKeys = new Intl.Collator().compare;
-
 /** Sorted, and without entries whose key is empty, repeated or taken by another list. */
 function tidy<Key extends string, Entry extends Record<Key, string>>(
   entries: readonly Entry[],
@@ -60,5 +59,5 @@ function tidy<Key extends string, Entry extends Record<Key, string>>(
     seen.add(entry[key]);
     return isNew;
   });
-  return kept.sort((a, b) => compareKeys(a[key], b[key]));
+  return kept.sort((a, b) => compareTexts(a[key], b[key]));
 }

@@ -1,3 +1,4 @@
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import {
   classifyDesktopInitUntrackedDirectory,
   DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR,
@@ -23,8 +24,6 @@ export interface UntrackedTreeNode {
 
 /** More would hold up the window that they go to. What a page doesn't get at once it asks for, folder by folder. */
 const MAX_NODES = 5_000;
-
-const compareLabels = new Intl.Collator().compare;
 
 /** Some of a folder's children, the biggest first, with what lies in them. */
 export function listUntrackedNodes(
@@ -105,5 +104,5 @@ function takeFirst(entries: UntrackedFolder["entries"], count: number): Untracke
 }
 
 function compareEntries(a: UntrackedEntry, b: UntrackedEntry): number {
-  return (b.sizeBytes ?? 0) - (a.sizeBytes ?? 0) || compareLabels(a.label, b.label);
+  return (b.sizeBytes ?? 0) - (a.sizeBytes ?? 0) || compareTexts(a.label, b.label);
 }

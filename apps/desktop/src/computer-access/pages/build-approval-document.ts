@@ -86,7 +86,7 @@ function existingSetting({ choices: { existingAlwaysScope }, request }: Approval
   if (!existingAlwaysScope) return null;
   const name = scopeName(request.display, existingAlwaysScope);
   return markup`<p class="note">${name} is set to always allow commands. Confirm it on this computer to stop these prompts.</p>
-<div><button class="outlined" data-step="confirm-existing">Confirm on this computer…</button></div>`;
+<div><button class="outlined" data-step="confirm-existing">Confirm on this computer&hellip;</button></div>`;
 }
 
 function allowNote({ choices, request }: ApprovalPage): Markup | null {
@@ -100,7 +100,7 @@ function links({ choices: { canAllowForgebay, existingAlwaysScope }, request }: 
   const canAlwaysAllow = canAllowForgebay && existingAlwaysScope !== "forgebay";
   return markup`<div class="links">
 <button data-action="turn_off_forgebay">Turn off for this ${kind}</button>
-${canAlwaysAllow && markup`<button data-step="confirm-forgebay">Always allow this ${kind}…</button>`}
+${canAlwaysAllow && markup`<button data-step="confirm-forgebay">Always allow this ${kind}&hellip;</button>`}
 </div>`;
 }
 

@@ -11,7 +11,10 @@ export class Markup {
 
 type Insert = Markup | string | number | false | null | Insert[];
 
-/** HTML in which everything inserted is shown as text, unless it is `Markup` itself. */
+/**
+ * HTML in which everything inserted is shown as text, unless it is `Markup` itself. Write "&hellip;" and the like: the
+ * build can't escape these texts, and one character beyond ASCII doubles the memory that the program's text takes.
+ */
 export function markup(texts: TemplateStringsArray, ...inserts: Insert[]): Markup {
   return new Markup(String.raw({ raw: texts }, ...inserts.map(render)));
 }

@@ -63,7 +63,7 @@ test.each<[string, string, RegExp[], RegExp[]]>([
   [
     "a forgebay that is always allowed elsewhere",
     read({ ...run, setting: always("forgebay") }, "full"),
-    [/tidewatch is set to always allow/, /\|Confirm on this computer…/],
+    [/tidewatch is set to always allow/, /\|Confirm on this computer&hellip;/],
     [/\|Always allow/],
   ],
 ])("the card says what the person must know of %s", (_name, text, present, absent) => {

@@ -1,9 +1,9 @@
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { AgentThreadImportWarning } from "../agent-thread-import-warning.ts";
-import { comparePaths } from "../compare-paths.ts";
 
 const MISSING = ["ENOENT", "ENOTDIR"];
 
@@ -21,7 +21,7 @@ export async function collectJsonlFilesRecursive(
       else if (entry.isFile() && entry.name.endsWith(".jsonl")) files.push(path);
     }
   }
-  return files.sort(comparePaths);
+  return files.sort(compareTexts);
 }
 
 async function readDirOrWarn(path: string, isRoot: boolean, warnings: AgentThreadImportWarning[]): Promise<Dirent[]> {
