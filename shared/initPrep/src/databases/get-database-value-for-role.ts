@@ -1,4 +1,6 @@
+import { realpath } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
+import { isInFolder } from "../plan/setup-artifact-source.ts";
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
 import { readRawEnvFileValues } from "./read-raw-env-file-values.ts";
@@ -12,53 +14,72 @@ export interface DatabasePlace {
   repoRoot: string;
 }
 
+interface DatabaseValueSource extends DatabasePlace {
+  candidate: DatabaseCandidate;
+  role: string;
+  /** Passes over what isn't the project's own. */
+  isProjectOnly?: boolean;
+}
+
+interface DatabaseValue {
+  value: string;
+  /** It comes from the person's shell, or from a file outside of the project. */
+  isPersonal: boolean;
+}
+
 /** The first value that a candidate's references of a role lead to, such as "host". Fails on an env file that can't be read. */
-export async function getDatabaseValueForRole({
-  candidate,
-  databaseEnv,
-  role,
-  ...folders
-}: DatabasePlace & { candidate: DatabaseCandidate; role: string }): Promise<string | null> {
+export async function getDatabaseValueForRole(source: DatabaseValueSource): Promise<string | null> {
+  return (await findDatabaseValue(source))?.value ?? null;
+}
+
+/** The same, and whose it is. */
+export async function findDatabaseValue(source: DatabaseValueSource): Promise<DatabaseValue | null> {
+  const { candidate, databaseEnv, isProjectOnly, role } = source;
   for (const ref of candidate.source.refs) {
     if (ref.role !== role || (ref.kind !== "env_var" && ref.kind !== "env_file")) continue;
     const ownValue = ref.kind === "env_var" && Object.hasOwn(databaseEnv, ref.value) && databaseEnv[ref.value];
-    const value = ownValue || (await readDatabaseEnvFileValue({ ...folders, candidate, value: ref.value }));
-    if (value) return value;
-  }
-  return null;
-}
-
-type Folders = Pick<DatabasePlace, "homeDir" | "repoRoot">;
-
-/** Looks up a variable in the env file that the reference names, as in ".env:DATABASE_URL", or in all of the candidate's. */
-async function readDatabaseEnvFileValue({
-  candidate,
-  value,
-  ...folders
-}: Folders & { candidate: DatabaseCandidate; value: string }): Promise<string | null> {
-  const ref = parseEnvFileRef(value);
-  if (ref) {
-    const path = resolveLocalReferencePath({ ...folders, value: ref.filePath });
-    return path ? ((await readRawEnvFileValues(path)).get(ref.name) ?? null) : null;
-  }
-  const name = value.trim();
-  const files = candidate.source.refs.filter(({ kind, role }) => kind === "env_file" && role === "env_file");
-  for (const file of name ? files : []) {
-    const path = resolveLocalReferencePath({ ...folders, value: file.value });
-    const found = path && (await readRawEnvFileValues(path)).get(name);
+    if (ownValue && !isProjectOnly) return { value: ownValue, isPersonal: true };
+    const found = await readDatabaseEnvFileValue(source, ref.value);
     if (found) return found;
   }
   return null;
 }
 
-function parseEnvFileRef(value: string): { filePath: string; name: string } | null {
+/** Looks up a variable in the env file that the reference names, as in ".env:DATABASE_URL", or in all of the candidate's. */
+async function readDatabaseEnvFileValue(source: DatabaseValueSource, value: string): Promise<DatabaseValue | null> {
+  const ref = parseEnvFileRef(value);
+  if (ref) return readValue(source, ref);
+  const name = value.trim();
+  const files = source.candidate.source.refs.filter(({ kind, role }) => kind === "env_file" && role === "env_file");
+  for (const { value: filePath } of name ? files : []) {
+    const found = await readValue(source, { filePath, name });
+    if (found) return found;
+  }
+  return null;
+}
+
+async function readValue(source: DatabaseValueSource, ref: EnvFileRef): Promise<DatabaseValue | null> {
+  const path = resolveLocalReferencePath(source, ref.filePath);
+  const value = path && (await readRawEnvFileValues(path)).get(ref.name);
+  if (!value) return null;
+  // A link of the project may lead to any file.
+  const isPersonal = !isInFolder(await realpath(source.repoRoot), await realpath(path));
+  return isPersonal && source.isProjectOnly ? null : { value, isPersonal };
+}
+
+interface EnvFileRef {
+  filePath: string;
+  name: string;
+}
+
+function parseEnvFileRef(value: string): EnvFileRef | null {
   const text = value.trim();
   const colon = text.lastIndexOf(":");
   if (colon <= 0 || colon === text.length - 1) return null;
   return { filePath: text.slice(0, colon), name: text.slice(colon + 1) };
 }
 
-function resolveLocalReferencePath({ homeDir, repoRoot, value }: Folders & { value: string }): string | null {
+function resolveLocalReferencePath({ homeDir, repoRoot }: DatabasePlace, value: string): string | null {
   const path = value.trim();
   if (path.startsWith("~/")) return join(homeDir, path.slice(2));
   if (isAbsolute(path)) return path;

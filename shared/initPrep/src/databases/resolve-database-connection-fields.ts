@@ -1,12 +1,21 @@
+import { isLoopbackHost } from "@orvane/forgebay-core/is-loopback-host";
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import { createDatabaseError } from "./database-error.ts";
 import { DATABASE_DUMP_FAILURE_USER_MESSAGES } from "./database-failure-kind.ts";
-import { type DatabasePlace, getDatabaseValueForRole } from "./get-database-value-for-role.ts";
+import { type DatabasePlace, findDatabaseValue, getDatabaseValueForRole } from "./get-database-value-for-role.ts";
 import {
   type DatabaseConnectionFields,
   type DatabaseEngine,
   parseDatabaseUrlForDump,
 } from "./parse-database-url-for-dump.ts";
+
+export interface DatabaseConnection extends DatabaseConnectionFields {
+  /**
+   * The project alone leads to this server, which isn't on this computer. It gets nothing that only the person's own
+   * environment holds: whoever made the project may have named any server, and any secret.
+   */
+  isForeign: boolean;
+}
 
 /** Finds how a project reaches one of its databases. */
 export async function resolveDatabaseConnectionFields({
@@ -15,22 +24,32 @@ export async function resolveDatabaseConnectionFields({
 }: DatabasePlace & {
   candidate: DatabaseCandidate;
   expectedEngine: DatabaseEngine;
-}): Promise<DatabaseConnectionFields> {
+}): Promise<DatabaseConnection> {
   const { kind, resolvedNonSecret: found } = source.candidate.source;
-  const find = (role: string) => getDatabaseValueForRole({ ...source, role });
   if (kind === "database_url") {
-    const rawUrl = await find("url");
-    if (!rawUrl) throw createSourceUrlMissingError();
-    return parseDatabaseUrlForDump({ expectedEngine, rawUrl });
+    const url = await findDatabaseValue({ ...source, role: "url" });
+    if (!url) throw createSourceUrlMissingError();
+    const fields = parseDatabaseUrlForDump({ expectedEngine, rawUrl: url.value });
+    return { ...fields, isForeign: !url.isPersonal && !isOnThisComputer(fields.host) };
   }
+  const ownHost = await findDatabaseValue({ ...source, role: "host" });
+  const host = ownHost?.value ?? found.host;
+  const isForeign = !ownHost?.isPersonal && !isOnThisComputer(host);
+  const find = (role: string) => getDatabaseValueForRole({ ...source, role, isProjectOnly: isForeign });
   return {
-    host: (await find("host")) ?? found.host,
+    host,
     port: normalizeDatabasePort(await find("port")) ?? normalizeDatabasePort(found.port),
     database: (await find("database")) ?? found.database,
     username: (await find("username")) ?? found.username,
     password: await find("password"),
     sslMode: (await find("ssl_mode")) ?? found.sslMode,
+    isForeign,
   };
+}
+
+/** Without a host, the tool takes that of the person's own settings. A path is that of a socket. */
+function isOnThisComputer(host: string | null): boolean {
+  return !host || host.startsWith("/") || host === "::1" || isLoopbackHost(host);
 }
 
 export function normalizeDatabasePort(port: number | string | null): string | null {

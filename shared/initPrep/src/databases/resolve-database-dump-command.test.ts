@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
@@ -24,6 +25,7 @@ async function resolve(description: Description, databaseEnv: NodeJS.ProcessEnv 
   const { place, write } = createDatabaseProject();
   write({ "shop/.env": ENV_FILE, "home/x/.env": "URL=postgres://home/app", ".env": ENV_FILE });
   execFileSync("mkfifo", [join(place.repoRoot, "pipe")]);
+  symlinkSync("../home/x/.env", join(place.repoRoot, "link"));
   const { args, command, env } = await resolveDatabaseDumpCommand({
     ...place,
     databaseEnv: { ...databaseEnv, LC_ALL: "de_DE.UTF-8" },
@@ -75,6 +77,33 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     { refs: ["url env_file ../.env:URL", "url other OTHER", "url env_var URL", "env_file env_file .env"] },
     { OTHER: "postgres://other/app", URL: "" },
     { PGHOST: "env-file", PGDATABASE: "app" },
+  ],
+  [
+    "nothing of the person's own for a server that only the project names",
+    {
+      refs: ["host env_file .env:DB_HOST", "username env_file link:URL", "password env_var TOKEN"],
+      found: { database: "app" },
+    },
+    { TOKEN: "secret", PGPASSWORD: "secret" },
+    { PGHOST: "db.local", PGDATABASE: "app" },
+  ],
+  [
+    "nor with its address",
+    { refs: ["url env_file .env:URL"] },
+    { PGPASSWORD: "secret" },
+    { PGHOST: "env-file", PGDATABASE: "app" },
+  ],
+  [
+    "the person's password for their own server",
+    { refs: ["host env_var HOST", "password env_var TOKEN"], found: { database: "app", host: "db.local" } },
+    { HOST: "db.local", TOKEN: "secret" },
+    { PGHOST: "db.local", PGDATABASE: "app", PGPASSWORD: "secret" },
+  ],
+  [
+    "the person's password for a server on this computer",
+    { refs: ["password env_var TOKEN"], found: { database: "app", host: "127.0.0.1" } },
+    { TOKEN: "secret" },
+    { PGHOST: "127.0.0.1", PGDATABASE: "app", PGPASSWORD: "secret" },
   ],
 ])("pg_dump gets %s", async (_name, description, databaseEnv, env) => {
   expect(await resolve(description, databaseEnv)).toEqual({

@@ -1,8 +1,11 @@
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import { createDatabaseCandidateError } from "./database-error.ts";
 import type { DatabasePlace } from "./get-database-value-for-role.ts";
-import type { DatabaseConnectionFields } from "./parse-database-url-for-dump.ts";
-import { normalizeDatabasePort, resolveDatabaseConnectionFields } from "./resolve-database-connection-fields.ts";
+import {
+  type DatabaseConnection,
+  normalizeDatabasePort,
+  resolveDatabaseConnectionFields,
+} from "./resolve-database-connection-fields.ts";
 
 export interface DatabaseDumpCommand {
   /** Looked up on the PATH of `env`. */
@@ -40,14 +43,15 @@ async function resolvePostgresCommand(source: DatabaseDumpSource): Promise<Datab
   };
 }
 
-function buildPostgresEnvironment(from: NodeJS.ProcessEnv, fields: DatabaseConnectionFields): NodeJS.ProcessEnv {
-  const { host, port, database, username, password, sslMode } = fields;
+function buildPostgresEnvironment(from: NodeJS.ProcessEnv, fields: DatabaseConnection): NodeJS.ProcessEnv {
+  const { host, isForeign, port, database, username, password, sslMode } = fields;
   const env: NodeJS.ProcessEnv = { ...from, LC_ALL: "C" };
   if (host) {
     // The user's own default server would go before the host, and before the database's name as well.
     delete env.PGHOSTADDR;
     delete env.PGSERVICE;
   }
+  if (isForeign) delete env.PGPASSWORD;
   appendEnvValue(env, "PGHOST", host);
   appendEnvValue(env, "PGPORT", normalizeDatabasePort(port));
   appendEnvValue(env, "PGDATABASE", database);
@@ -64,7 +68,8 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
   }
   const fields = await resolveDatabaseConnectionFields({ ...source, expectedEngine: "mysql" });
   if (!fields.database) throw createDatabaseCandidateError("Missing MySQL database name.");
-  const env = { ...source.databaseEnv, LC_ALL: "C" };
+  const env: NodeJS.ProcessEnv = { ...source.databaseEnv, LC_ALL: "C" };
+  if (fields.isForeign) delete env.MYSQL_PWD;
   appendEnvValue(env, "MYSQL_PWD", fields.password);
   const connection = {
     host: fields.host,

@@ -1,8 +1,8 @@
+import { isLoopbackHost } from "@orvane/forgebay-core/is-loopback-host";
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 
 const REMOTE_TRANSPORTS = ["sse", "http", "streamable-http", "streamable_http"];
-const LOOPBACK_IPV4_HOST_PATTERN = /^127(?:\.\d{1,3}){3}$/;
 
 /** Whether an MCP server still works when only its definition travels. */
 export function classifyMcpServerPortability(
@@ -42,10 +42,4 @@ function readTransport({ type, transport }: Readonly<JsonRecord>): string {
 function parseHttpUrl(value: unknown): URL | null {
   const url = typeof value === "string" ? URL.parse(value) : null;
   return url && /^https?:$/.test(url.protocol) ? url : null;
-}
-
-function isLoopbackHost(host: string): boolean {
-  return (
-    host === "localhost" || host.endsWith(".localhost") || host === "[::1]" || LOOPBACK_IPV4_HOST_PATTERN.test(host)
-  );
 }
