@@ -9,15 +9,19 @@ import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-cate
 import { createEntryCopier } from "./create-entry-copier.ts";
 import { walkPayloadEntries } from "./payload-entries.ts";
 import type { RepoPayload } from "./repo-payload.ts";
+import { streamSubmoduleChanges } from "./stream-submodule-changes.ts";
 
 /** Copies the untracked files that nobody left out and no payload has taken, and takes them. Gives the bytes copied. */
 export async function copyUntrackedFiles({
   destinationRoot,
+  includeSubmoduleChanges = false,
   inventoryAccumulator,
   repo: { displayPrefix, ownership, repoRoot },
   untrackedExclusionMatcher,
 }: {
   destinationRoot: string;
+  /** Also all that isn't committed in submodules. */
+  includeSubmoduleChanges?: boolean;
   inventoryAccumulator: BundleInventoryCategoryAccumulator;
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
@@ -29,22 +33,23 @@ export async function copyUntrackedFiles({
     inventoryKind: "file",
   });
   let sizeBytes = 0;
-  await streamGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, {
-    async onPath(path) {
-      if (isRepoInitArtifactPath(path) || ownership.has(path)) return;
-      if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
-      const source = join(repoRoot, path);
-      if (await isAppleDoubleSidecarFile(source)) return;
-      ownership.add(path);
-      if (!path.endsWith("/")) {
-        sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
-        return;
-      }
-      // A repository of its own, which git doesn't look into.
-      for await (const entry of walkPayloadEntries(source, repoRoot)) {
-        sizeBytes += copyEntry({ ...entry, relativePath: posix.join(path, entry.relativePath) }) ?? 0;
-      }
-    },
-  });
+  await streamGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, { onPath: copyUnlessTaken });
+  if (includeSubmoduleChanges) await streamSubmoduleChanges(repoRoot, copyUnlessTaken);
   return sizeBytes;
+
+  async function copyUnlessTaken(path: string): Promise<void> {
+    if (isRepoInitArtifactPath(path) || ownership.has(path)) return;
+    if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
+    const source = join(repoRoot, path);
+    if (await isAppleDoubleSidecarFile(source)) return;
+    ownership.add(path);
+    if (!path.endsWith("/")) {
+      sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
+      return;
+    }
+    // A repository of its own, which git doesn't look into.
+    for await (const entry of walkPayloadEntries(source, repoRoot)) {
+      sizeBytes += copyEntry({ ...entry, relativePath: posix.join(path, entry.relativePath) }) ?? 0;
+    }
+  }
 }

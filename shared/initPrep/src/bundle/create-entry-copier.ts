@@ -18,6 +18,8 @@ export interface CopyInventory {
  */
 export type EntryCopier = (entry: { path: string; relativePath: string }) => number | null;
 
+const NAME_ADVICE = "Rename it, or leave it out, then prepare the bundle again.";
+
 export function createEntryCopier({
   destinationPath,
   inventoryAccumulator,
@@ -40,9 +42,11 @@ export function createEntryCopier({
       else if (type.isFile()) copyFileSync(path, destination, constants.COPYFILE_FICLONE);
       else return null;
     } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      // Old archives leave names in other encodings, by which nobody finds the file.
+      if (path.includes("\ufffd")) throw new Error(`"${relativePath}" has a name that isn't Unicode. ${NAME_ADVICE}`);
       // A tool may have deleted it since it was listed.
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-      throw error;
+      return null;
     }
     // The source may have grown meanwhile.
     const sizeBytes = lstatSync(destination).size;

@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -76,6 +85,14 @@ test.each(["..", "../x", "a/../../x", "a\\..\\..\\x", "", "/"])(
     expect(existsSync(destinationRoot)).toBe(false);
   },
 );
+
+test("a file that can't be found by its name isn't left out in silence", async () => {
+  const { destinationRoot, sourceRoot } = createFolders();
+  writeFileSync(Buffer.from(join(sourceRoot, "docs/gr\xfcn.txt"), "latin1"), "");
+  await expect(copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath: "docs" })).rejects.toThrow(
+    '"gr\ufffdn.txt" has a name that isn\'t Unicode.',
+  );
+});
 
 test("what another payload holds isn't copied again", async () => {
   const { destinationRoot, sourceRoot } = createFolders();

@@ -83,6 +83,7 @@ export async function writeDirtyPayloads({
   async function stageUntrackedFiles(): Promise<void> {
     const sizeBytes = await copyUntrackedFiles({
       destinationRoot: join(dirtyRoot, "untracked-files"),
+      includeSubmoduleChanges: copyLocalChanges,
       inventoryAccumulator: totals.untrackedInventoryAccumulator,
       repo,
       untrackedExclusionMatcher,

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
+import { revealHiddenChanges } from "./reveal-hidden-changes.ts";
 
 /** Large files take git minutes. */
 const TIMEOUT_MS = 60 * 60_000;
@@ -31,9 +32,18 @@ export async function writePatches({
   repoRoot: string;
 }): Promise<void> {
   // Both see one index, or what is staged in between would be in neither.
-  await withInspectionGit(repoRoot, ["diff", ...READABLE_BY_MACHINES], async (args, env) => {
+  await withInspectionGit(repoRoot, [], async (safeArgs, env) => {
+    for (const { args, input } of await revealHiddenChanges(repoRoot)) {
+      // A split index would be written to the repository.
+      await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", ...args], {
+        env,
+        input,
+        timeoutMs: TIMEOUT_MS,
+      });
+    }
+    const diff = [...safeArgs, "diff", ...READABLE_BY_MACHINES];
     const write = (name: string, ...options: string[]) =>
-      runGit(repoRoot, [...args, `--output=${join(dirtyRoot, name)}`, ...options], {
+      runGit(repoRoot, [...diff, `--output=${join(dirtyRoot, name)}`, ...options], {
         env: { ...env, GIT_DIFF_OPTS: undefined },
         timeoutMs: TIMEOUT_MS,
       });

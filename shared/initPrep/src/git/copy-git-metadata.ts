@@ -1,6 +1,7 @@
 import { cp, lstat, mkdir, realpath } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
+import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
 import { resolveGitPaths } from "./resolve-git-path.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
@@ -25,12 +26,7 @@ export async function copyRepositoryGitMetadata({
     const source = sources[index]!;
     if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
-    await cp(source, copy, {
-      recursive: true,
-      filter: (path) => shouldCopy(path, entry),
-      // Else links would lead to this computer's folders.
-      verbatimSymlinks: true,
-    });
+    await copyEntry(source, copy, entry);
     // A link's copy leads to the original.
     if (!entry.startsWith("config") || !(await lstat(copy)).isFile()) continue;
     // On the machine the repository lies elsewhere.
@@ -40,6 +36,28 @@ export async function copyRepositoryGitMetadata({
     }
     if (entry === "config") await edit("core.bare", "false");
   }
+  await copyEmbeddedGitDirs(repoRoot, resolve(metadataRoot, "modules"));
+}
+
+/** Submodules that were cloned before they were added keep their git directory in their own folder. */
+async function copyEmbeddedGitDirs(repoRoot: string, modulesRoot: string): Promise<void> {
+  const names = await readSubmoduleNames(repoRoot);
+  for (const { folder, path } of names.size > 0 ? await listSubmodules(repoRoot) : []) {
+    const gitDir = resolve(folder, ".git");
+    const copy = resolve(modulesRoot, names.get(path) ?? "");
+    // The name may lead anywhere.
+    if (!copy.startsWith(modulesRoot + sep) || !(await lstat(gitDir)).isDirectory()) continue;
+    await copyEntry(gitDir, copy, "modules");
+  }
+}
+
+function copyEntry(source: string, copy: string, entry: Entry): Promise<void> {
+  return cp(source, copy, {
+    recursive: true,
+    filter: (path) => shouldCopy(path, entry),
+    // Else links would lead to this computer's folders.
+    verbatimSymlinks: true,
+  });
 }
 
 /** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */

@@ -1,7 +1,6 @@
-import { lstat, realpath } from "node:fs/promises";
-import { join } from "node:path";
+import { realpath } from "node:fs/promises";
+import { listSubmodules } from "./list-submodules.ts";
 import { runGit } from "./run-command.ts";
-import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
 /** Settings that name a program which git runs when it compares files, and what stands for none. */
 const PROGRAM_SETTINGS = [
@@ -30,7 +29,7 @@ export async function overrideRepositoryPrograms(repoRoot: string): Promise<stri
       listSubmodules(place),
     ]);
     configLists.push(configList);
-    waiting.push(...submodules);
+    waiting.push(...submodules.map(({ folder }) => folder));
   }
   return buildProgramOverrides(configLists);
 }
@@ -55,21 +54,4 @@ export function buildProgramOverrides(configLists: readonly string[]): string[] 
     if (key.includes("=")) throw new Error("This repository's Git settings name a program that can't be turned off.");
     return ["-c", `${key}=${personal.get(key) ?? setting.none}`];
   });
-}
-
-/** The folders of the submodules that are checked out. */
-async function listSubmodules(repoRoot: string): Promise<string[]> {
-  const paths: string[] = [];
-  await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
-    cwd: repoRoot,
-    onEntry(entry) {
-      if (entry.startsWith("160000 ")) paths.push(entry.slice(entry.indexOf("\t") + 1));
-    },
-  });
-  if (paths.length === 0) return [];
-  // A repository's settings may say that its files lie elsewhere.
-  const topLevel = await runGit(repoRoot, ["rev-parse", "--show-toplevel"]);
-  const folders = paths.map((path) => join(topLevel, path));
-  const entries = await Promise.all(folders.map((folder) => lstat(join(folder, ".git")).catch(() => null)));
-  return folders.filter((_folder, index) => entries[index]);
 }

@@ -55,6 +55,8 @@ test.each<[name: string, arrange: (project: TestProject) => void, same: string[]
   ["a merge with conflicts", leaveConflicts, HISTORY],
   ["large files", keepLargeFiles, [...LOCAL_CHANGES, ...HISTORY]],
   ["a filter of its own", filterFiles, [...LOCAL_CHANGES, ...HISTORY]],
+  ["work in submodules", changeSubmodules, LOCAL_CHANGES],
+  ["changes that git is told to pass over", hideChanges, HISTORY],
 ])("a machine rebuilds a repository: %s", async (_name, arrange, same) => {
   const project = createTestProject();
   const { git, root, write } = project;
@@ -192,6 +194,31 @@ function filterFiles({ createRepo, git, write }: TestProject) {
   write({ "shop/staged.txt": "staged\n", "shop/both.txt": "staged\n" });
   git("shop", "add", "--all");
   write({ "shop/both.txt": "changed\n" });
+}
+
+/** One as git clones it, one that was there before it was added, and one that the repository has no name for. */
+function changeSubmodules({ createRepo, git, root, write }: TestProject) {
+  createRepo("lib", { "changed.c": "1\n", "kept.c": "1\n", "staged.c": "1\n" });
+  createRepo("shop");
+  git("shop", "clone", "--quiet", "../lib", "early");
+  for (const path of ["lib", "early"]) {
+    git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, path);
+  }
+  createRepo("shop/nameless", { "lib.c": "1\n" });
+  git("shop", "add", "nameless");
+  git("shop", "commit", "--quiet", "--message=Second");
+  for (const path of ["shop/lib", "shop/early"]) {
+    write({ [`${path}/changed.c`]: "2\n", [`${path}/new.c`]: "2\n", [`${path}/staged.c`]: "2\n" });
+    git(path, "add", "staged.c");
+  }
+}
+
+function hideChanges({ createRepo, git, write }: TestProject) {
+  createRepo("shop", { "a.env": "1\n", "b.env": "1\n", "both.txt": "1\n", "left-out/c.txt": "1\n" });
+  git("shop", "sparse-checkout", "set", "--no-cone", "/*", "!/left-out/");
+  git("shop", "update-index", "--split-index", "--assume-unchanged", "a.env");
+  git("shop", "update-index", "--skip-worktree", "b.env");
+  write({ "shop/a.env": "mine\n", "shop/b.env": "mine\n", "shop/both.txt": "2\n" });
 }
 
 /** Every file and link outside of git's own folders. */

@@ -23,7 +23,8 @@ export async function rebuildRepository({
   };
 
   await mkdir(repoRoot, { recursive: true });
-  await git("init", "--quiet", "--template=");
+  const isSha256 = repoHead.commit?.length === 64;
+  await git("init", "--quiet", "--template=", `--object-format=${isSha256 ? "sha256" : "sha1"}`);
   if (repoHead.branch) await git("symbolic-ref", "HEAD", `refs/heads/${repoHead.branch}`);
   if (repoHead.commit) {
     // Else git would miss what lies beyond it.

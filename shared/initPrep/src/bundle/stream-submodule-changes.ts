@@ -1,0 +1,23 @@
+import { listSubmodules, readSubmoduleNames } from "../git/list-submodules.ts";
+import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import type { OnEntry } from "../git/stream-null-separated-command.ts";
+import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
+import { isAutoExcludedName } from "../project/untracked-defaults.ts";
+
+const CHANGED_FILES = ["diff", "--name-only", "--no-renames", "--diff-filter=d", "--ignore-submodules=all", "HEAD"];
+
+/** Gives the files in a repository's submodules that aren't committed: its own patches name only their commits. */
+export async function streamSubmoduleChanges(repoRoot: string, onPath: OnEntry): Promise<void> {
+  const submodules = await listSubmodules(repoRoot);
+  const names = submodules.length > 0 ? await readSubmoduleNames(repoRoot) : null;
+  for (const { folder, path } of submodules) {
+    const onFile = (file: string) => onPath(`${path}/${file}`);
+    // Without a name, its history stays here.
+    const listing = names?.has(path) ? CHANGED_FILES : ["ls-files", "--cached"];
+    await streamGitNullSeparatedPaths(folder, listing, { onPath: onFile });
+    await streamGitNullSeparatedPaths(folder, UNTRACKED_FILES, {
+      onPath: (file) => (file.split("/").some(isAutoExcludedName) ? undefined : onFile(file)),
+    });
+    await streamSubmoduleChanges(folder, onFile);
+  }
+}

@@ -1,0 +1,41 @@
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
+import { isFile } from "./is-file.ts";
+import { ignoreExit, runGit } from "./run-command.ts";
+import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
+
+export interface Submodule {
+  /** From the repository's root. */
+  path: string;
+  folder: string;
+}
+
+/** The submodules that are checked out. */
+export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
+  const paths: string[] = [];
+  await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
+    cwd: repoRoot,
+    onEntry(entry) {
+      if (entry.startsWith("160000 ")) paths.push(entry.slice(entry.indexOf("\t") + 1));
+    },
+  });
+  if (paths.length === 0) return [];
+  // A repository's settings may say that its files lie elsewhere.
+  const topLevel = await runGit(repoRoot, ["rev-parse", "--show-toplevel"]);
+  const submodules = paths.map((path) => ({ path, folder: join(topLevel, path) }));
+  const entries = await Promise.all(submodules.map(({ folder }) => lstat(join(folder, ".git")).catch(() => null)));
+  return submodules.filter((_submodule, index) => entries[index]);
+}
+
+/** By their paths. Submodules that the repository has no name for are just folders with a repository, which somebody added. */
+export async function readSubmoduleNames(repoRoot: string): Promise<Map<string, string>> {
+  if (!(await isFile(join(repoRoot, ".gitmodules")))) return new Map();
+  const query = ["config", "--file", ".gitmodules", "-z", "--get-regexp", "^submodule\\..*\\.path$"];
+  const settings = (await runGit(repoRoot, query).catch(ignoreExit(1)))?.split("\0") ?? [];
+  return new Map(
+    settings.filter(Boolean).map((setting) => {
+      const [key = "", path = ""] = setting.split("\n");
+      return [path, key.slice("submodule.".length, -".path".length)];
+    }),
+  );
+}
