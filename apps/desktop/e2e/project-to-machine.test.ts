@@ -73,11 +73,10 @@ test("a project goes from its folder to a running machine, with all that belongs
   });
   await press("Upload it");
   await press("Try again");
-  await page.see(`document.querySelector("project-setup")?.innerText.includes("The machine is ready")`);
+  await page.see(`document.querySelector("project-setup")?.innerText.includes("on this computer is gone")`);
 
-  const listLeft = () =>
-    readdirSync(accounts, { encoding: "utf8", recursive: true }).filter((path) => /bundle/.test(path));
-  await expect.poll(listLeft).toEqual([]);
+  const left = readdirSync(accounts, { encoding: "utf8", recursive: true });
+  expect(left.filter((path) => /bundle/.test(path))).toEqual([]);
 
   const machine = store.model.machines.find(({ alias }) => alias === "app")!;
   const machineHome = machines.homeOf(machine)!;

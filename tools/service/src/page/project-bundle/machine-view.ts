@@ -21,15 +21,17 @@ export interface MachineActions extends Pick<Actions, "ask" | "go"> {
 
 /** How the service makes a machine of the bundle. */
 export function machineView(
-  { repo: { alias } }: Pick<SetupSnapshot, "repo">,
+  { phase, repo: { alias } }: Pick<SetupSnapshot, "phase" | "repo">,
   { ask, bundle, go, initJob }: MachineActions,
 ): { content: Child; footer: Child } {
   const job = initJob.readJob();
   const disabled = bundle.isWaiting();
   if (job?.phase === "complete") {
+    // The client deletes it only now.
+    const state = phase === "complete" ? "is gone" : "is being deleted";
     return {
       content: [
-        heading("The machine is ready", "The bundle and its key are gone from this computer."),
+        heading("The machine is ready", `The bundle on this computer ${state}.`),
         steps(STEPS.length),
       ],
       footer: [
