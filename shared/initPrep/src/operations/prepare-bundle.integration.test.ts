@@ -107,6 +107,20 @@ test("what the person changes while the bundle is made is in it", async () => {
   expect(events.filter(({ phase }) => phase === "awaiting_setup_review").length).toBeGreaterThan(0);
 });
 
+test("what a look at the Git host finds while the bundle is made is kept", async () => {
+  const { hold, prepare, release, repo, service, whenHeld } = await reviewProject();
+  await service.setRepoSshSetup({ repo: { ...repo, origin: "ssh://git@127.0.0.1:1/shop.git" }, enabled: true });
+  hold();
+  const preparing = prepare();
+  await whenHeld();
+  await service.verifyRepoSshSetup({ repo });
+  release();
+  expect(await preparing).toMatchObject({
+    phase: "bundle_prepared",
+    repoSshSetup: { localVerificationStatus: "failed", privateKeyBundlePath: expect.any(String) },
+  });
+});
+
 test("giving the project up ends the work on its bundle, and leaves nothing", async () => {
   const { hold, prepare, repo, service, stateDir, whenHeld } = await reviewProject();
   hold();

@@ -45,6 +45,9 @@ export function createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs }: { repoSshVe
         state.repoSshPublicKeyFingerprint = key.publicKeyFingerprint;
         state.latestError = status === "failed" ? failure : null;
         state.currentMessage = MESSAGES[status];
+        // A bundle that is just being made tells the machine what was known before.
+        const isNews = getRepoSshBundleDecisionKey(state) !== getRepoSshBundleDecisionKey(asked);
+        if (isNews && state.phase === "packaging_bundle") state.phase = "awaiting_setup_review";
       });
     });
   };
