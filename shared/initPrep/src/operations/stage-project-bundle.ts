@@ -89,7 +89,9 @@ function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingRe
   const { gitSigningSetup, innerManifest, lfsWorktree, repoSshSetup, sizeBytes } = staged;
   const sizeEvaluation = evaluateDesktopInitBundleSize({ uncompressedSizeBytes: sizeBytes, encryptedSizeBytes: 0 });
   state.repoSshSetup = repoSshSetup;
-  state.gitSigningSetup = gitSigningSetup;
+  // The person may have registered a key meanwhile, which changes nothing of the bundle.
+  const { publicKeys } = state.gitSigningSetup ?? {};
+  state.gitSigningSetup = gitSigningSetup && { ...gitSigningSetup, ...(publicKeys && { publicKeys }) };
   state.warnings = buildLocalPrepWarnings({
     lfsWorktree,
     managedGithubAccess: state.managedGithubAccess,
