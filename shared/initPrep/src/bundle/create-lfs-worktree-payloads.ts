@@ -1,6 +1,7 @@
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { isBehindLink } from "../git/is-behind-link.ts";
 import { writeJsonFile } from "../state/json-files.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
 import type { RepoPayload } from "./repo-payload.ts";
@@ -40,7 +41,7 @@ export async function createLfsWorktreePayloads({
   const copy = async (path: string) => {
     detectedPathCount += 1;
     const entry = await lstat(join(repoRoot, path)).catch(() => null);
-    if (!entry?.isFile()) return;
+    if (!entry?.isFile() || isBehindLink(repoRoot, path)) return;
     const sizeBytes = await copyPathIntoRoot({
       sourceRoot: repoRoot,
       destinationRoot,

@@ -1,3 +1,4 @@
+import { isBehindLink } from "../git/is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "../git/list-submodules.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import type { OnEntry } from "../git/stream-null-separated-command.ts";
@@ -11,10 +12,14 @@ export async function streamSubmoduleChanges(repoRoot: string, onPath: OnEntry):
   const submodules = await listSubmodules(repoRoot);
   const names = submodules.length > 0 ? await readSubmoduleNames(repoRoot) : null;
   for (const { folder, path } of submodules) {
+    if (isBehindLink(repoRoot, `${path}/.git`)) continue;
+    if (!names?.has(path)) {
+      // Just a folder with a repository, whose history stays here. Git lists those that aren't added in the same way.
+      await onPath(`${path}/`);
+      continue;
+    }
     const onFile = (file: string) => onPath(`${path}/${file}`);
-    // Without a name, its history stays here.
-    const listing = names?.has(path) ? CHANGED_FILES : ["ls-files", "--cached"];
-    await streamGitNullSeparatedPaths(folder, listing, { onPath: onFile });
+    await streamGitNullSeparatedPaths(folder, CHANGED_FILES, { onPath: onFile });
     await streamGitNullSeparatedPaths(folder, UNTRACKED_FILES, {
       onPath: (file) => (file.split("/").some(isAutoExcludedName) ? undefined : onFile(file)),
     });

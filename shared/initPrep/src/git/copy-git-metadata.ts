@@ -1,6 +1,7 @@
 import { cp, lstat, mkdir, realpath } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
+import { isBehindLink } from "./is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
 import { resolveGitPaths } from "./resolve-git-path.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
@@ -45,8 +46,9 @@ async function copyEmbeddedGitDirs(repoRoot: string, modulesRoot: string): Promi
   for (const { folder, path } of names.size > 0 ? await listSubmodules(repoRoot) : []) {
     const gitDir = resolve(folder, ".git");
     const copy = resolve(modulesRoot, names.get(path) ?? "");
-    // The name may lead anywhere.
-    if (!copy.startsWith(modulesRoot + sep) || !(await lstat(gitDir)).isDirectory()) continue;
+    // The name may lead anywhere, as may a link.
+    if (!copy.startsWith(modulesRoot + sep) || isBehindLink(repoRoot, `${path}/.git`)) continue;
+    if (!(await lstat(gitDir)).isDirectory()) continue;
     await copyEntry(gitDir, copy, "modules");
   }
 }

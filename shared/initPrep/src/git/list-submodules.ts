@@ -10,7 +10,7 @@ export interface Submodule {
   folder: string;
 }
 
-/** The submodules that are checked out. */
+/** The submodules that are checked out. Behind a link, they may be any repository. */
 export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
   const paths: string[] = [];
   await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {

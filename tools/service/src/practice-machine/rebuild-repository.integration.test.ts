@@ -177,14 +177,20 @@ function keepLargeFiles({ createRepo, git, root, write }: TestProject) {
   createRepo("shop", { ".gitattributes": "*.bin filter=lfs diff=lfs merge=lfs -text\n" });
   git("shop", "config", "filter.lfs.clean", "git-lfs clean -- %f");
   const add = () => git("shop", "add", "--all");
-  write(Object.fromEntries(["deleted", "kept", "staged", "unstaged"].map((name) => [`shop/${name}.bin`, "1\0"])));
+  write(
+    Object.fromEntries(
+      ["deleted", "folder/moved", "kept", "staged", "unstaged"].map((name) => [`shop/${name}.bin`, "1\0"]),
+    ),
+  );
   add();
   git("shop", "commit", "--quiet", "--message=Second");
   expect(git("shop", "show", "HEAD:kept.bin")).toContain("git-lfs");
   write({ "shop/staged.bin": "2\0", "shop/new.bin": "new\0" });
   add();
-  write({ "shop/unstaged.bin": "3\0", "shop/untracked.bin": "4\0" });
+  write({ "shop/unstaged.bin": "3\0", "shop/untracked.bin": "4\0", "disk/moved.bin": "1\0" });
   rmSync(join(root, "shop/deleted.bin"));
+  rmSync(join(root, "shop/folder"), { recursive: true });
+  symlinkSync(join(root, "disk"), join(root, "shop/folder"));
 }
 
 function filterFiles({ createRepo, git, write }: TestProject) {
