@@ -14,9 +14,7 @@ import { buildApproval } from "../page/project-setup/approval.ts";
 import { rebuildProject } from "./rebuild-project.ts";
 import { startPostgres } from "./start-postgres.ts";
 
-test("a machine gets the project as it is here, with all that the person has approved", {
-  timeout: 180_000,
-}, async () => {
+test("a machine gets the project as it is here, with all that the person has approved", async () => {
   await using server = await startPostgres();
   await server.query("postgres", "create database shop");
   await server.query("shop", "create table items as select n from generate_series(1, 100) n");
