@@ -70,8 +70,9 @@ export async function readProjectDirtyWorktreeState(
 export async function readGitHeadInfo(repoRoot: string): Promise<GitHeadInfo> {
   const read = (...args: string[]) => inspectGit(repoRoot, args).catch(ignoreExit(1));
   const [branch, commit] = await Promise.all([
-    read("symbolic-ref", "--quiet", "--short", "HEAD"),
+    // Git's own short form is longer where a tag has the same name.
+    read("symbolic-ref", "--quiet", "HEAD"),
     read("rev-parse", "--quiet", "--verify", "HEAD"),
   ]);
-  return { branch, commit };
+  return { branch: branch?.replace(/^refs\/heads\//, "") ?? null, commit };
 }

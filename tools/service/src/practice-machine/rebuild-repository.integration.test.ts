@@ -104,7 +104,7 @@ function changeEverything({ createRepo, git, root, write }: TestProject) {
   git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "vendor/lib");
   git("shop", "add", "--all");
   git("shop", "commit", "--quiet", "--message=Second");
-  git("shop", "tag", "v1");
+  git("shop", "tag", "main");
   for (const content of ["first", "second"]) {
     write({ "shop/both.txt": content });
     git("shop", "stash", "--quiet");
