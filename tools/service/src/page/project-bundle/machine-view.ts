@@ -30,10 +30,7 @@ export function machineView(
     // The client deletes it only now.
     const state = phase === "complete" ? "is gone" : "is being deleted";
     return {
-      content: [
-        heading("The machine is ready", `The bundle on this computer ${state}.`),
-        steps(STEPS.length),
-      ],
+      content: [heading("The machine is ready", `The bundle on this computer ${state}.`), steps(STEPS.length)],
       footer: [
         el("button", { class: "primary", onclick: () => go({ box: alias }) }, `Open ${alias}`),
         el("small", {}, "Its app has an address on localhost, under Ports."),
