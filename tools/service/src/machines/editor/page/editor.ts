@@ -12,6 +12,7 @@ const [status, save, field] = [find("small"), find<HTMLButtonElement>("button"),
 const waiting = new Map<number, (answer: Answer) => void>();
 let socket: WebSocket;
 let lastId = 0;
+let files: string[] = [];
 /** What the machine has of the open file. */
 let saved = "";
 let openPath: string | null = null;
@@ -45,7 +46,8 @@ function connect(): void {
 }
 
 async function start(): Promise<void> {
-  const { files = [], project = "" } = await ask({});
+  const { files: found = [], project = "" } = await ask({});
+  files = found;
   document.title = title.textContent = project;
   list.replaceChildren(
     ...files.map((path) => {
@@ -67,7 +69,12 @@ async function start(): Promise<void> {
 }
 
 async function openFile(): Promise<void> {
-  const path = new URL(location.href).searchParams.get("file") ?? "README.md";
+  const path = new URL(location.href).searchParams.get("file") ?? files.find((name) => /^readme\b/i.test(name));
+  if (path === undefined) {
+    heading.textContent = "Choose a file";
+    field.disabled = true;
+    return;
+  }
   const { failure, text = "" } = await ask({ path });
   openPath = path;
   heading.textContent = path;
