@@ -53,6 +53,10 @@ async function visitComputer(client: Client) {
       await card.see(`!document.body.classList.contains("arming")`);
       await card.click("button", button);
     },
+    async takeBack(): Promise<void> {
+      await page.click("button", "Take back");
+      await page.see(`!document.body.innerText.includes("Always allowed")`);
+    },
     /** What the agent has got for its last request. */
     outcome: () => client.waitFor(() => findRequest()?.outcome),
   };
@@ -82,7 +86,18 @@ test("a person allows and refuses what agents ask, and takes it back", async () 
   expect(await person.outcome()).toMatchObject({ kind: "completed", result: { name: "notes", fileCount: 1 } });
   await person.ask("echo again");
   expect(await person.outcome()).toMatchObject({ result: { stdout: "again\n" } });
-  await person.click("button", "Take back");
+  await person.takeBack();
+
+  // What the service's settings allow counts here once the person agrees.
+  await person.click("[aria-label=Settings] button", "Always allow");
+  await person.see(`document.querySelector("[aria-label=Settings] [aria-pressed=true]").innerText === "Always allow"`);
+  await person.ask("echo asks");
+  await person.answer(RUN, "Confirm on this computer");
+  await person.answer(RUN, "Allow until I turn it off");
+  expect(await person.outcome()).toMatchObject({ result: { stdout: "asks\n" } });
+  await person.ask("echo always");
+  expect(await person.outcome()).toMatchObject({ result: { stdout: "always\n" } });
+  await person.takeBack();
   await person.ask("echo waits");
   await client.waitFor(({ windows }) => windows.some(({ title, visible }) => title.startsWith(RUN) && visible));
   await person.click("button", "Turn off");
