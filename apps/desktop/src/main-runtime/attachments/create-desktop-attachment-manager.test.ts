@@ -116,10 +116,13 @@ test("where the client's own copies lie, a folder arrives without them", async (
 test.each<[why: string, paths: () => string[], outcome: object | string]>([
   [
     "a folder that is too large",
-    () => [writeFolder("large", { noise: String(crypto.getRandomValues(new Uint8Array(9_000))) }), "/nowhere"],
+    () => [
+      writeFolder("large", { noise: String(crypto.getRandomValues(new Uint8Array(9_000))) }),
+      join(home, "nowhere"),
+    ],
     { files: [], oversizedFolderName: "large" },
   ],
-  ["a path that leads nowhere", () => ["/nowhere"], "ENOENT"],
+  ["a path that leads nowhere", () => [join(home, "nowhere")], "ENOENT"],
   [
     "a pipe that nobody writes to",
     () => {
