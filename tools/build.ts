@@ -11,7 +11,8 @@ import { buildPostgresTools } from "./build-postgres-tools.ts";
 import { buildPtyBridge } from "./build-pty-bridge.ts";
 import { type ReleaseSettings, readBuildSettings } from "./read-build-settings.ts";
 
-const desktopDir = fileURLToPath(new URL("../apps/desktop/", import.meta.url));
+const root = fileURLToPath(new URL("../", import.meta.url));
+const desktopDir = join(root, "apps/desktop/");
 const assetsDir = fileURLToPath(new URL("../shared/forgebayCore/assets/", import.meta.url));
 
 export interface DesktopBuild {
@@ -86,8 +87,12 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     // A CommonJS bundle: one of the libraries requires modules by computed names.
     build({
       ...shared,
-      // Its other form loads its parts in a way that bundlers don't see.
-      alias: { "jsonc-parser": "jsonc-parser/lib/esm/main.js" },
+      alias: {
+        // Its form for Node brings a copy of "ws" of its own, which the client never uses.
+        "convex/browser": join(root, "node_modules/convex/dist/esm/browser/index.js"),
+        // Its other form loads its parts in a way that bundlers don't see.
+        "jsonc-parser": "jsonc-parser/lib/esm/main.js",
+      },
       define: { ...shared.define, "import.meta.filename": "__filename" },
       entryPoints: named([...mainScripts, ...scripts.worker]),
       external: [...shared.external, "./start-desktop.cjs"],
