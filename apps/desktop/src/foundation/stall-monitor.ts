@@ -2,8 +2,7 @@ import { createHistogram } from "node:perf_hooks";
 import { LOG_TAG } from "./log-tag.ts";
 
 export const STALL_MONITOR_SAMPLE_INTERVAL_MS = 1_000;
-/** Fine enough for the threshold. Each firing wakes a computer that may be left alone for hours. */
-export const STALL_MONITOR_RESOLUTION_MS = 100;
+export const STALL_MONITOR_RESOLUTION_MS = 20;
 export const STALL_THRESHOLD_MS = 400;
 
 /** Warns when the main thread was blocked so long that the windows stopped answering. */
