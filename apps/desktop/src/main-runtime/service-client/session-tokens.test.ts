@@ -72,6 +72,14 @@ test("only a refused refresh token ends the session", async () => {
   expect(warnings).toEqual(["control-plane-refresh-token-invalid-session-cleared"]);
 });
 
+test("with a clock that is ahead, a new token lasts until the service refuses it", async () => {
+  const replies = { r1: { token: expiring(-7200), refreshToken: "r2" }, r2: renewed };
+  const { load, refreshSession } = begin({ access: expiring(-9000), refresh: "r1" }, replies);
+  expect([await load(), await load()]).toEqual([expiring(-7200), expiring(-7200)]);
+  expect(refreshSession).toHaveBeenCalledOnce();
+  expect(await load(expiring(-7200))).toBe("new");
+});
+
 test("a refresh token that isn't rotated stays", async () => {
   const { load, read } = begin({ access: expiring(5), refresh: "r1" }, { r1: { token: "new" } });
   expect(await load()).toBe("new");

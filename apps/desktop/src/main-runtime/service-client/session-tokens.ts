@@ -35,13 +35,15 @@ export function createSessionTokens({
   /** One renewal for each refresh token: the control plane may refuse a token that it has seen before. */
   const renewals = new Map<string, Promise<string | null>>();
   let writes = 0;
+  /** The last one that looked due as soon as it came: this computer's clock is ahead, and the service tells its end. */
+  let untimedToken: string | null = null;
 
   return { load, readStored };
 
   async function load(namespace: string, refusedToken: string | null = null): Promise<string | null> {
     const token = await readStored(namespace);
     const isRefused = token === refusedToken;
-    if (token && !isRefused && !isAccessTokenDue(token)) return token;
+    if (token && !isRefused && (token === untimedToken || !isAccessTokenDue(token))) return token;
     const refreshToken = await readRefreshToken(namespace);
     if (!refreshToken.trim()) return token || null;
     const renewed = await renew(namespace, refreshToken).catch((error: unknown) => {
@@ -80,6 +82,7 @@ export function createSessionTokens({
         session.token,
         session.refreshToken ?? refreshToken,
       );
+      if (isAccessTokenDue(session.token)) untimedToken = session.token;
       return isStored ? session.token : null;
     } catch (error) {
       if (!isInvalidRefreshTokenError(error)) throw error;
