@@ -48,8 +48,11 @@ export async function resolveDatabaseConnectionFields({
 }
 
 /** Without a host, the tool takes that of the person's own settings. A path is that of a socket. */
-function isOnThisComputer(host: string | null): boolean {
-  return !host || host.startsWith("/") || host === "::1" || isLoopbackHost(host);
+function isOnThisComputer(hosts: string | null): boolean {
+  // Of several, separated by commas, the tool tries one after the other.
+  return (hosts ?? "")
+    .split(",")
+    .every((host) => !host || host.startsWith("/") || host === "::1" || isLoopbackHost(host));
 }
 
 export function normalizeDatabasePort(port: number | string | null): string | null {

@@ -88,6 +88,12 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     { PGHOST: "db.local", PGDATABASE: "app" },
   ],
   [
+    "nor for one among several, though this computer comes first",
+    { refs: ["password env_var TOKEN"], found: { database: "app", host: "/tmp,db.example,x.localhost" } },
+    { TOKEN: "secret", PGPASSWORD: "secret" },
+    { PGHOST: "/tmp,db.example,x.localhost", PGDATABASE: "app" },
+  ],
+  [
     "nor with its address",
     { refs: ["url env_file .env:URL"] },
     { PGPASSWORD: "secret" },
