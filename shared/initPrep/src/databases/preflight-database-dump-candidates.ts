@@ -8,7 +8,11 @@ import { createPublicDatabaseDumpFailure, type DatabaseDumpFailure } from "./dat
 import { DATABASE_DUMP_TIMEOUT_MS } from "./execute-database-dump-command.ts";
 import type { DatabasePlace } from "./get-database-value-for-role.ts";
 import { nameDatabaseDump } from "./name-database-dump.ts";
-import { type DatabaseDumpCommand, resolveDatabaseDumpCommand } from "./resolve-database-dump-command.ts";
+import {
+  type DatabaseDumpCommand,
+  NO_MYSQL_SETTINGS,
+  resolveDatabaseDumpCommand,
+} from "./resolve-database-dump-command.ts";
 import { runDatabaseDumpCommand } from "./run-database-dump-command.ts";
 
 /** "connection" only asks whether the database answers; "schema" dumps all but the data. */
@@ -79,8 +83,9 @@ export function buildDatabasePreflightArgs({
   if (command === "pg_dump") {
     return ["--schema-only", ...(validationMode === "connection" ? ["--exclude-schema=*"] : []), ...args];
   }
-  if (validationMode !== "connection") return ["--no-data", ...args];
+  const first = args[0] === NO_MYSQL_SETTINGS ? [NO_MYSQL_SETTINGS] : [];
+  if (validationMode !== "connection") return [...first, "--no-data", ...args.slice(first.length)];
   // The options of the dump itself end with its file.
   const connectionStart = args.indexOf("--result-file") + 2;
-  return ["--no-data", "--no-create-info", "--skip-lock-tables", ...args.slice(connectionStart)];
+  return [...first, "--no-data", "--no-create-info", "--skip-lock-tables", ...args.slice(connectionStart)];
 }

@@ -134,6 +134,19 @@ test("mysqldump gets the connection as arguments that can't be other options, an
   expect(ask.join(" ")).toBe(`--no-data --no-create-info --skip-lock-tables ${connection}`);
 });
 
+test("mysqldump reads none of the person's own settings for a server that only the project names", async () => {
+  const { command, env } = await resolve(
+    { engine: "mysql", refs: ["host env_file .env:DB_HOST"], found: { database: "app" } },
+    { MYSQL_PWD: "secret" },
+  );
+  expect(env).toEqual({ LC_ALL: "C", MYSQL_TEST_LOGIN_FILE: "/dev/null" });
+  const dumpCommand = { command: "mysqldump", args: command.slice(1) } as const;
+  for (const validationMode of ["connection", "schema"] as const) {
+    // Elsewhere the tool refuses it.
+    expect(buildDatabasePreflightArgs({ command: dumpCommand, validationMode }).indexOf("--no-defaults")).toBe(0);
+  }
+});
+
 test.each<[string, Description, string?]>([
   ["Missing remote restore target information.", { target: { mode: "unknown", ref: null } }],
   ["Unsupported Postgres dump format.", { restoreHint: { commandFamily: "psql", expectedFormat: "sql" } }],

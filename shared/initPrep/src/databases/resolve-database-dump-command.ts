@@ -24,6 +24,9 @@ export interface DatabaseDumpSource extends DatabasePlace {
   outputPath: string;
 }
 
+/** Keeps mysqldump from the person's own settings, which can hold a password. It counts only in front of all others. */
+export const NO_MYSQL_SETTINGS = "--no-defaults";
+
 export function resolveDatabaseDumpCommand(source: DatabaseDumpSource): Promise<DatabaseDumpCommand> {
   const { engine, target } = source.candidate;
   if (target.mode === "unknown") throw createDatabaseCandidateError("Missing remote restore target information.");
@@ -69,7 +72,11 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
   const fields = await resolveDatabaseConnectionFields({ ...source, expectedEngine: "mysql" });
   if (!fields.database) throw createDatabaseCandidateError("Missing MySQL database name.");
   const env: NodeJS.ProcessEnv = { ...source.databaseEnv, LC_ALL: "C" };
-  if (fields.isForeign) delete env.MYSQL_PWD;
+  if (fields.isForeign) {
+    delete env.MYSQL_PWD;
+    // The tool reads saved logins all the same.
+    env.MYSQL_TEST_LOGIN_FILE = "/dev/null";
+  }
   appendEnvValue(env, "MYSQL_PWD", fields.password);
   const connection = {
     host: fields.host,
@@ -80,6 +87,7 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
   return {
     command: "mysqldump",
     args: [
+      ...(fields.isForeign ? [NO_MYSQL_SETTINGS] : []),
       ...["--single-transaction", "--routines", "--events", "--triggers", "--skip-comments"],
       ...["--result-file", source.outputPath],
       ...Object.entries(connection).flatMap(([name, value]) => (value ? [`--${name}=${value}`] : [])),
