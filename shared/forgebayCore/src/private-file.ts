@@ -1,4 +1,4 @@
-import { chmod, mkdir, readFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, readFile } from "node:fs/promises";
 import { replaceFile } from "./replace-file.ts";
 
 /** How files with secrets or account state are kept: for their owner alone. */
@@ -9,6 +9,12 @@ export async function ensurePrivateFolder(path: string): Promise<string> {
   await mkdir(path, { recursive: true, mode: PRIVATE_FILE.folderMode });
   await chmod(path, PRIVATE_FILE.folderMode).catch(() => {});
   return path;
+}
+
+/** False for what someone else has put there first, a link too: everyone may write where temporary files go. */
+export async function isOwnFolder(path: string): Promise<boolean> {
+  const folder = await lstat(path);
+  return folder.isDirectory() && folder.uid === (process.getuid?.() ?? folder.uid);
 }
 
 /** Replaces a file as a whole; only its owner can read it. */

@@ -1,6 +1,6 @@
-import { chmod, lstat, mkdir, readdir, rm, stat } from "node:fs/promises";
+import { chmod, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { isOwnFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 
 /** No copy takes that long. */
 const STALE_COPY_AGE_MS = 3_600_000;
@@ -25,9 +25,6 @@ export async function removeStaleCopies(folder: string): Promise<void> {
   }
 }
 
-/** Someone else may have put a folder or a link there first. */
 async function requireOwnFolder(path: string): Promise<void> {
-  const folder = await lstat(path);
-  const isOwn = folder.uid === (process.getuid?.() ?? folder.uid);
-  if (!folder.isDirectory() || !isOwn) throw new Error(`${path} belongs to someone else.`);
+  if (!(await isOwnFolder(path))) throw new Error(`${path} belongs to someone else.`);
 }

@@ -6,6 +6,7 @@ import { Agent } from "node:http";
 import { createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { isOwnFolder } from "@orvane/forgebay-core/private-file";
 
 const MAX_CLIENT_SOCKETS = 8;
 const FOLDER_PREFIX = "orvane-embedded-ide-";
@@ -25,7 +26,9 @@ export async function openRelay({
   runtimeDirectory = tmpdir(),
 }: RelayOptions) {
   await mkdir(runtimeDirectory, { recursive: true, mode: 0o700 });
-  const folder = await mkdtemp(join(runtimeDirectory, FOLDER_PREFIX));
+  // Whoever owns the folder could put a socket of their own in the place of ours.
+  const parent = (await isOwnFolder(runtimeDirectory)) ? runtimeDirectory : tmpdir();
+  const folder = await mkdtemp(join(parent, FOLDER_PREFIX));
   const isWindows = platform === "win32";
   const socketPath = isWindows ? `\\\\.\\pipe\\${FOLDER_PREFIX}${randomUUID()}` : join(folder, "relay.sock");
   const agent = new Agent({ keepAlive: true, maxSockets: MAX_CLIENT_SOCKETS });
@@ -60,9 +63,9 @@ export async function openRelay({
 
   /** What clients have left that were killed. */
   async function removeOthers(): Promise<void> {
-    const names = await readdir(runtimeDirectory);
+    const names = await readdir(parent);
     const others = names.filter((name) => name.startsWith(FOLDER_PREFIX) && name !== basename(folder));
-    await Promise.all(others.map((name) => rm(join(runtimeDirectory, name), { recursive: true, force: true })));
+    await Promise.all(others.map((name) => rm(join(parent, name), { recursive: true, force: true })));
   }
 
   async function close(): Promise<void> {
