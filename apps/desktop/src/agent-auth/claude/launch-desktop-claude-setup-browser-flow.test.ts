@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { launchDesktopClaudeSetupBrowserFlow } from "./launch-desktop-claude-setup-browser-flow.ts";
 
 let logs: string[];
@@ -70,4 +70,16 @@ test("a cancel frees the port, even while the system still opens the browser", a
   await expect(flow).rejects.toThrow("Desktop agent authentication canceled.");
   await expect(fetch(address)).rejects.toThrow("fetch failed");
   expect(logs.slice(-2)).toEqual(["flow canceled", "callback_listener closed"]);
+});
+
+test("a browser that never comes back holds up the next sign-in for ten minutes at most", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const openExternalUrl = vi.fn(async () => {});
+  const { signal } = new AbortController();
+  const flow = launchDesktopClaudeSetupBrowserFlow({ login: false, openExternalUrl, signal });
+  const failure = expect(flow).rejects.toMatchObject({ code: "callback_server_closed" });
+  while (openExternalUrl.mock.calls.length === 0) await new Promise(setImmediate);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  await failure;
 });

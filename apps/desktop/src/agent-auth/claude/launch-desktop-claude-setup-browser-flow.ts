@@ -1,4 +1,4 @@
-import { untilAborted } from "@orvane/forgebay-core/time-limit";
+import { TIMED_OUT, untilAborted, within } from "@orvane/forgebay-core/time-limit";
 import {
   createDesktopAgentAuthCanceledError,
   isDesktopAgentAuthCanceledError,
@@ -16,6 +16,9 @@ import { createClaudeOauthLog } from "./create-claude-oauth-log.ts";
 import { DesktopClaudeOauthError } from "./desktop-claude-oauth-error.ts";
 import { type ClaudeSetupTokenExchange, exchangeClaudeSetupOauthCode } from "./exchange-claude-setup-oauth-code.ts";
 import { startClaudeSetupCallbackServer } from "./start-claude-setup-callback-server.ts";
+
+/** For the person in the browser. Who has closed its tab gets a new one only once this sign-in has ended. */
+const SIGN_IN_TIMEOUT_MS = 10 * 60_000;
 
 export interface ClaudeBrowserFlow {
   /** Signs in with the full account instead of asking for a token that lasts a year. */
@@ -47,7 +50,8 @@ export async function launchDesktopClaudeSetupBrowserFlow({
     const opened = openBrowser(buildClaudeSetupAuthorizeUrls({ codeChallenge, login, redirectUrl, state }));
     // The browser may be back before the system says that it is open.
     const returned = Promise.race([callback.authorizationCode, opened.then(() => callback.authorizationCode)]);
-    const authorizationCode = await untilAborted(returned, signal);
+    const authorizationCode = await within(untilAborted(returned, signal), SIGN_IN_TIMEOUT_MS);
+    if (authorizationCode === TIMED_OUT) throw new DesktopClaudeOauthError("callback_server_closed");
     log("token_exchange", "start");
     const exchange = { authorizationCode, codeVerifier, login, redirectUrl, signal, state };
     const credential = await exchangeClaudeSetupOauthCode(exchange);
