@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { askControlPlane } from "./ask-control-plane.ts";
 
 const heard: string[] = [];
@@ -13,6 +13,7 @@ const server = createServer(async (request, response) => {
   if (request.url === "/moved") response.writeHead(307, { location: "/stranger" }).end();
   if (request.url === "/stranger") response.end("a session");
   if (request.url === "/broken") response.writeHead(500).end(`No session for ${body}${".".repeat(9_999)}`);
+  if (request.url === "/slow") response.write("A session");
   if (request.url === "/endless") Readable.from(endlessly("x".repeat(65_536))).pipe(response);
 });
 beforeAll(async () => {
@@ -43,4 +44,13 @@ test("an answer that repeats what was sent, or never ends, becomes a text for an
   expect(text).toMatch(/^No session for \{"token":"\(left out\)"\}\.{1000}/);
   expect(text.length).toBeLessThan(3_000);
   expect((await ask("/endless")).text.length).toBeLessThan(2_000_000);
+});
+
+test("an answer that never comes to its end is given up", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const answer = expect(ask("/slow")).rejects.toThrow("Control plane request timed out after 120000ms.");
+  while (!heard.includes("/slow")) await new Promise(setImmediate);
+  await vi.advanceTimersByTimeAsync(120_000);
+  await answer;
 });

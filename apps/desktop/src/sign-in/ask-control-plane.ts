@@ -2,6 +2,8 @@ import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { readAnswerText } from "@orvane/forgebay-core/read-answer-text";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 
+const TIMEOUT_MS = 2 * 60_000;
+
 export interface ControlPlaneRequest {
   method: string;
   headers: Record<string, string>;
@@ -21,13 +23,20 @@ export interface ControlPlaneAnswer {
 /** Asks the control plane, and nobody to whom it points: they would get the secrets, and could answer with a session. */
 export async function askControlPlane(url: URL, request: ControlPlaneRequest): Promise<ControlPlaneAnswer> {
   const { body, headers, method, secrets, signal } = request;
-  const response = await fetchWithSystemTrust(url, {
-    method,
-    headers,
-    ...(body && { body: JSON.stringify(body) }),
-    redirect: "manual",
-    signal,
-  });
-  const text = await readAnswerText(response);
-  return { isOk: response.ok, status: response.status, text: response.ok ? text : quoteAnswer(text, secrets) };
+  const limit = new AbortController();
+  const timeOut = () => limit.abort(new Error(`Control plane request timed out after ${TIMEOUT_MS}ms.`));
+  const timer = setTimeout(timeOut, TIMEOUT_MS);
+  try {
+    const response = await fetchWithSystemTrust(url, {
+      method,
+      headers,
+      ...(body && { body: JSON.stringify(body) }),
+      redirect: "manual",
+      signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
+    });
+    const text = await readAnswerText(response);
+    return { isOk: response.ok, status: response.status, text: response.ok ? text : quoteAnswer(text, secrets) };
+  } finally {
+    clearTimeout(timer);
+  }
 }
