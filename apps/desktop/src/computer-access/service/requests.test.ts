@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { getRequest, NOTES, runRequest, setUpService } from "./testing.ts";
+import { uploadOutput } from "./upload-output.ts";
 
 const STOPPED = { outcome: "stopped", result: null, failureReason: null };
 const RAN = { outcome: "completed", result: { kind: "run", exitCode: 0, outputStorageId: null }, failureReason: null };
@@ -341,4 +342,9 @@ test("a long output goes to the service, and its loss costs only itself", async 
   expect(computer.log.mock.calls.flat()).toContain(
     'desktop_computer_access_output_upload_failed request_id=r1 error="Upload failed with HTTP 500."',
   );
+});
+
+test("a broken address for an output, which may hold a secret, isn't repeated", async () => {
+  const sent = uploadOutput(Buffer.from("much"), { fetchImpl: fetch, uploadUrl: "/output?token=secret" });
+  await expect(sent).rejects.toThrow(/^(?!.*secret)/);
 });

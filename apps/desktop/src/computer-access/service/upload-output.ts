@@ -10,6 +10,8 @@ export async function uploadOutput(
   output: Buffer,
   { fetchImpl, uploadUrl }: { fetchImpl: FetchImpl; uploadUrl: string },
 ): Promise<string | null> {
+  // Whoever has the address may write there, and a failed fetch repeats it.
+  if (!URL.canParse(uploadUrl)) throw new Error("The service gave no address for the output.");
   const response = await fetchImpl(uploadUrl, {
     method: "POST",
     headers: { "Content-Type": "text/plain; charset=utf-8" },
