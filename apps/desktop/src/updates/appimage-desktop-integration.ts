@@ -1,12 +1,14 @@
 import { execFile } from "node:child_process";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { promisify } from "node:util";
+import { replaceFile } from "@orvane/forgebay-core/replace-file";
 import { buildAppImageDesktopEntry, DESKTOP_SCHEME_MIME_TYPE } from "./appimage-desktop-entry.ts";
 
 export const APPIMAGE_DESKTOP_ENTRY_NAME = "orvane-appimage.desktop";
 export const APPIMAGE_ICON_NAME = "orvane-appimage.png";
 
+const MODE = { mode: 0o644 };
 const run = promisify(execFile);
 
 export interface AppImageRun {
@@ -30,12 +32,12 @@ export async function installAppImageDesktopIntegration(appImage: AppImageRun): 
   const iconPath = join(dataDir, "icons", APPIMAGE_ICON_NAME);
   const entryPath = join(dataDir, "applications", APPIMAGE_DESKTOP_ENTRY_NAME);
 
-  if (!(await readIfExists(iconPath))) await writeWithFolder(iconPath, await readFile(iconSourcePath));
+  if (!(await readIfExists(iconPath))) await replaceFile(iconPath, await readFile(iconSourcePath), MODE);
 
   const noSandbox = argv.includes("--no-sandbox");
   const entry = buildAppImageDesktopEntry({ appImagePath, iconPath, noSandbox });
   const entryChanged = (await readIfExists(entryPath))?.toString() !== entry;
-  if (entryChanged) await writeWithFolder(entryPath, entry);
+  if (entryChanged) await replaceFile(entryPath, entry, MODE);
 
   const { stdout } = await run("xdg-mime", ["query", "default", DESKTOP_SCHEME_MIME_TYPE], { env });
   const handlerChanged = stdout.trim() !== APPIMAGE_DESKTOP_ENTRY_NAME;
@@ -58,9 +60,4 @@ async function readIfExists(path: string): Promise<Buffer | null> {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw error;
   }
-}
-
-async function writeWithFolder(path: string, content: string | Buffer): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, content, { mode: 0o644 });
 }
