@@ -11,6 +11,9 @@ import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { type AppImageRelease, parseAppImageRelease } from "./appimage-release.ts";
 import { UpdateError } from "./update-error.ts";
 
+/** Several times what a release takes. The digest is known only at the end: until then anything could come. */
+const LARGEST_RELEASE_BYTES = 1024 ** 3;
+
 export interface AppImageSelfUpdater {
   /** The newest release, or null when it is already here. */
   findUpdate(): Promise<AppImageRelease | null>;
@@ -45,12 +48,15 @@ export function createAppImageSelfUpdater({
   async function download(release: AppImageRelease): Promise<void> {
     const { body } = await request(release.url);
     const hash = createHash("sha512");
+    let size = 0;
     await rm(downloadPath, { force: true });
     try {
       await pipeline(
         Readable.fromWeb((body ?? new Blob().stream()) as ReadableStream<Uint8Array>),
         async function* (chunks) {
           for await (const chunk of chunks) {
+            size += chunk.length;
+            if (size > LARGEST_RELEASE_BYTES) throw new UpdateError("The update is too large.", "too_large");
             hash.update(chunk);
             yield chunk;
           }
