@@ -23,7 +23,7 @@ export class UpgradeRequiredError extends Error {
 
   constructor({ minVersion = null, detail = null, source = null, statusCode = null }: UpgradeDetails = {}) {
     const minimum = minVersion ? ` (minimum version ${minVersion})` : "";
-    super(quoteAnswer(detail ?? "") || `A newer fgb runtime is required${minimum}.`);
+    super(quoteAnswer(detail || `A newer fgb runtime is required${minimum}.`));
     this.minVersion = minVersion;
     this.detail = detail;
     this.source = source;

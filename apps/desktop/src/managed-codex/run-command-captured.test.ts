@@ -69,6 +69,7 @@ test.each([
   [{ code: 1, stderr: " no network\n", stdout: "much" }, "npm ci failed: no network"],
   [{ code: 1, stderr: "\n", stdout: "much\n" }, "npm ci failed: much"],
   [{ code: null, stderr: "", stdout: "" }, "npm ci exited with code unknown."],
+  [{ code: 1, stderr: "x".repeat(9_999), stdout: "" }, `npm ci failed: ${"x".repeat(2_000)}…`],
 ])("the failure of %j reads well", (result, text) => {
   expect(formatCommandFailure({ ...result, command: "npm", args: ["ci"] })).toBe(text);
 });

@@ -1,5 +1,6 @@
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { signalProgram, startProgram } from "@orvane/forgebay-core/start-program";
 import {
   createDesktopAgentAuthCanceledError,
@@ -90,7 +91,7 @@ export function formatCommandFailure({
   stdout,
 }: CapturedCommandResult & { command: string; args: readonly string[] }): string {
   const line = [command, ...args].join(" ");
-  const detail = stderr.trim() || stdout.trim();
+  const detail = quoteAnswer(stderr.trim() || stdout.trim());
   return detail ? `${line} failed: ${detail}` : `${line} exited with code ${code ?? "unknown"}.`;
 }
 

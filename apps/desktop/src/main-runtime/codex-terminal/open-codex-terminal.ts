@@ -6,6 +6,7 @@ import {
   parseCodexTuiNewThreadClosedMessage,
 } from "@orvane/forgebay-core/machine-protocols/codex-tui-messages";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import {
   buildManagedCodexCommand,
@@ -137,7 +138,7 @@ export async function openCodexTerminal(
       onClose: (error) => void session.end("disconnected", error?.message ?? "The Codex connection closed."),
       onMessage(message) {
         const closed = parseCodexTuiClosedMessage(message) ?? parseCodexTuiNewThreadClosedMessage(message);
-        if (closed) void session.end("disconnected", closed.detail);
+        if (closed) void session.end("disconnected", quoteAnswer(closed.detail));
         else forwarder?.sendRemoteMessage(message);
       },
     });

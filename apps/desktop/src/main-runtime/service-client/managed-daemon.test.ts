@@ -77,6 +77,7 @@ test("a machine that the backend doesn't know", async () => {
 const unreachable = "This box could not be reached.";
 test.each([
   [{ ok: false, code: "managed_daemon_not_ready", message: " Soon. " }, "Soon."],
+  [{ ok: false, detail: "x".repeat(9_999) }, `${"x".repeat(2_000)}…`],
   [{ ok: false, code: "managed_daemon_not_ready", detail: "Ignored." }, "This box is not ready yet."],
   [{ ok: false, code: "other", message: "Ignored." }, unreachable],
   [{ ...running, providerInstanceId: "box-2", detail: " Replaced. " }, "Replaced."],

@@ -1,4 +1,5 @@
 import type { ManagedDaemonIdentity } from "@orvane/forgebay-core/machine-protocols/control-grant";
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import type { AccountConnection } from "./account-connection.ts";
@@ -51,14 +52,14 @@ export async function recoverManagedDaemon(
   for (;;) {
     const answer = await ask(request);
     if (answer.ok === false && answer.code === MANAGED_DAEMON_NOT_READY_CODE) {
-      throw new Error(readText(answer.message) || "This box is not ready yet.");
+      throw new Error(quoteAnswer(readText(answer.message)) || "This box is not ready yet.");
     }
     if (answer.ok !== true || answer.status !== "waking") {
       if (isRunning(answer, target)) return;
-      throw new Error(readText(answer.detail) || "This box could not be reached.");
+      throw new Error(quoteAnswer(readText(answer.detail)) || "This box could not be reached.");
     }
     if (Date.now() >= deadline) {
-      throw new Error(readText(answer.detail) || "Managed daemon stayed in waking state too long.");
+      throw new Error(quoteAnswer(readText(answer.detail)) || "Managed daemon stayed in waking state too long.");
     }
     await delay(readWaitMs(answer.retryAfterMs));
     signal?.throwIfAborted();
