@@ -6,6 +6,7 @@ import { withoutUrlCredentials } from "./git-remote-url.ts";
 import { hasOwnGitDir } from "./has-own-git-dir.ts";
 import { readLocalGitConfig } from "./local-git-config.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
+import { readGitRootProjectId } from "./project-root-marker.ts";
 
 /** A repository found in a project folder. */
 export interface DiscoveryRepo {
@@ -18,6 +19,8 @@ export interface DiscoveryRepo {
   /** Null without commits. */
   rootCommit: string | null;
   defaultBranch: string | null;
+  /** The ids that its own settings hold. */
+  existingProjectId: string | null;
   existingRepoId: string | null;
   gitDir: string;
   /** Differs from `gitDir` in a linked worktree. */
@@ -113,6 +116,7 @@ async function describeRepo(checkout: Checkout): Promise<DiscoveryRepo> {
     origin: withoutUrlCredentials(readConfig("remote.origin.url") ?? "") || null,
     rootCommit,
     defaultBranch: originHead?.startsWith("origin/") ? originHead.slice("origin/".length) || null : null,
+    existingProjectId: readGitRootProjectId(readConfig),
     existingRepoId: isProjectId(repoId) ? repoId : null,
     gitDir,
     gitCommonDir,

@@ -4,7 +4,9 @@ import { resolveGitPath } from "../git/resolve-git-path.ts";
 import { runGit } from "../git/run-command.ts";
 
 /** Gives what a repository's own settings say for a key; null for nothing or a blank. */
-export async function readLocalGitConfig(repoRoot: string): Promise<(key: string) => string | null> {
+export type LocalGitConfig = (key: string) => string | null;
+
+export async function readLocalGitConfig(repoRoot: string): Promise<LocalGitConfig> {
   const list = await readGit(repoRoot, ["config", "--local", "--list", "-z"]);
   const settings = new Map<string, string>();
   for (const item of list?.split("\0") ?? []) {

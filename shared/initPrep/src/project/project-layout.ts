@@ -8,12 +8,7 @@ import {
   type ProjectRootEntry,
   resolveDesktopProjectRootEntrySelection,
 } from "./project-root-entries.ts";
-import {
-  readGitRootProjectId,
-  readProjectRootMarker,
-  writeGitRootProjectId,
-  writeProjectRootMarker,
-} from "./project-root-marker.ts";
+import { readProjectRootMarker, writeGitRootProjectId, writeProjectRootMarker } from "./project-root-marker.ts";
 import type { RepoIdentity } from "./repo-identity.ts";
 
 export interface DesktopProjectLayoutRepo {
@@ -152,9 +147,8 @@ async function claimRootRepo(
 ): Promise<DesktopProjectLayoutRepo[]> {
   const [root] = repos;
   if (!root) throw new Error("Desktop local prep project has no root repo.");
-  const found = await readGitRootProjectId(projectRoot);
-  assertSameProject(projectId, found);
-  if (!found) {
+  assertSameProject(projectId, root.existingProjectId);
+  if (!root.existingProjectId) {
     await announce({ rootGitProjectId: { projectId, repoRoot: projectRoot } });
     await writeGitRootProjectId(projectRoot, projectId);
   }

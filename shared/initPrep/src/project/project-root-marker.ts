@@ -1,6 +1,6 @@
 import { readText } from "@orvane/forgebay-core/read-value";
 import { assertProjectId, isProjectId } from "@orvane/forgebay-core/state-directory";
-import { readLocalGitConfig, writeLocalGitConfig } from "./local-git-config.ts";
+import { type LocalGitConfig, writeLocalGitConfig } from "./local-git-config.ts";
 import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from "./project-metadata-file.ts";
 
 const FILE_NAME = "project.json";
@@ -38,8 +38,8 @@ export function removeProjectRootMarker(projectRoot: string): Promise<void> {
 }
 
 /** The id of a project whose root is a repository: it lies in that repository's own settings. */
-export async function readGitRootProjectId(projectRoot: string): Promise<string | null> {
-  const projectId = (await readLocalGitConfig(projectRoot))(GIT_CONFIG_KEY);
+export function readGitRootProjectId(readConfig: LocalGitConfig): string | null {
+  const projectId = readConfig(GIT_CONFIG_KEY);
   return isProjectId(projectId) ? projectId : null;
 }
 

@@ -1,10 +1,9 @@
 import { basename, dirname } from "node:path";
 import type { DiscoveryRepo, SkippedRepo } from "../project/discover-project-repos.ts";
 import { normalizeGitRemoteUrl } from "../project/git-remote-url.ts";
-import { mapInParallel } from "../project/map-in-parallel.ts";
 import type { ProjectRepoInventory } from "../project/project-repo-inventory.ts";
 import type { ProjectRootEntry } from "../project/project-root-entries.ts";
-import { readGitRootProjectId, readProjectRootMarker } from "../project/project-root-marker.ts";
+import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { ProjectContent } from "./select-project-content.ts";
 
@@ -43,13 +42,9 @@ export async function buildProjectPreview(
   projectId: string,
 ): Promise<ProjectPreview> {
   const { projectRoot, projectRootIsGitRepo } = available;
-  const [ancestorProject, standaloneChildProjects] = await Promise.all([
-    findAncestorProject(projectRoot),
-    projectRootIsGitRepo ? [] : findStandaloneProjects(selected.repos),
-  ]);
   const preview = (repo: DiscoveryRepo) => buildProjectRepoPreview(repo, projectId);
   return {
-    ancestorProject,
+    ancestorProject: await findAncestorProject(projectRoot),
     availableProjectRootEntries: rootEntries,
     availableRepos: available.repos.map(preview),
     projectId,
@@ -60,7 +55,7 @@ export async function buildProjectPreview(
     selectedProjectRootEntryRelPaths: selectedRootEntryRelPaths,
     skippedRepos: available.skippedRepos,
     inventory,
-    standaloneChildProjects,
+    standaloneChildProjects: projectRootIsGitRepo ? [] : findStandaloneProjects(selected.repos),
   };
 }
 
@@ -100,12 +95,6 @@ async function findAncestorProject(projectRoot: string): Promise<ProjectPreview[
   return null;
 }
 
-async function findStandaloneProjects(
-  repos: readonly DiscoveryRepo[],
-): Promise<ProjectPreview["standaloneChildProjects"]> {
-  const projectIds = await mapInParallel(repos, ({ absolutePath }) => readGitRootProjectId(absolutePath));
-  return repos.flatMap(({ relPath }, index) => {
-    const projectId = projectIds[index];
-    return projectId ? [{ projectId, relPath }] : [];
-  });
+function findStandaloneProjects(repos: readonly DiscoveryRepo[]): ProjectPreview["standaloneChildProjects"] {
+  return repos.flatMap(({ existingProjectId: projectId, relPath }) => (projectId ? [{ projectId, relPath }] : []));
 }

@@ -14,7 +14,7 @@ import { readText } from "@orvane/forgebay-core/read-value";
 import { slugify } from "@orvane/forgebay-core/slugify";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
-import { readGitRootProjectId, readProjectRootMarker } from "../project/project-root-marker.ts";
+import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { ProcessProbe } from "./local-locks.ts";
 import { type LocalSetup, readLocalSetup, removeOrphanedSetup } from "./local-setup.ts";
@@ -218,9 +218,9 @@ async function findProjectFolder(selectedPath: unknown): Promise<string> {
 }
 
 async function resolveProjectId({ available }: ProjectContent): Promise<ProjectIdResult> {
-  const { projectRoot, projectRootIsGitRepo } = available;
+  const { projectRoot, projectRootIsGitRepo, repos } = available;
   const projectId = projectRootIsGitRepo
-    ? await readGitRootProjectId(projectRoot)
+    ? repos[0]?.existingProjectId
     : (await readProjectRootMarker(projectRoot))?.projectId;
   return projectId ? { projectId, created: false } : { projectId: randomUUID(), created: true };
 }
