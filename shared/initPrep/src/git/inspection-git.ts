@@ -2,8 +2,8 @@ import { copyFile, mkdtemp, rm, stat, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isFile } from "./is-file.ts";
+import { locateGitDir } from "./locate-git-dir.ts";
 import { overrideRepositoryPrograms } from "./override-repository-programs.ts";
-import { resolveGitPath } from "./resolve-git-path.ts";
 import { type RunCommandOptions, runGit } from "./run-command.ts";
 import { gitEnvironment } from "./start-command.ts";
 
@@ -78,7 +78,7 @@ function isContentFree(args: readonly string[]): boolean {
 }
 
 async function copyIndex(repoRoot: string, copy: string): Promise<void> {
-  const index = await resolveGitPath(repoRoot, "index");
+  const index = join((await locateGitDir(repoRoot)).gitDir, "index");
   // A new repository has none.
   if (!(await isFile(index))) return;
   const { mtimeMs } = await stat(index);

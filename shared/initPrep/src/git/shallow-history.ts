@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isFile } from "./is-file.ts";
-import { resolveGitPath } from "./resolve-git-path.ts";
+import { locateGitDir } from "./locate-git-dir.ts";
 
 /** What a person should know before the start. */
 export interface LocalPrepWarning {
@@ -47,7 +47,7 @@ export async function captureShallowBoundary({
 }
 
 async function readShallowBoundary(repoRoot: string): Promise<Buffer | null> {
-  const path = await resolveGitPath(repoRoot, "shallow");
+  const path = join((await locateGitDir(repoRoot)).commonDir, "shallow");
   const boundary = (await isFile(path)) && (await readFile(path));
   return boundary && boundary.length > 0 ? boundary : null;
 }

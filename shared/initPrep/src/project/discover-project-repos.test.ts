@@ -84,7 +84,10 @@ test("git directories elsewhere count only where the folder is their checkout", 
     "project/by-common-dir/.git/commondir": `${gitDir}\n`,
     "project/by-common-dir/.git/gitdir": `${root}/project/by-common-dir/.git\n`,
     "project/by-common-dir/.git/HEAD": "ref: refs/heads/main\n",
+    "project/by-linked-file/.git/HEAD": "ref: refs/heads/main\n",
+    pointer: `${gitDir}\n`,
   });
+  symlinkSync("../../../pointer", join(root, "project/by-linked-file/.git/commondir"));
   mkdirSync(join(root, "project/by-link"));
   symlinkSync(gitDir, join(root, "project/by-link/.git"));
   createRepo("project/kept-apart");

@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
+import { join } from "node:path";
 import { readGit } from "../git/inspection-git.ts";
-import { resolveGitPath } from "../git/resolve-git-path.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
 
 /** Gives what a repository's own settings say for a key; null for nothing or a blank. */
@@ -47,7 +48,7 @@ export async function unsetGitConfigIfExactlyMatches({
 }
 
 async function editLocalGitConfig(repoRoot: string, args: readonly string[]): Promise<void> {
-  const path = await resolveGitPath(repoRoot, "config");
+  const path = join((await locateGitDir(repoRoot)).commonDir, "config");
   // Git would write to where it leads.
   if ((await lstat(path)).isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
   await runGit(repoRoot, ["config", "--local", ...args]);
