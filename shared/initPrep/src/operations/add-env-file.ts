@@ -5,7 +5,7 @@ import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 import { buildReviewEnvFileEntry, snapshotEnvStagingFile } from "../plan/enrich-setup-plan-env-files.ts";
-import { findOwningProjectLayoutRepo, isIgnoredUntrackedRepoFile } from "../plan/env-file-eligibility.ts";
+import { findIgnoredUntrackedRepoFiles, findOwningProjectLayoutRepo } from "../plan/env-file-eligibility.ts";
 import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import {
@@ -57,12 +57,10 @@ async function withRealFolder(path: string): Promise<string> {
   return join(folder, basename(path));
 }
 
-async function assertCanBeAdded(
-  { scope, sourcePath }: SetupArtifactSource,
-  projectLayout: DesktopProjectLayout,
-): Promise<void> {
+async function assertCanBeAdded(source: SetupArtifactSource, projectLayout: DesktopProjectLayout): Promise<void> {
+  const { scope, sourcePath } = source;
   const repo = scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null;
-  if (repo && !(await isIgnoredUntrackedRepoFile({ repoRoot: repo.repoRoot, sourcePath }))) {
+  if (repo && (await findIgnoredUntrackedRepoFiles(repo, [source])).length === 0) {
     throw createUserFacingEnvFileError(
       "That file is tracked by Git, so it is already included in your project bundle.",
     );

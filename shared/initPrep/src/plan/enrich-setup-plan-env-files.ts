@@ -12,7 +12,7 @@ import {
   pruneEditableSetupFilesByKind,
   snapshotEditableSetupFile,
 } from "./editable-setup-files.ts";
-import { isEligibleAgentEnvFileSource } from "./env-file-eligibility.ts";
+import { findEligibleAgentEnvFileSources } from "./env-file-eligibility.ts";
 import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "./setup-artifact-source.ts";
 import type { EnvFileEntry, ReviewEnvFileEntry, SetupPlan } from "./setup-plan.ts";
 
@@ -35,11 +35,16 @@ export async function enrichSetupPlanEnvFiles({
   const listed = [
     ...setupPlan.envFiles.filter(({ source }) => source !== "user").map((entry) => ({ entry, isUsers: false })),
     ...userEnvFiles.map((entry) => ({ entry, isUsers: true })),
-  ];
-  const found = await mapInParallel(listed, async ({ entry, isUsers }) => {
-    const resolvedSource = resolveEnvFileArtifactSource({ entryPath: entry.path, homeDir, projectLayout });
-    if (!resolvedSource) return null;
-    if (!isUsers && !(await isEligibleAgentEnvFileSource({ projectLayout, resolvedSource }))) return null;
+  ].flatMap((item) => {
+    const resolvedSource = resolveEnvFileArtifactSource({ entryPath: item.entry.path, homeDir, projectLayout });
+    return resolvedSource ? [{ ...item, resolvedSource }] : [];
+  });
+  const eligible = await findEligibleAgentEnvFileSources({
+    projectLayout,
+    resolvedSources: listed.filter(({ isUsers }) => !isUsers).map(({ resolvedSource }) => resolvedSource),
+  });
+  const found = await mapInParallel(listed, async ({ entry, isUsers, resolvedSource }) => {
+    if (!isUsers && !eligible.has(resolvedSource)) return null;
     const file = buildReviewEnvFileEntry({ ...entry, resolvedSource, source: isUsers ? "user" : "agent" });
     const hasCopy = await snapshotEnvStagingFile({ envStagingDir, id: file.id, ...resolvedSource });
     return hasCopy ? file : null;

@@ -1,19 +1,24 @@
 import { relative } from "node:path";
-import { inspectGit } from "../git/inspection-git.ts";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
+import { listIgnored } from "../project/list-ignored.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
 import type { DesktopProjectLayout, DesktopProjectLayoutRepo } from "../project/project-layout.ts";
 import { isInFolder, type SetupArtifactSource } from "./setup-artifact-source.ts";
 
-/** Whether a file that a scan took for an env file is one that git leaves behind. What git knows travels anyway. */
-export async function isEligibleAgentEnvFileSource({
+/** Those files that a scan took for env files which git leaves behind. What git knows travels anyway. */
+export async function findEligibleAgentEnvFileSources({
   projectLayout,
-  resolvedSource: { scope, sourcePath },
+  resolvedSources,
 }: {
   projectLayout: Pick<DesktopProjectLayout, "repos">;
-  resolvedSource: SetupArtifactSource;
-}): Promise<boolean> {
-  const repo = scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null;
-  return !!repo && isIgnoredUntrackedRepoFile({ repoRoot: repo.repoRoot, sourcePath });
+  resolvedSources: readonly SetupArtifactSource[];
+}): Promise<Set<SetupArtifactSource>> {
+  const inProject = resolvedSources.filter(({ scope }) => scope === "repo");
+  const byRepo = Map.groupBy(inProject, ({ sourcePath }) => findOwningProjectLayoutRepo(projectLayout, sourcePath));
+  const eligible = await mapInParallel([...byRepo], async ([repo, sources]) =>
+    repo ? findIgnoredUntrackedRepoFiles(repo, sources) : [],
+  );
+  return new Set(eligible.flat());
 }
 
 /** The innermost repository around a path. */
@@ -25,18 +30,12 @@ export function findOwningProjectLayoutRepo(
   return owners.sort((a, b) => b.repoRoot.length - a.repoRoot.length)[0] ?? null;
 }
 
-export async function isIgnoredUntrackedRepoFile({
-  repoRoot,
-  sourcePath,
-}: {
-  repoRoot: string;
-  sourcePath: string;
-}): Promise<boolean> {
-  const path = normalizeRepoRelativePath(relative(repoRoot, sourcePath));
-  if (!isSafeRelativePath(path)) return false;
-  // It fails for tracked files, too, and for those behind a link, which lie elsewhere.
-  return inspectGit(repoRoot, ["check-ignore", "--quiet", "--", path]).then(
-    () => true,
-    () => false,
-  );
+export async function findIgnoredUntrackedRepoFiles(
+  { repoRoot }: Pick<DesktopProjectLayoutRepo, "repoRoot">,
+  sources: readonly SetupArtifactSource[],
+): Promise<SetupArtifactSource[]> {
+  const toPath = ({ sourcePath }: SetupArtifactSource) => normalizeRepoRelativePath(relative(repoRoot, sourcePath));
+  const paths = sources.map(toPath).filter(isSafeRelativePath);
+  const ignored = await listIgnored(repoRoot, paths).catch(() => new Set<string>());
+  return sources.filter((source) => ignored.has(toPath(source)));
 }

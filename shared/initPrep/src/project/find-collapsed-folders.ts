@@ -2,13 +2,12 @@ import {
   DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
   DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { inspectGit } from "../git/inspection-git.ts";
-import { ignoreExit } from "../git/run-command.ts";
 import {
   buildUntrackedExactDirectoryExcludeArgs,
   buildUntrackedExcludeArgs,
   streamGitNullSeparatedPaths,
 } from "../git/stream-git-paths.ts";
+import { listIgnored } from "./list-ignored.ts";
 import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
 import { isAutoExcludedName, isRepoInitArtifactPath } from "./untracked-defaults.ts";
 
@@ -67,12 +66,4 @@ function cutAtHeavyFolder(path: string): string | null {
     if (isAutoExcludedName(path.slice(start, end))) return path.slice(0, end);
   }
   return null;
-}
-
-/** Those of the paths that the repository ignores anyway. */
-async function listIgnored(repoRoot: string, paths: readonly string[]): Promise<Set<string>> {
-  if (paths.length === 0) return new Set();
-  const none = ignoreExit(1);
-  const answer = await inspectGit(repoRoot, ["check-ignore", "--stdin", "-z"], { input: paths.join("\0") }).catch(none);
-  return new Set(answer?.split("\0"));
 }
