@@ -1,55 +1,29 @@
-import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
-import { measureForwardedPorts } from "./bench/forwarded-ports/measure-forwarded-ports.ts";
-import { measureBackend } from "./bench/measure-backend.ts";
-import { measureBridge } from "./bench/measure-bridge.ts";
-import { measureBundlePacking } from "./bench/measure-bundle-packing.ts";
-import { measureConversations } from "./bench/measure-conversations.ts";
-import { measureStart } from "./bench/measure-start.ts";
-import { measureTerminalEcho } from "./bench/measure-terminal-echo.ts";
-import { measureUntrackedFiles } from "./bench/measure-untracked-files.ts";
-import { measureAttachmentUpload, measureBundleUpload } from "./bench/measure-uploads.ts";
-import { printComparison } from "./bench/print-comparison.ts";
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { globSync } from "node:fs";
+import { join } from "node:path";
+import type { Figure } from "./bench/figure.ts";
+import { printHeader } from "./bench/print-figure.ts";
 import { buildDesktop } from "./build.ts";
 import { installPrograms } from "./install-programs.ts";
-import { startService } from "./service/src/service.ts";
+
+const figures: { file: string; key: string; name: string }[] = [];
+for (const file of globSync(join(import.meta.dirname, "bench/figures/*.ts")).toSorted()) {
+  const module: Record<string, Figure> = await import(file);
+  figures.push(...Object.entries(module).map(([key, { name }]) => ({ file, key, name })));
+}
+const wanted = process.argv.slice(2).join(" ").toLowerCase();
+const chosen = figures.filter(({ name }) => name.toLowerCase().includes(wanted));
+if (chosen.length === 0) {
+  console.error(`No figure is called "${wanted}". There are:\n${figures.map(({ name }) => `  ${name}`).join("\n")}`);
+  process.exit(1);
+}
 
 installPrograms(["chromium", "curl", "openssh-client", "openssh-server", "openssl"]);
 await buildDesktop();
-const untracked = await measureUntrackedFiles();
-printComparison("Counting 100,000 untracked files", "ms", untracked, "git ls-files --others");
-console.log(`Memory that the counting added: ${untracked.addedMegabytes.toFixed(0)} MB`);
-const conversations = await measureConversations();
-printComparison("Listing 2,000 conversations (1 GB)", "ms", conversations, "head -c");
-console.log(
-  `Memory that the listing added: ${conversations.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${conversations.longestBlockMs.toFixed(0)} ms`,
-);
-const packing = await measureBundlePacking();
-printComparison("Packing and encrypting 256 MB", "ms", packing, "tar, gzip and openssl");
-console.log(
-  `Memory that the packing added: ${packing.addedMegabytes.toFixed(0)} MB; longest time without an answer: ${packing.longestBlockMs.toFixed(0)} ms`,
-);
-const bundleUpload = await measureBundleUpload();
-printComparison("Uploading a bundle in parts", "MB/s", bundleUpload, "curl");
-console.log(`Memory that the upload added: ${bundleUpload.addedMegabytes.toFixed(0)} MB`);
-printComparison("Uploading an attachment in parts", "MB/s", await measureAttachmentUpload(), "curl");
-const ports = await measureForwardedPorts();
-printComparison("From a machine's port", "MB/s", ports.download, "ssh -L");
-printComparison("To a machine's port", "MB/s", ports.upload, "ssh -L");
-printComparison("First byte from a machine's port", "ms", ports.firstByte, "a bare WebSocket's answer");
-printComparison("Connections to a machine's port", "per second", ports.connections, "bare WebSockets");
-const service = await startService({ installCodex: installTestCodex });
-try {
-  printComparison("Start to the presented page", "ms", await measureStart(service), "Chromium alone");
-  const { calls, changes } = await measureBackend(service);
-  printComparison("Backend calls, one after another", "per second", calls, "the bare convex client");
-  printComparison("A change in the backend to its listener", "ms", changes, "the bare convex client");
-  printComparison("Requests through the bridge", "per second", await measureBridge(service), "Playwright's evaluate");
-  printComparison(
-    "A key's echo in an agent's terminal",
-    "ms",
-    await measureTerminalEcho(service),
-    "ssh to this computer",
-  );
-} finally {
-  await service.close();
+printHeader();
+for (const { file, key } of chosen) {
+  const [exitCode] = await once(fork(join(import.meta.dirname, "bench/run-figure.ts"), [file, key]), "exit");
+  // The others are worth measuring all the same.
+  if (exitCode !== 0) process.exitCode = 1;
 }

@@ -1,40 +1,59 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import type { Comparison } from "./print-comparison.ts";
 
-export interface TurnsComparison extends Comparison {
-  /** What the client's step left in this process's memory, at most. */
-  addedMegabytes: number;
-  /** The longest time in which a window would have had no answer. */
-  longestBlockMs: number;
+/** In milliseconds. */
+export interface Comparison {
+  /** One time for each run of the client ... */
+  ours: number[];
+  /** ... and of what it is measured beside, in the same minutes. */
+  theirs: number[];
+  /** What the client's runs cost the process that they share with the windows, at most. */
+  costs?: { addedMegabytes: number; longestBlockMs: number };
 }
 
-/** Takes the client's step and another one in turns, so that both meet the same load. */
+/** Takes turns, so that both meet the same load. The first run of each only fills caches. */
 export async function compareInTurns(
   runs: number,
-  ours: () => Promise<void>,
-  theirs: () => Promise<void>,
-): Promise<TurnsComparison> {
-  const result = { ours: [] as number[], theirs: [] as number[], addedMegabytes: 0, longestBlockMs: 0 };
+  ours: () => Promise<number>,
+  theirs: () => Promise<number>,
+): Promise<Comparison> {
+  const result: Comparison = { ours: [], theirs: [] };
   for (let run = 0; run <= runs; run += 1) {
-    const before = process.memoryUsage.rss();
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    const time = await measure(ours);
-    delay.disable();
-    const addedMegabytes = (process.memoryUsage.rss() - before) / 1024 ** 2;
-    const otherTime = await measure(theirs);
-    // The first run fills the caches.
+    const times = [await ours(), await theirs()] as const;
     if (run === 0) continue;
-    result.ours.push(time);
-    result.theirs.push(otherTime);
-    result.addedMegabytes = Math.max(result.addedMegabytes, addedMegabytes);
-    result.longestBlockMs = Math.max(result.longestBlockMs, delay.max / 1e6);
+    result.ours.push(times[0]);
+    result.theirs.push(times[1]);
   }
   return result;
 }
 
-async function measure(step: () => Promise<void>): Promise<number> {
+/** Compares two pieces of work, of which the client's is done in this process, which has nothing else to do. */
+export async function compareWork(
+  runs: number,
+  ours: () => Promise<void>,
+  theirs: () => Promise<void>,
+): Promise<Comparison> {
+  const costs: { addedMegabytes: number; blockMs: number }[] = [];
+  const watchOurs = async () => {
+    const before = process.memoryUsage.rss();
+    using delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    const ms = await measureTime(ours);
+    costs.push({ addedMegabytes: (process.memoryUsage.rss() - before) / 1024 ** 2, blockMs: delay.max / 1e6 });
+    return ms;
+  };
+  const comparison = await compareInTurns(runs, watchOurs, () => measureTime(theirs));
+  const counting = costs.slice(1);
+  return {
+    ...comparison,
+    costs: {
+      addedMegabytes: Math.max(...counting.map(({ addedMegabytes }) => addedMegabytes)),
+      longestBlockMs: Math.max(...counting.map(({ blockMs }) => blockMs)),
+    },
+  };
+}
+
+export async function measureTime(work: () => Promise<unknown>): Promise<number> {
   const startedAt = performance.now();
-  await step();
+  await work();
   return performance.now() - startedAt;
 }

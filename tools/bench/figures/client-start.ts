@@ -4,38 +4,53 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
-import type { Service } from "../service/src/service.ts";
-import { findChromium } from "../shell/src/browser/chromium/find-chromium.ts";
-import { PRESENTED_AT, startPresentedClient } from "./client.ts";
-import type { Comparison } from "./print-comparison.ts";
+import { type Service, startService } from "../../service/src/service.ts";
+import { findChromium } from "../../shell/src/browser/chromium/find-chromium.ts";
+import { startDesktop } from "../../shell/src/driver.ts";
+import { compareInTurns } from "../compare-in-turns.ts";
+import type { Figure } from "../figure.ts";
 
-const RUNS = 7;
+const appDir = fileURLToPath(new URL("../../../apps/desktop/", import.meta.url));
 
-/** Takes turns, so that both meet the same load. The first run of each fills the caches and doesn't count. */
-export async function measureStart(service: Service): Promise<Comparison> {
-  const folder = mkdtempSync(join(tmpdir(), "bench-"));
-  const result: Comparison = { ours: [], theirs: [] };
-  try {
-    for (let run = 0; run <= RUNS; run += 1) {
-      const ours = await startClient(service, join(folder, "client"));
-      const theirs = await startChromium(`${service.addresses.web}/desktop`, join(folder, "chromium"));
-      if (run === 0) continue;
-      result.ours.push(ours);
-      result.theirs.push(theirs);
+/** Runs in a page: the wall-clock time at which the workbench first showed something; 0 before. */
+const PRESENTED_AT = `(() => {
+  const paint = performance.getEntriesByName("first-contentful-paint")[0];
+  return paint && document.querySelector("#root > *") ? performance.timeOrigin + paint.startTime : 0;
+})()`;
+
+export const clientStart: Figure = {
+  name: "From the start to the shown page",
+  peer: "Chromium alone",
+  aim: { ratio: 2 },
+  async measure() {
+    const folder = mkdtempSync(join(tmpdir(), "bench-"));
+    const service = await startService();
+    try {
+      return await compareInTurns(
+        7,
+        () => startClient(service, join(folder, "client")),
+        () => startChromium(`${service.addresses.web}/desktop`, join(folder, "chromium")),
+      );
+    } finally {
+      await service.close();
+      // What has just ended may still write there.
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     }
-    return result;
-  } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-  }
-}
+  },
+};
 
 async function startClient(service: Service, home: string): Promise<number> {
   const startedAt = Date.now();
-  const { desktop, page } = await startPresentedClient(service, home);
-  const presentedAt = Number(await desktop.controls.evaluate(page, PRESENTED_AT));
-  await desktop.stop();
-  return presentedAt - startedAt;
+  await using client = await startDesktop({
+    appDir,
+    args: service.browserArguments,
+    env: service.environment,
+    home,
+  });
+  const { page } = await client.waitFor(({ windows }) => windows[0]);
+  return Number(await client.waitForPage(page, `location.protocol === "http:" && ${PRESENTED_AT}`)) - startedAt;
 }
 
 async function startChromium(url: string, profile: string): Promise<number> {

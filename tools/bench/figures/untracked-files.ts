@@ -1,36 +1,38 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdtempDisposable } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { summarizeGitNullSeparatedPaths } from "../../shared/initPrep/src/git/stream-git-paths.ts";
-import { compareInTurns, type TurnsComparison } from "./compare-in-turns.ts";
+import { summarizeGitNullSeparatedPaths } from "../../../shared/initPrep/src/git/stream-git-paths.ts";
+import { compareWork } from "../compare-in-turns.ts";
+import type { Figure } from "../figure.ts";
 
 const RUNS = 9;
 const FOLDERS = 100;
 const FILES_PER_FOLDER = 1_000;
 const LISTING = ["ls-files", "--others", "--exclude-standard"];
 
-/** Counting the untracked files of a repository beside git's own listing of them, in turns. */
-export async function measureUntrackedFiles(): Promise<TurnsComparison> {
-  const repoRoot = mkdtempSync(join(tmpdir(), "bench-"));
-  try {
-    await runGit(repoRoot, ["init", "--quiet"]);
+export const untrackedFiles: Figure = {
+  name: "Counting 100,000 untracked files",
+  peer: "git ls-files",
+  aim: { ratio: 1.3 },
+  async measure() {
+    await using repo = await mkdtempDisposable(join(tmpdir(), "bench-"));
+    await runGit(repo.path, ["init", "--quiet"]);
     for (let folder = 0; folder < FOLDERS; folder += 1) {
-      mkdirSync(join(repoRoot, `folder-${folder}`));
+      mkdirSync(join(repo.path, `folder-${folder}`));
       for (let file = 0; file < FILES_PER_FOLDER; file += 1) {
-        writeFileSync(join(repoRoot, `folder-${folder}`, `file-${file}.txt`), "");
+        writeFileSync(join(repo.path, `folder-${folder}`, `file-${file}.txt`), "");
       }
     }
-    return await compareInTurns(
+    return await compareWork(
       RUNS,
-      () => countFiles(repoRoot),
-      () => runGit(repoRoot, LISTING),
+      () => countFiles(repo.path),
+      () => runGit(repo.path, LISTING),
     );
-  } finally {
-    rmSync(repoRoot, { recursive: true, force: true });
-  }
-}
+  },
+};
 
 async function countFiles(repoRoot: string): Promise<void> {
   const { count } = (await summarizeGitNullSeparatedPaths(repoRoot, LISTING)).snapshot();

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import net, { type AddressInfo } from "node:net";
@@ -6,8 +6,10 @@ import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** An SSH server of this run's own, and the way to forward ports through it as people do. */
-export async function startSshServer(host: string) {
+const LOCALHOST = "127.0.0.1";
+
+/** An SSH server of this run's own, and what people do with one. */
+export async function startSshServer(host = LOCALHOST) {
   const folder = mkdtempSync(join(tmpdir(), "ssh-"));
   const key = join(folder, "key");
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
@@ -15,32 +17,46 @@ export async function startSshServer(host: string) {
   // Where it gives up its rights when it has any.
   if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true });
   const port = await findFreePort(host);
+  const children: ChildProcess[] = [];
+  const start = (program: string, args: string[], stdio: SpawnOptions["stdio"] = ["ignore", "ignore", "inherit"]) => {
+    const child = spawn(program, args, { stdio });
+    children.push(child);
+    return child;
+  };
+  const startClient = (args: string[], stdio?: SpawnOptions["stdio"]) => {
+    const trust = ["-F", "/dev/null", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null"];
+    const way = ["-p", String(port), "-i", key, "-o", "LogLevel=ERROR", `${userInfo().username}@${host}`];
+    return start("ssh", [...trust, ...way, ...args], stdio);
+  };
   const options = [
     ...[`ListenAddress=${host}`, `Port=${port}`, `HostKey=${key}`, `AuthorizedKeysFile=${join(folder, "allowed")}`],
     ...["StrictModes=no", "UsePAM=no", "PidFile=none"],
   ];
-  const children = [start("/usr/sbin/sshd", ["-D", "-f", "/dev/null", ...options.flatMap((option) => ["-o", option])])];
+  start("/usr/sbin/sshd", ["-D", "-f", "/dev/null", ...options.flatMap((option) => ["-o", option])]);
   await waitUntilReached(port, host);
 
   return {
     /** Gives the local port that leads to one of the host's. */
     async forward(remotePort: number): Promise<number> {
-      const localPort = await findFreePort("127.0.0.1");
-      const way = ["-N", "-L", `127.0.0.1:${localPort}:${host}:${remotePort}`, "-p", String(port), "-i", key];
-      const trust = ["-F", "/dev/null", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null"];
-      children.push(start("ssh", [...way, ...trust, "-o", "LogLevel=ERROR", `${userInfo().username}@${host}`]));
-      await waitUntilReached(localPort, "127.0.0.1");
+      const localPort = await findFreePort(LOCALHOST);
+      startClient(["-N", "-L", `${LOCALHOST}:${localPort}:${host}:${remotePort}`]);
+      await waitUntilReached(localPort, LOCALHOST);
       return localPort;
     },
-    close(): void {
+    /** Gives what types a key into a terminal of the host and waits for its echo. */
+    async openTerminal(): Promise<(key: string) => Promise<unknown>> {
+      const { stdin, stdout } = startClient(["-tt", "echo ready; exec cat"], ["pipe", "pipe", "inherit"]);
+      await once(stdout!, "data");
+      return async (key) => {
+        stdin!.write(key);
+        await once(stdout!, "data");
+      };
+    },
+    [Symbol.dispose](): void {
       for (const child of children) child.kill();
       rmSync(folder, { recursive: true, force: true });
     },
   };
-}
-
-function start(program: string, args: string[]): ChildProcess {
-  return spawn(program, args, { stdio: ["ignore", "ignore", "inherit"] });
 }
 
 async function findFreePort(host: string): Promise<number> {

@@ -1,12 +1,14 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdtempDisposable } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { scanDesktopAgentThreadImportHistory } from "../../shared/initPrep/src/conversations/scan-desktop-agent-thread-import-history.ts";
-import { buildClaudeTranscript, buildCodexTranscript } from "../../shared/initPrep/src/testing/build-transcripts.ts";
-import { compareInTurns, type TurnsComparison } from "./compare-in-turns.ts";
+import { scanDesktopAgentThreadImportHistory } from "../../../shared/initPrep/src/conversations/scan-desktop-agent-thread-import-history.ts";
+import { buildClaudeTranscript, buildCodexTranscript } from "../../../shared/initPrep/src/testing/build-transcripts.ts";
+import { compareWork } from "../compare-in-turns.ts";
+import type { Figure } from "../figure.ts";
 
 const RUNS = 5;
 const CONVERSATIONS = 2_000;
@@ -14,23 +16,23 @@ const CONVERSATION_BYTES = 512 * 1024;
 /** As much as the client reads of most. */
 const HEAD_BYTES = 96 * 1024;
 
-/** Listing the conversations of a home folder beside reading their heads, in turns. */
-export async function measureConversations(): Promise<TurnsComparison> {
-  const homeDir = mkdtempSync(join(tmpdir(), "bench-"));
-  try {
-    const files = Array.from({ length: CONVERSATIONS }, (_, index) => writeConversation(homeDir, index));
-    return await compareInTurns(
+export const conversations: Figure = {
+  name: "Listing 2,000 conversations (1 GB)",
+  peer: "head -c",
+  aim: { ms: 5_000 },
+  async measure() {
+    await using home = await mkdtempDisposable(join(tmpdir(), "bench-"));
+    const files = Array.from({ length: CONVERSATIONS }, (_, index) => writeConversation(home.path, index));
+    return await compareWork(
       RUNS,
-      () => listConversations(homeDir),
+      () => listConversations(home.path),
       async () => {
         const child = spawn("head", ["-c", String(HEAD_BYTES), ...files], { stdio: ["ignore", "ignore", "inherit"] });
         await once(child, "close");
       },
     );
-  } finally {
-    rmSync(homeDir, { recursive: true, force: true });
-  }
-}
+  },
+};
 
 function writeConversation(homeDir: string, index: number): string {
   const id = randomUUID();

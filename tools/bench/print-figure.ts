@@ -1,0 +1,66 @@
+import type { Aim, Figure } from "./figure.ts";
+
+/** However much the client works on, it holds no more than this of it in memory ... */
+const FLAT_MEGABYTES = 100;
+/** ... and its windows answer before a person sees them wait. */
+const SMOOTH_MS = 100;
+
+export function printHeader(): void {
+  console.log("Ratio: the client's value to the one beside it. ≤: less is better, ≥: more is better.\n");
+  printName("");
+  printValues({ client: "client", beside: "beside", ratio: "ratio", aim: "aim" });
+}
+
+/** The name stands there from the beginning: to measure takes a while. */
+export async function printFigure({ aim, measure, name, peer, rate }: Figure): Promise<void> {
+  printName(name);
+  const { costs, ours, theirs } = await measure();
+  const toValue = (ms: number) => (rate ? (rate.amount * 1_000) / ms : ms);
+  const unit = rate?.unit ?? "ms";
+  const [client, beside] = [toValue(median(ours)), toValue(median(theirs))];
+  // As a reader rounds.
+  const reached = Number((client / resolveAim(aim, beside)).toFixed(2));
+  printValues({
+    client: format(client, unit),
+    beside: `${format(beside, unit).padStart(10)} ${peer}`,
+    ratio: (client / beside).toFixed(2),
+    aim: `${rate ? "≥" : "≤"} ${describeAim(aim)}`,
+    isMissed: rate ? reached < 1 : reached > 1,
+  });
+  if (!costs) return;
+  printCost("memory that it adds", "MB", costs.addedMegabytes, FLAT_MEGABYTES);
+  printCost("longest time without an answer", "ms", costs.longestBlockMs, SMOOTH_MS);
+}
+
+function printCost(name: string, unit: string, value: number, limit: number): void {
+  printName(`  ${name}`);
+  printValues({ client: format(value, unit), aim: `≤ ${limit} ${unit}`, isMissed: value > limit });
+}
+
+function printName(name: string): void {
+  process.stdout.write(name.padEnd(36));
+}
+
+function printValues({ client = "", beside = "", ratio = "", aim = "", isMissed = false }): void {
+  const columns = [client.padStart(10), beside.padEnd(33), ratio.padStart(5), aim.padEnd(9)];
+  console.log(`${columns.join("  ")}${isMissed ? "missed" : ""}`.trimEnd());
+}
+
+/** The client's value that is just good enough. */
+function resolveAim(aim: Aim, beside: number): number {
+  if ("ratio" in aim) return aim.ratio * beside;
+  return "addedMs" in aim ? beside + aim.addedMs : aim.ms;
+}
+
+function describeAim(aim: Aim): string {
+  if ("ratio" in aim) return aim.ratio.toFixed(2);
+  return "addedMs" in aim ? `+${aim.addedMs} ms` : `${aim.ms} ms`;
+}
+
+function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+}
+
+function format(value: number, unit: string): string {
+  return `${value.toFixed(value < 10 ? 1 : 0)} ${unit}`;
+}
