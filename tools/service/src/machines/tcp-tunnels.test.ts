@@ -17,7 +17,7 @@ test("a client that reads slowly is sent no more than it takes, and gets everyth
     resume() {
       isPaused = false;
     },
-    send(text: unknown, sent?: unknown) {
+    send(text: unknown, _options?: unknown, sent?: unknown) {
       socket.bufferedAmount += String(text).length;
       onTheirWay.push({ text: String(text), sent: sent as () => void });
     },

@@ -1,4 +1,5 @@
 import type { Duplex } from "node:stream";
+import { buildTcpDataFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { WebSocket } from "ws";
 import { findMismatch, isText } from "../find-mismatch.ts";
@@ -24,7 +25,7 @@ const MAX_QUEUED_BYTES = 1024 * 1024;
 export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTunnels {
   const channels = new Map<unknown, Duplex>();
   let isClosed = false;
-  const send = (frame: object, sent?: () => void) => socket.send(JSON.stringify(frame), sent);
+  const send = (frame: object) => socket.send(JSON.stringify(frame));
 
   return {
     receive(frame) {
@@ -68,9 +69,7 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     channels.set(channelId, channel);
     send({ type: "tcp_open_result", requestId, channelId, status: "ok" });
     channel.on("data", (data: Buffer) => {
-      // Put together by hand: base64 needs no escapes, and looking for them takes time.
-      const text = `{"type":"tcp_data","channelId":${JSON.stringify(channelId)},"data":"${data.toString("base64")}"}`;
-      socket.send(text, () => channel.resume());
+      socket.send(buildTcpDataFrame(String(channelId), data), { binary: false }, () => channel.resume());
       if (socket.bufferedAmount > MAX_QUEUED_BYTES) channel.pause();
     });
     channel.on("drain", () => socket.resume());

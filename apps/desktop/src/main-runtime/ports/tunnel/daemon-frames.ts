@@ -1,3 +1,4 @@
+import { parseFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { RawData } from "ws";
@@ -7,7 +8,7 @@ export type DaemonFrame = Readonly<JsonRecord>;
 /** Null for anything but a JSON object. */
 export function parseDaemonFrame(data: RawData): DaemonFrame | null {
   try {
-    return asRecord(JSON.parse(String(data)));
+    return asRecord(parseFrame(Buffer.isBuffer(data) ? data : Buffer.from(String(data))));
   } catch {
     return null;
   }

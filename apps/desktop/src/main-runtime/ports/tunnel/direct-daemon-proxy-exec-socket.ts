@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { buildTcpDataFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { RawData, WebSocket } from "ws";
 import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
@@ -178,11 +179,7 @@ export class DirectDaemonProxyExecSocket {
   }
 
   #sendData(bytes: Uint8Array, callback?: SendCallback): void {
-    const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
-    // Put together by hand: base64 needs no escapes, and looking for them takes time.
-    const text = `{"type":"tcp_data","channelId":${JSON.stringify(this.channelId)},"data":"${data}"}`;
-    // Large texts that wait for the network would make the heap grow for good.
-    this.#sendFrame(Buffer.from(text), callback);
+    this.#sendFrame(buildTcpDataFrame(this.channelId, bytes), callback);
   }
 
   #sendFrame(text: string | Buffer, callback?: SendCallback): void {
