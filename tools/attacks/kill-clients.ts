@@ -1,15 +1,13 @@
 import { execFileSync } from "node:child_process";
 import { randomBytes, randomInt, randomUUID } from "node:crypto";
-import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { signIn } from "../../apps/desktop/e2e/support/sign-in.ts";
 import { type Client, startClient } from "../../apps/desktop/e2e/support/start-client.ts";
 import { type PageVisit, visitPage } from "../../apps/desktop/e2e/support/visit-page.ts";
-import { buildDesktop } from "../build.ts";
-import { installPrograms } from "../install-programs.ts";
-import { startService } from "../service/src/service.ts";
+import { approveProject } from "./approve-project.ts";
+import { prepareAttack } from "./prepare-attack.ts";
 
 // Kills the client at random moments while it brings projects to their machines:
 //     npx node tools/attacks/kill-clients.ts [how often]
@@ -18,12 +16,8 @@ const PART_BYTES = 256 * 1024;
 const PART_COUNT = 20;
 
 let killsLeft = Number(process.argv[2] ?? 50);
-installPrograms(["chromium", "openssl"]);
-await buildDesktop();
-const folder = mkdtempSync(join(tmpdir(), "attack-"));
-const home = join(folder, "home");
-mkdirSync(home);
-const service = await startService();
+await using attack = await prepareAttack();
+const { folder, home, service } = attack;
 const { events, machines, storage, store } = service.control;
 storage.partSizeBytes = PART_BYTES;
 // A network on which there is a time between two parts.
@@ -35,8 +29,6 @@ try {
   console.log("Each machine got its whole bundle, and no finished part went up again.");
 } finally {
   await client.stop();
-  await service.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
 async function bringProject(name: string): Promise<void> {
@@ -47,14 +39,7 @@ async function bringProject(name: string): Promise<void> {
   events.clear();
 
   let page = visitPage(client, await client.presented());
-  await page.click("nav a", "New project");
-  await page.click("#path");
-  await page.type(project);
-  await page.press("Enter");
-  await page.click("main button:enabled", "Start");
-  await page.click("project-setup button", "Go on without them");
-  await page.click("project-setup footer button:enabled", "Approve");
-  await page.see(`document.querySelector("project-setup footer").innerText.includes("Approved")`);
+  await approveProject(page, project, "Go on without them");
   for (const isMoment of chooseMoments()) {
     if (killsLeft === 0 || (await goOn(page, name, isMoment))) break;
     await sleep(randomInt(200));

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startService } from "@orvane/service/service";
 import { expect, onTestFinished, test } from "vitest";
+import { answerWindow } from "./support/answer-window.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -44,15 +45,7 @@ async function visitComputer(client: Client) {
       })()`);
       await client.waitFor(() => findRequest() !== before);
     },
-    /** Clicks in a window of the client's own, as soon as clicks count there. */
-    async answer(title: string, button: string): Promise<void> {
-      const { page: id } = await client.waitFor(({ windows }) =>
-        windows.find((window) => window.title.startsWith(title) && window.visible),
-      );
-      const card = visitPage(client, id);
-      await card.see(`!document.body.classList.contains("arming")`);
-      await card.click("button", button);
-    },
+    answer: (title: string, button: string) => answerWindow(client, title, button),
     async takeBack(): Promise<void> {
       await page.click("button", "Take back");
       await page.see(`!document.body.innerText.includes("Always allowed")`);

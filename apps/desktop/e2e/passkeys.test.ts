@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { answerWindow } from "./support/answer-window.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { type PageVisit, visitPage } from "./support/visit-page.ts";
@@ -18,15 +19,8 @@ afterAll(() => client?.stop());
 const atSite = (button: string) => workbench.click(".site button", button);
 const siteSays = (text: string) => workbench.see(`document.querySelector(".site").innerText.includes("${text}")`);
 
-/** Presses a button of the window that asks the person, once it's there. */
-async function answer(title: string, button: string): Promise<void> {
-  const { page } = await client.waitFor(({ windows }) =>
-    windows.find((window) => window.visible && window.title === title),
-  );
-  await visitPage(client, page).click("button", button);
-}
-const consent = (button: string) => answer("Enable remote browser passkeys?", button);
-const ceremony = (button: string) => answer("Remote browser passkey", button);
+const consent = (button: string) => answerWindow(client, "Enable remote browser passkeys?", button);
+const ceremony = (button: string) => answerWindow(client, "Remote browser passkey", button);
 const onlyWorkbench = () =>
   client.waitFor(({ pages, windows: [main, ...others] }) => {
     const own = [main?.page, ...(main?.views ?? []).map(({ page }) => page)];

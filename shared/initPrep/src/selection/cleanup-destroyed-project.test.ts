@@ -23,7 +23,8 @@ test("the state of a destroyed machine goes, whatever names it, and no other", a
   });
 
   const identities = {
-    "named/x": {},
+    "named/desktop-init/logs/scan.meta.json": { codexExec: { codexHome: join(root, "codex"), finalThreadId: "t1" } },
+    "named/desktop-init/logs/unfinished.meta.json": { codexExec: { codexHome: join(root, "codex") } },
     "alias/box.json": { alias: "api" },
     "repo-alias/desktop-init/desktop-prep-state.json": { repo: { alias: "Api" } },
     "canonical/init-state.json": { alias: "other", canonical: "fgb-1-api" },
@@ -39,6 +40,9 @@ test("the state of a destroyed machine goes, whatever names it, and no other", a
     Object.fromEntries(Object.entries(identities).map(([path, text]) => [join(projects, path), JSON.stringify(text)])),
   );
   write({ "elsewhere/box.json": JSON.stringify({ alias: "api" }) });
+  // The agent's home has the threads of all projects.
+  const threads = "codex/sessions/2026/12/31";
+  write({ [`${threads}/rollout-t1.jsonl`]: "", [`${threads}/rollout-t2.jsonl`]: "" });
   symlinkSync(join(root, "elsewhere"), join(root, projects, "link"));
   expect(await cleanupDestroyedDesktopProjectState(request)).toMatchObject({
     removedProjectDirs: 7,
@@ -46,5 +50,6 @@ test("the state of a destroyed machine goes, whatever names it, and no other", a
   });
   expect(readdirSync(join(root, projects)).sort()).toEqual(["blank", "file", "link", "other"]);
   expect(readdirSync(join(root, "elsewhere"))).toEqual(["box.json"]);
+  expect(readdirSync(join(root, threads))).toEqual(["rollout-t2.jsonl"]);
   await expect(cleanupDestroyedDesktopProjectState({ ...request, alias: " " })).rejects.toThrow("requires an alias");
 });

@@ -10,6 +10,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { asRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { removeScanThreads } from "../state/remove-scan-threads.ts";
 
 /** Names a destroyed machine and its project; each further name may match as well. */
 export interface DestroyedProject {
@@ -46,6 +47,7 @@ export async function cleanupDestroyedDesktopProjectState({
     const candidate = { ...place, projectId: entry.name };
     if (!entry.isDirectory() || !(await isDestroyed(candidate))) continue;
     try {
+      await removeScanThreads(candidate);
       await rm(resolveDesktopInitProjectDir(candidate), { recursive: true, force: true });
       cleanup.removedProjectDirs += 1;
     } catch (error) {

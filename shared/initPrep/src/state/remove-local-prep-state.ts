@@ -12,6 +12,7 @@ import type { RepoIdentity } from "../project/repo-identity.ts";
 import { readLayoutClaims } from "./layout-claims-journal.ts";
 import { createLocalPrepState } from "./local-prep-state.ts";
 import type { LocalPrepStore } from "./local-prep-store.ts";
+import { removeScanThreads } from "./remove-scan-threads.ts";
 
 /**
  * Takes back what the client left in a project's folder, then deletes all that it keeps for the project's init, but for the
@@ -34,6 +35,7 @@ export function removeLocalPrepState({
     // Should the client end before the last file is gone, it finds a setup that has just begun, and names no lost file.
     if (state) await saveState(createLocalPrepState({ ...state, projectLayoutClaims: null }));
 
+    await removeScanThreads(project);
     const folder = resolveDesktopInitProjectStateDir(project);
     const remove = (...names: string[]) => removeTrees(...names.map((name) => join(folder, name)));
     const kept = [DESKTOP_INIT_LOCAL_LOCK_FILE_NAME, DESKTOP_INIT_LOCAL_PREP_STATE_FILE_NAME];

@@ -28,6 +28,8 @@ export function createControls(outside: Outside) {
   return {
     state: () => readDesktopState(outside),
     heap: measureHeap,
+    /** What keeps the client alive: a name for each timer, socket, child and the like. */
+    resources: () => process.getActiveResourcesInfo(),
 
     setSurroundings({ darkMode, displays, encryptionAvailable, idleSeconds }: Surroundings) {
       if (darkMode !== undefined) theme.setSystemDark(darkMode);

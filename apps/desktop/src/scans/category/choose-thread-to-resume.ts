@@ -1,6 +1,5 @@
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { findCodexRolloutPathForThreadId } from "@orvane/init-prep/state/find-codex-rollout-path-for-thread-id";
 import type { CategoryScanLog, StaleResumeReason } from "./category-scan-log.ts";
 import type { CategoryScan } from "./run-category-scan.ts";
 
@@ -23,22 +22,6 @@ async function findStaleResumeReason(
   if (executionPath && executionPath !== (proxyOptions ? "proxy" : "direct")) return "execution_path_mismatch";
   const rolloutPath = await findCodexRolloutPathForThreadId({ codexHome: codexAuthHome, threadId });
   return rolloutPath ? null : "missing_rollout_preflight";
-}
-
-/** The file in which the CLI keeps a thread, or null when that home doesn't have it. */
-export async function findCodexRolloutPathForThreadId({
-  codexHome,
-  threadId,
-}: {
-  codexHome: string;
-  threadId: string;
-}): Promise<string | null> {
-  // Folders are named after days, but in the time zone that the computer was in.
-  const options = { recursive: true, withFileTypes: true } as const;
-  const entries = await readdir(join(codexHome, "sessions"), options).catch(() => []);
-  const isRollout = (name: string) => name.includes(threadId) && name.endsWith(".jsonl");
-  const rollout = entries.find((entry) => entry.isFile() && isRollout(entry.name));
-  return rollout ? join(rollout.parentPath, rollout.name) : null;
 }
 
 const MISSING_ROLLOUT =

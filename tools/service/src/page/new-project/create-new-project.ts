@@ -90,6 +90,14 @@ export function createNewProject(page: PageState, onChange: () => void) {
     viewer = findViewer(page);
     if (isOther) state.begun = null;
     if (isOther || isAskedAgain || (isAskedFor && state.step.kind === "choose")) startOver();
+    else if (isAskedFor && state.step.kind === "begun") void leaveEnded(state.step);
+  }
+
+  /** Its machine may have it by now, or be gone again. */
+  async function leaveEnded(step: Extract<Step, { kind: "begun" }>): Promise<void> {
+    const begun = await localProjects.listBegun().catch(() => null);
+    const isEnded = begun?.every(({ repo }) => repo.projectId !== step.snapshot.repo.projectId);
+    if (isEnded && state.step === step) startOver();
   }
 
   function startOver(): void {

@@ -1,0 +1,24 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitScanLogDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { findCodexRolloutPathForThreadId } from "./find-codex-rollout-path-for-thread-id.ts";
+
+/**
+ * Deletes the threads of a project's scans. The agent's home keeps them beside those of other projects, and they quote what
+ * it has read. Only the scans' logs name them all.
+ */
+export async function removeScanThreads(project: DesktopInitProject): Promise<void> {
+  const logDir = resolveDesktopInitScanLogDir(project);
+  for (const name of await readdir(logDir).catch(() => [])) {
+    if (!name.endsWith(".meta.json")) continue;
+    const { codexHome, finalThreadId } = readRecord((await readJsonRecord(join(logDir, name)))?.codexExec);
+    const thread = { codexHome: readText(codexHome), threadId: readText(finalThreadId) };
+    const path = await findCodexRolloutPathForThreadId(thread);
+    if (path) await rm(path, { force: true });
+  }
+}

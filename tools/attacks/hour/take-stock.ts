@@ -1,0 +1,109 @@
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { join } from "node:path";
+import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
+import { findMarkedProcesses, type MarkedProcess } from "../../shell/src/driver/marked-processes.ts";
+import { measurePage } from "./measure-page.ts";
+
+/** What the client has at one moment, by name; sizes in bytes. */
+export type Stock = Record<string, number>;
+
+const SOCKET_STATES = { "01": "connections", "0A": "listening ports" };
+
+/** Counts what the client, all programs that it has started, and its pages hold. Linux only. */
+export async function takeStock({ controls, home }: Client): Promise<Stock> {
+  const { app, pages, windows } = await controls.state();
+  const stock: Stock = {
+    "main: heap": await controls.heap(),
+    "main: resident": readKilobytes(app.pid, "status", "VmRSS") * 1024,
+    ...{ pages: pages.length, windows: windows.length },
+  };
+  const add = (name: string, amount = 1) => {
+    stock[name] = (stock[name] ?? 0) + amount;
+  };
+  for (const resource of await controls.resources()) add(`main: ${resource}`);
+
+  const sockets = readSockets(app.pid);
+  for (const { command, pid } of findPrograms(home, app.pid)) {
+    const program = nameProgram(command);
+    add("processes");
+    add(`processes: ${program}`);
+    // What several of them share counts once.
+    if (program.startsWith("Chromium")) add(`${program}: memory`, readKilobytes(pid, "smaps_rollup", "Pss") * 1024);
+    const isMain = pid === app.pid;
+    for (const target of listOpenFiles(pid)) {
+      add(isMain ? "main: open files" : "others: open files");
+      const state = sockets.get(target);
+      if (state) add(isMain ? `main: ${state}` : `others: ${state}`);
+    }
+  }
+  for (const [name, amount] of Object.entries(
+    await measurePage(String(await controls.inspectorUrl(windows[0]!.page))),
+  )) {
+    stock[`workbench: ${name}`] = amount;
+  }
+  for (const path of listFiles(home)) add(`files: ${path.split("/").slice(0, 2).join("/")}`);
+  return stock;
+}
+
+/** All but what Chromium keeps for itself. */
+export function listFiles(home: string): string[] {
+  const entries = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
+  return entries
+    .map(({ name, parentPath }) => join(parentPath, name).slice(home.length + 1))
+    .filter((path) => !/\/Chromium\//.test(path));
+}
+
+/** The client and everything that it has started, wherever their parents went. Chromium's pages hide their environment. */
+function findPrograms(home: string, main: number): MarkedProcess[] {
+  const programs = findMarkedProcesses("");
+  const pids = new Set([main, ...findMarkedProcesses(home).map(({ pid }) => pid)]);
+  // Parents are older than their children, but ids begin anew some day.
+  for (let size = 0; size < pids.size; ) {
+    size = pids.size;
+    for (const { parent, pid } of programs) if (pids.has(parent)) pids.add(pid);
+  }
+  return programs.filter(({ pid }) => pids.has(pid));
+}
+
+function nameProgram(command: string): string {
+  if (/\bchrom/.test(command)) return `Chromium ${/--type=(\S+)/.exec(command)?.[1] ?? "browser"}`;
+  return command.split(" ").slice(0, 2).join(" ").replaceAll(/\S*\//g, "");
+}
+
+function readKilobytes(pid: number, file: string, field: string): number {
+  try {
+    return Number(new RegExp(`^${field}:\\s+(\\d+)`, "m").exec(readFileSync(`/proc/${pid}/${file}`, "utf8"))?.[1] ?? 0);
+  } catch {
+    // It has ended in the meantime.
+    return 0;
+  }
+}
+
+function listOpenFiles(pid: number): string[] {
+  const folder = `/proc/${pid}/fd`;
+  try {
+    return readdirSync(folder).flatMap((name) => {
+      try {
+        return [readlinkSync(`${folder}/${name}`)];
+      } catch {
+        return [];
+      }
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** The computer's TCP sockets with their state, named as the open files are. */
+function readSockets(pid: number): Map<string, string> {
+  const lines = ["tcp", "tcp6"].flatMap((file) =>
+    readFileSync(`/proc/${pid}/net/${file}`, "utf8").split("\n").slice(1),
+  );
+  return new Map(
+    lines.flatMap((line) => {
+      const [, , , state, , , , , , inode] = line.trim().split(/\s+/);
+      const name = SOCKET_STATES[state as keyof typeof SOCKET_STATES];
+      return name ? [[`socket:[${inode}]`, name] as const] : [];
+    }),
+  );
+}

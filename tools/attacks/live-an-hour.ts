@@ -1,0 +1,61 @@
+import { writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
+import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { signIn } from "../../apps/desktop/e2e/support/sign-in.ts";
+import { startClient } from "../../apps/desktop/e2e/support/start-client.ts";
+import { visitPage } from "../../apps/desktop/e2e/support/visit-page.ts";
+import { installTestCodex, shareTestCodex } from "../../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
+import { createHabits } from "./hour/create-habits.ts";
+import { listFiles, type Stock, takeStock } from "./hour/take-stock.ts";
+import { prepareAttack } from "./prepare-attack.ts";
+
+// Uses the client as a person does in an hour, as fast as it can, and looks for what it doesn't give back:
+//     npx node tools/attacks/live-an-hour.ts [rounds] [habit,habit]
+
+const [roundCount = "20", chosen] = process.argv.slice(2);
+await using attack = await prepareAttack({ installCodex: installTestCodex });
+const { folder, home, service } = attack;
+await shareTestCodex({
+  accountScope: createForgebayAccountScope({ viewerUserId: "user_mira" }),
+  homeDir: home,
+  isPackaged: false,
+});
+const echoPort = await findFreePort();
+service.control.store.change((model) => {
+  model.codexStepMs = 0;
+  const details = { internal: false, appProtocol: null, pid: 1, processName: "echo", processCmdline: null };
+  for (const machine of model.machines) machine.ports = [{ port: echoPort, ...details }];
+});
+await using client = await startClient({ home, service, env: { ORVANE_BROWSER: "true" } });
+const page = visitPage(client, await client.presented());
+await signIn(client, page);
+await page.click("nav a", "harbor-api");
+const habits = Object.entries(createHabits({ client, echoPort, folder, page })).filter(
+  ([name]) => !chosen || chosen.split(",").includes(name),
+);
+const stocks: Stock[] = [];
+for (let round = 1; round <= Number(roundCount); round++) {
+  for (const [name, live] of habits) {
+    const start = Date.now();
+    try {
+      await live(round);
+    } catch (error) {
+      console.error(await page.read("document.body.innerText"));
+      throw error;
+    }
+    console.log(name, Date.now() - start);
+  }
+  await sleep(2_000);
+  stocks.push(await takeStock(client));
+  writeFileSync(`/tmp/soak21-stocks-${chosen}.json`, JSON.stringify(stocks));
+  console.log(stocks.at(-1), listFiles(home));
+}
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const { port } = server.address() as { port: number };
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
