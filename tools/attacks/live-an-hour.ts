@@ -7,6 +7,7 @@ import { startClient } from "../../apps/desktop/e2e/support/start-client.ts";
 import { visitPage } from "../../apps/desktop/e2e/support/visit-page.ts";
 import { installTestCodex, shareTestCodex } from "../../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
 import { createHabits } from "./hour/create-habits.ts";
+import { findGrowth } from "./hour/find-growth.ts";
 import { listFiles, type Stock, takeStock } from "./hour/take-stock.ts";
 import { prepareAttack } from "./prepare-attack.ts";
 
@@ -21,6 +22,7 @@ await shareTestCodex({
   homeDir: home,
   isPackaged: false,
 });
+const threadIds = service.control.store.model.threads.map(({ id }) => id);
 const echoPort = await findFreePort();
 service.control.store.change((model) => {
   model.codexStepMs = 0;
@@ -35,21 +37,41 @@ const habits = Object.entries(createHabits({ client, echoPort, folder, page })).
   ([name]) => !chosen || chosen.split(",").includes(name),
 );
 const stocks: Stock[] = [];
+let firstFiles: string[] = [];
 for (let round = 1; round <= Number(roundCount); round++) {
   for (const [name, live] of habits) {
     const start = Date.now();
-    try {
-      await live(round);
-    } catch (error) {
-      console.error(await page.read("document.body.innerText"));
-      throw error;
-    }
-    console.log(name, Date.now() - start);
+    await live(round);
+    console.log(`  ${name}: ${Date.now() - start} ms`);
   }
-  await sleep(2_000);
+  forgetRound();
+  // What ends with the last habit still has its moment.
+  await sleep(3_000);
   stocks.push(await takeStock(client));
+  if (round === 1) firstFiles = listFiles(home);
+  console.log(`Round ${round} of ${roundCount}`);
   writeFileSync(`/tmp/soak21-stocks-${chosen}.json`, JSON.stringify(stocks));
-  console.log(stocks.at(-1), listFiles(home));
+}
+const growth = findGrowth(stocks);
+if (growth.length === 0) {
+  console.log("The client has given everything back.");
+} else {
+  console.table(growth);
+  console.log(
+    "New files:",
+    listFiles(home).filter((path) => !firstFiles.includes(path)),
+  );
+  process.exitCode = 1;
+}
+
+/** The service remembers all that people did; the workbench, which shows it, would grow with that. */
+function forgetRound(): void {
+  service.control.store.change((model) => {
+    model.threads = model.threads.filter(({ id }) => threadIds.includes(id));
+    model.uploads = [];
+    model.initJobs = model.initJobs.filter(({ phase }) => phase !== "destroyed");
+    for (const computer of model.computers) computer.requests = [];
+  });
 }
 
 async function findFreePort(): Promise<number> {

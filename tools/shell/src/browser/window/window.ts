@@ -45,7 +45,9 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.webContents.once("dom-ready", () => this.announce("ready-to-show"));
     for (const event of ["unresponsive", "responsive"]) this.webContents.on(event, () => this.emit(event));
     this.webContents.onEnd = () => this.#end();
-    options.parent?.once("closed", () => this.#destroyed || this.destroy());
+    const end = () => this.#destroyed || this.destroy();
+    options.parent?.once("closed", end);
+    this.once("closed", () => options.parent?.removeListener("closed", end));
     if (options.show === false) return;
     // Nobody could have listened yet for it to be told.
     this.#visible = true;
