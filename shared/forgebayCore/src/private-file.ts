@@ -22,6 +22,12 @@ export function writePrivateFile(path: string, content: string | Uint8Array): Pr
   return replaceFile(path, content, PRIVATE_FILE);
 }
 
+/** `readJsonRecord` reads it. */
+export function writeJsonFile(path: string, value: unknown): Promise<void> {
+  return writePrivateFile(path, `${JSON.stringify(value, null, 2)}\n`);
+}
+
+/** The same for the accounts' own files, which end without a line break. */
 export function writeJsonAtomic(path: string, value: unknown): Promise<void> {
   return writePrivateFile(path, JSON.stringify(value, null, 2));
 }

@@ -1,7 +1,6 @@
 import { copyFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
-import { writeJsonFile } from "../state/json-files.ts";
+import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { directorySize } from "./directory-size.ts";
 
 /** Below the home folder, each with its name in the bundle. */

@@ -2,10 +2,10 @@ import { mkdir } from "node:fs/promises";
 import { basename, join, posix, relative, sep } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { isObject } from "@orvane/forgebay-core/read-value";
 import { resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
-import { writeJsonFile } from "../state/json-files.ts";
 import {
   type BundleInventoryCategoryAccumulator,
   createBundleInventoryCategoryAccumulator,

@@ -1,8 +1,7 @@
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { isBehindLink } from "../git/is-behind-link.ts";
-import { writeJsonFile } from "../state/json-files.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";

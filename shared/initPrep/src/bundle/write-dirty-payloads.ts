@@ -7,11 +7,10 @@ import {
   resolveDesktopInitAgentWorktreeSelectionDisposition,
   type UntrackedExclusionMatcher,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { readDirtyWorktreeState } from "../project/dirty-worktree.ts";
-import { writeJsonFile } from "../state/json-files.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { writePatches } from "./write-patches.ts";

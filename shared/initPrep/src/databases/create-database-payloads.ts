@@ -1,6 +1,6 @@
 import { stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { ensurePrivateFolder, PRIVATE_FILE, writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { ensurePrivateFolder, PRIVATE_FILE, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import type { InventoryContribution } from "../bundle/bundle-inventory.ts";
 import {
   type BundleInventoryCategoryAccumulator,
@@ -100,7 +100,7 @@ export async function createDatabasePayloads({
   if (failures.length > 0) throw createDatabaseDumpFailureError(failures);
 
   const manifestPath = join(folder, "database-dumps.json");
-  await writePrivateFile(manifestPath, `${JSON.stringify(manifest, null, 2)}\n`);
+  await writeJsonFile(manifestPath, manifest);
   const { size } = await stat(manifestPath);
   inventoryAccumulator.addInventoryFile({
     kind: "metadata",

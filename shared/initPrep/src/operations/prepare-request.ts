@@ -5,7 +5,6 @@ import {
 import { isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 import { upgradeDesktopAgentConfigScan } from "../agent-config/upgrade-desktop-agent-config-scan.ts";
 import { bindPlanToKnownFiles } from "../plan/bind-plan-to-known-files.ts";
-import { normalizeApprovedPlan } from "../plan/normalize-approved-plan.ts";
 import { readSetupReviewState } from "../plan/read-setup-review-state.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
@@ -13,6 +12,7 @@ import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import { createForkStartupScriptSetup } from "../state/fork-startup-script-setup.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
+import { normalizeApprovedPlan } from "./normalize-approved-plan.ts";
 
 /** What a person wants of a bundle. */
 export interface PrepareRequest {

@@ -4,7 +4,7 @@ import {
   resolveDesktopInitSetupPlanPath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import { writeJsonFile } from "../state/json-files.ts";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { createEmptyScanOutput, readScanOutput } from "./scan-output.ts";
 import type { ScanOutput, ScanOutputs, SetupPlan } from "./setup-plan.ts";
 

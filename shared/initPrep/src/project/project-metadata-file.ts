@@ -1,6 +1,6 @@
 import { lstat, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
-import { writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
 import { readRegularFile } from "./read-regular-file.ts";
@@ -30,7 +30,7 @@ export async function writeProjectMetadata(projectRoot: string, name: string, va
   if (await isMetadataDirLinked(projectRoot)) {
     throw new Error(`The project's ${PROJECT_METADATA_DIR_NAME} folder is a link. Replace it with a folder.`);
   }
-  await writePrivateFile(resolveProjectMetadataPath(projectRoot, name), `${JSON.stringify(value, null, 2)}\n`);
+  await writeJsonFile(resolveProjectMetadataPath(projectRoot, name), value);
 }
 
 export async function removeProjectMetadata(projectRoot: string, name: string): Promise<void> {

@@ -1,13 +1,12 @@
 import { dirname, extname, join } from "node:path";
 import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
-import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { runInWorker } from "@orvane/forgebay-core/run-in-worker";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { getStopSignal } from "@orvane/forgebay-core/stop-signal";
 import { directorySize } from "../bundle/directory-size.ts";
 import { createDatabasePayloads, type DatabasePayloads } from "../databases/create-database-payloads.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
-import { writeJsonFile } from "../state/json-files.ts";
 import type { InnerBundleManifest } from "./inner-bundle-manifest.ts";
 import type { ProjectFilesOptions, StagedProjectFiles } from "./stage-project-files.ts";
 

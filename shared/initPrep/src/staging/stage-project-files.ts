@@ -7,6 +7,7 @@ import {
   createDesktopInitUntrackedExclusionMatcher,
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { AgentConfigSelection } from "../agent-config/agent-config-selection.ts";
@@ -32,7 +33,6 @@ import type { SetupPlan } from "../plan/setup-plan.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
-import { writeJsonFile } from "../state/json-files.ts";
 import { buildRemoteSetupPlan } from "./build-remote-setup-plan.ts";
 import { stageRepoSshSetup } from "./stage-repo-ssh-setup.ts";
 

@@ -3,9 +3,9 @@ import {
   type DesktopInitProject,
   resolveDesktopInitProjectStateDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
-import { writeJsonFile } from "./json-files.ts";
 
 /**
  * What every claim was about to leave in the project's folder. The state holds only what its first operation claimed, and

@@ -3,9 +3,9 @@ import {
   type DesktopInitProject,
   resolveDesktopInitLocalPrepStatePath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import type { RepoIdentity } from "../project/repo-identity.ts";
-import { writeJsonFile } from "./json-files.ts";
 import type { DesktopLocalPrepState } from "./local-prep-state.ts";
 import { parseLocalPrepState } from "./parse-local-prep-state.ts";
 

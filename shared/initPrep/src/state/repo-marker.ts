@@ -3,7 +3,7 @@ import {
   type DesktopInitProject,
   resolveDesktopInitProjectDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { writeJsonFile } from "./json-files.ts";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 
 /** Which machine a project became. */
 export interface RepoMarker {

@@ -5,10 +5,10 @@ import {
   type DesktopInitProject,
   resolveDesktopInitPendingDataKeyPath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
-import { writeJsonFile } from "../state/json-files.ts";
 import type { DesktopInitUploadManifest } from "../state/upload-manifest.ts";
 
 /** Keeps the key of an uploaded bundle until its machine has it. Nothing else can open the bundle. */

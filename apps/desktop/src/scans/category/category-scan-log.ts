@@ -1,4 +1,4 @@
-import { writeJsonFile } from "@orvane/init-prep/state/json-files";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { appendMetaLogPatch } from "../codex-run/scan-log-files.ts";
 import { serializeErrorLike } from "../diagnostic-text.ts";
 import type { CategoryScan } from "./run-category-scan.ts";

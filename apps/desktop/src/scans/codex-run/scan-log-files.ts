@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
-import { writeJsonFile } from "@orvane/init-prep/state/json-files";
 
 /** What messages and logs call a scan, and what the names of its logs begin with. */
 export const CATEGORY_COPY: Readonly<Record<DesktopInitScanCategory, { kind: string; logPrefix: string }>> = {

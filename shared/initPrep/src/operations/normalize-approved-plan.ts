@@ -1,7 +1,6 @@
 import { basename } from "node:path";
 import { isDesktopInitEnvStagingId } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { asRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
-import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 import {
   isAppEntrypoint,
   isBackgroundService,
@@ -9,8 +8,9 @@ import {
   isExternalConfigEntry,
   isExternalDependency,
   isSetupFileEntry,
-} from "./scan-entry-shapes.ts";
-import type { ReviewEnvFileEntry, SetupPlan } from "./setup-plan.ts";
+} from "../plan/scan-entry-shapes.ts";
+import type { ReviewEnvFileEntry, SetupPlan } from "../plan/setup-plan.ts";
+import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 
 /** Of the plan that the machine gets; that of the scans has another. */
 const APPROVED_PLAN_SCHEMA_VERSION = 1;
