@@ -1,8 +1,8 @@
 import { withTimeout } from "@orvane/forgebay-core/time-limit";
-import { describeLoadFailure } from "../../main-runtime/windows/describe-load-failure.ts";
-import { askInWindow, createQuestionWindow } from "../../main-runtime/windows/question-window.ts";
+import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
+import { askInWindow, createQuestionWindow } from "../../question-windows/question-window.ts";
 import { appWindowInUse, waitForAppWindow } from "./app-window-in-use.ts";
 import { followComposer } from "./follow-composer.ts";
 import { createPageControls, placeWindow } from "./page-controls.ts";

@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformView, PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
-import { guardLocalPage } from "./guard-local-page.ts";
+import { guardLocalPage } from "../../security/guard-local-page.ts";
 
 // In CSS pixels. The view is larger than the bar that it shows: its transparent margin holds the bar's shadow.
 const VIEW_WIDTH = 400;

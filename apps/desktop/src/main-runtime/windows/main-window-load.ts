@@ -1,7 +1,7 @@
 import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../../boot-window/boot-page.ts";
+import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
-import { describeLoadFailure } from "./describe-load-failure.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
 import type { ProbeResult } from "./start-url-probe.ts";

@@ -2,7 +2,7 @@ import type { BootPagePhase } from "../../boot-window/boot-page.ts";
 import { listenToEach } from "../../platform/events.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
-import { guardLocalPage } from "./guard-local-page.ts";
+import { guardLocalPage } from "../../security/guard-local-page.ts";
 
 /** The page that covers the main window's content while a navigation is on its way. */
 export interface NavigationOverlayView {

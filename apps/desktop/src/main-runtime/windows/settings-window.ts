@@ -1,10 +1,10 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import { guardLocalPage } from "../../security/guard-local-page.ts";
 import type { DesktopSettingsState } from "../../settings/settings-state.ts";
 import type { SettingsWindowEvent } from "../bridge/contract/main-window-events.ts";
 import { allowPreventedUnload } from "./allow-prevented-unload.ts";
-import { guardLocalPage } from "./guard-local-page.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { reloadPage } from "./reload-main-window.ts";
 import { sendWindowEvent } from "./window-events.ts";

@@ -1,6 +1,6 @@
-import { describeLoadFailure } from "../../main-runtime/windows/describe-load-failure.ts";
-import { askInWindow } from "../../main-runtime/windows/question-window.ts";
+import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
+import { askInWindow } from "../../question-windows/question-window.ts";
 
 /** The page didn't come, which its window has then never shown. */
 export class PageLoadError extends Error {}

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { asRecord, readChoice } from "@orvane/forgebay-core/read-value";
-import { createQuestionWindow, type QuestionWindowOptions } from "../../main-runtime/windows/question-window.ts";
 import type { PlatformSession, PlatformSessions } from "../../platform/session.ts";
 import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
+import { createQuestionWindow, type QuestionWindowOptions } from "../../question-windows/question-window.ts";
 import { buildApprovalDocument } from "../pages/build-approval-document.ts";
 import { buildEnableForwardingDocument } from "../pages/build-enable-forwarding-document.ts";
 import { buildEnableForwardingScript } from "../pages/build-enable-forwarding-script.ts";

@@ -1,6 +1,4 @@
-/** Nothing but the page's own style: no script, picture, form or frame. */
-const POLICY =
-  "default-src 'none'; style-src 'unsafe-inline'; form-action 'none'; frame-ancestors 'none'; base-uri 'none'";
+import { buildQuestionPage } from "../../question-windows/build-question-page.ts";
 
 const DARK = {
   background: "#18181b",
@@ -23,25 +21,10 @@ const LIGHT: typeof DARK = {
   "warning-text": "#7c2d12",
 };
 
-/** A page that is complete in itself. `content` is HTML; the buttons do nothing until the page's script runs. */
+/** `content` is HTML. */
 export function buildPage({ content, dark, title }: { content: string; dark: boolean; title: string }): string {
   const colors = Object.entries(dark ? DARK : LIGHT).map(([name, color]) => `--${name}: ${color};`);
-  return `<!doctype html>
-<html lang="en" style="color-scheme: ${dark ? "dark" : "light"}">
-<head>
-<meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="${POLICY}">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${title}</title>
-<style>
-:root { ${colors.join(" ")} }
-${STYLE}</style>
-</head>
-<body>
-${content}
-</body>
-</html>
-`;
+  return buildQuestionPage({ body: content, dark, style: `:root { ${colors.join(" ")} }\n${STYLE}`, title });
 }
 
 const STYLE = `* { box-sizing: border-box; margin: 0; }

@@ -1,5 +1,5 @@
-import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
-import { guardLocalPage } from "./guard-local-page.ts";
+import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../platform/windows.ts";
+import { guardLocalPage } from "../security/guard-local-page.ts";
 
 export interface QuestionWindowOptions extends Omit<WindowOptions, "parent" | "webPreferences"> {
   dark: boolean;
