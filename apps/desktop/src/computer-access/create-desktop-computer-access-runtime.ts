@@ -1,9 +1,9 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { DesktopControlPlaneClient } from "../main-runtime/service-client/control-plane-client.ts";
 import type { WindowRuntime } from "../main-runtime/windows/window-runtime.ts";
 import type { ComputerAccessMenu } from "../menus/tray-menu.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 import { createComputerAccessExecutor } from "./executor/create-computer-access-executor.ts";
 import { createComputerAccessFiles } from "./files/create-computer-access-files.ts";
 import { logLine } from "./log-line.ts";

@@ -2,10 +2,10 @@ import { LOG_TAG } from "../foundation/log-tag.ts";
 import { createDesktopPasskeyBroker } from "../passkeys/broker/create-desktop-passkey-broker.ts";
 import { createDesktopPasskeyExecutor } from "../passkeys/executor/create-desktop-passkey-executor.ts";
 import type { Platform } from "../platform/platform.ts";
+import { issueDesktopManagedDaemonControlGrant } from "../service-client/managed-daemon-grant.ts";
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
 import { applyDesktopSettingsPatch } from "../settings/settings-state.ts";
 import type { Accounts } from "./accounts/create-accounts.ts";
-import { issueDesktopManagedDaemonControlGrant } from "./service-client/managed-daemon-grant.ts";
 import type { SettingsRuntime } from "./settings-runtime.ts";
 import type { WindowAccess } from "./window-access.ts";
 

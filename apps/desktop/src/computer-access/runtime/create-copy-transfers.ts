@@ -1,5 +1,5 @@
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
-import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
+import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import type { CopyTransfers } from "../files/create-computer-access-files.ts";
 
 export interface CopyTransfersDeps {

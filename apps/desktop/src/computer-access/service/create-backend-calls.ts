@@ -1,6 +1,6 @@
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
-import type { ComputerAccessFunctionName } from "../../main-runtime/service-client/computer-access-functions.ts";
-import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
+import type { ComputerAccessFunctionName } from "../../service-client/computer-access-functions.ts";
+import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import { logLine } from "../log-line.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
 

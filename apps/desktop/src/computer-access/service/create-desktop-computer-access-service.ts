@@ -3,8 +3,8 @@ import type {
   AlwaysAllowKey,
   ComputerAccessSettingsState,
 } from "../../main-runtime/bridge/contract/computer-access.ts";
-import type { DesktopControlPlaneClient } from "../../main-runtime/service-client/control-plane-client.ts";
 import type { PlatformPowerMonitor } from "../../platform/system.ts";
+import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import { type ComputerAccessExecutor, readLoginShell } from "../executor/create-computer-access-executor.ts";
 import type { ComputerAccessFiles } from "../files/create-computer-access-files.ts";

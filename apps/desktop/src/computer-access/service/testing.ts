@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import type { ComputerAccessFunctionName } from "../../main-runtime/service-client/computer-access-functions.ts";
+import type { ComputerAccessFunctionName } from "../../service-client/computer-access-functions.ts";
 import type { ApprovalAnswer } from "../approval-answer.ts";
 import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 import type { GetRequest, RunRequest } from "../computer-access-request.ts";

@@ -2,13 +2,13 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../../foundation/crash-reporting.ts";
 import { resolveDesktopControlPlaneBaseUrl } from "../../foundation/service-urls.ts";
 import type { Platform } from "../../platform/platform.ts";
+import { createDesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import {
   createDesktopOnboardingStateStore,
   resolveDesktopOnboardingStatePath,
 } from "../../settings/onboarding-state-store.ts";
 import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "../../sign-in/auth-storage.ts";
 import { signInWithDesktopBrowser } from "../../sign-in/browser-sign-in.ts";
-import { createDesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 import { createAccountScopeResolver } from "./account-scope.ts";
 import { type AuthStorageProblemDeps, createAuthStorageProblemReport } from "./report-auth-storage-problem.ts";
 

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "../ports/tunnel/fake-daemon.ts";
-import type { ManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
+import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "../../machine-daemon/fake-daemon.ts";
+import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
 import { CONNECT_TIMEOUT_MS, DesktopCodexTerminalDaemonChannel } from "./desktop-codex-terminal-daemon-channel.ts";
 
 const capabilities = ["codex_tui_remote_renderer_v1", "native_agent_image_batch_upload_v1"];

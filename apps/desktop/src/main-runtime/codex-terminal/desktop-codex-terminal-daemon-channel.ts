@@ -10,15 +10,15 @@ import {
 } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import { type RawData, WebSocket } from "ws";
-import { type DaemonFrame, parseDaemonFrame } from "../ports/tunnel/daemon-frames.ts";
-import { endWhenSilent } from "../ports/tunnel/end-when-silent.ts";
+import { type DaemonFrame, parseDaemonFrame } from "../../machine-daemon/daemon-frames.ts";
+import { endWhenSilent } from "../../machine-daemon/end-when-silent.ts";
 import {
   DaemonControlClosedError,
   type DaemonControlTerms,
   openDaemonControl,
-} from "../ports/tunnel/open-daemon-control.ts";
-import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
-import { resolveDesktopManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
+} from "../../machine-daemon/open-daemon-control.ts";
+import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
+import { resolveDesktopManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
 
 export const CONNECT_TIMEOUT_MS = 30_000;
 export const REQUEST_TIMEOUT_MS = 30_000;

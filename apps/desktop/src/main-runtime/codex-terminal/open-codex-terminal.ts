@@ -14,7 +14,7 @@ import {
 } from "../../managed-codex/build-managed-codex-command.ts";
 import { ensureManagedCodexLauncher } from "../../managed-codex/ensure-managed-codex-launcher.ts";
 import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
-import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
+import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import {
   buildCodexLocalRendererArgs,
   CODEX_LOCAL_RENDERER_AUTH_ENV_PREFIX,

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { DaemonFrame } from "../../main-runtime/ports/tunnel/daemon-frames.ts";
+import type { DaemonFrame } from "../../machine-daemon/daemon-frames.ts";
 import type { DesktopPasskeyExecutor } from "../executor/create-desktop-passkey-executor.ts";
 import { readClaimedPrompt } from "./prompt-frames.ts";
 

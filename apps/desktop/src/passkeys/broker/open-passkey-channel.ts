@@ -9,9 +9,9 @@ import type {
 import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
 import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
 import { WebSocket } from "ws";
+import { type DaemonFrame, parseDaemonFrame } from "../../machine-daemon/daemon-frames.ts";
+import { endWhenSilent } from "../../machine-daemon/end-when-silent.ts";
 import type { DesktopPasskeyTarget } from "../../main-runtime/bridge/contract/passkey.ts";
-import { type DaemonFrame, parseDaemonFrame } from "../../main-runtime/ports/tunnel/daemon-frames.ts";
-import { endWhenSilent } from "../../main-runtime/ports/tunnel/end-when-silent.ts";
 import { createPromptDesk, type PromptDeskDeps } from "./create-prompt-desk.ts";
 import { readAnnouncedPrompt } from "./prompt-frames.ts";
 

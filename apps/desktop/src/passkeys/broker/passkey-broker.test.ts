@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type WebSocket as Socket, WebSocket } from "ws";
-import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "../../main-runtime/ports/tunnel/fake-daemon.ts";
+import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "../../machine-daemon/fake-daemon.ts";
 import type { DesktopPasskeyExecutionResult } from "../executor/create-desktop-passkey-executor.ts";
 import { createDesktopPasskeyBroker } from "./create-desktop-passkey-broker.ts";
 

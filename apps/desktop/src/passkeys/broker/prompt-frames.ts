@@ -1,5 +1,5 @@
 import { asRecord } from "@orvane/forgebay-core/read-value";
-import type { DaemonFrame } from "../../main-runtime/ports/tunnel/daemon-frames.ts";
+import type { DaemonFrame } from "../../machine-daemon/daemon-frames.ts";
 
 const MAX_PROMPT_LIFETIME_MS = 120_000;
 

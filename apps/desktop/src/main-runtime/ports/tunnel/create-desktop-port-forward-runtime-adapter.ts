@@ -1,9 +1,9 @@
-import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
+import type { DesktopControlPlaneClient } from "../../../service-client/control-plane-client.ts";
 import {
   type ManagedDaemonConnectInfo,
   resolveDesktopManagedDaemonConnectInfo,
-} from "../../service-client/managed-daemon-connect-info.ts";
-import type { ManagedDaemonWakeSource } from "../../service-client/recover-managed-daemon.ts";
+} from "../../../service-client/managed-daemon-connect-info.ts";
+import type { ManagedDaemonWakeSource } from "../../../service-client/recover-managed-daemon.ts";
 import { DirectDaemonProxyExecSocket } from "./direct-daemon-proxy-exec-socket.ts";
 
 export interface DesktopProxySocketTarget {

@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
+import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "../../../machine-daemon/fake-daemon.ts";
+import type { ManagedDaemonConnectInfo } from "../../../service-client/managed-daemon-connect-info.ts";
 import { DirectDaemonProxyExecSocket } from "./direct-daemon-proxy-exec-socket.ts";
-import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "./fake-daemon.ts";
 
 let server: FakeDaemon;
 beforeEach(async () => {

@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import { buildTcpDataFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { RawData, WebSocket } from "ws";
-import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
+import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "../../../machine-daemon/daemon-frames.ts";
+import { DaemonControlClosedError, openDaemonControl } from "../../../machine-daemon/open-daemon-control.ts";
+import type { ManagedDaemonConnectInfo } from "../../../service-client/managed-daemon-connect-info.ts";
 import { closeOnceSent } from "./close-once-sent.ts";
-import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
-import { DaemonControlClosedError, openDaemonControl } from "./open-daemon-control.ts";
 
 export const DIRECT_DAEMON_PROXY_OPEN_TIMEOUT_MS = 12_000;
 const NOT_OPEN_MESSAGE = "Daemon proxy control websocket is not open.";

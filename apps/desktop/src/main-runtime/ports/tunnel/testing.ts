@@ -4,9 +4,9 @@ import { readFileSync } from "node:fs";
 import net, { type AddressInfo } from "node:net";
 import { setDefaultCACertificates } from "node:tls";
 import type { Service } from "../../../../../../tools/service/src/service.ts";
-import { buildConvexAuthStorageKey, CONVEX_AUTH_JWT_STORAGE_KEY } from "../../service-client/account-namespace.ts";
-import { createDesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
-import { fakeAuthStorage } from "../../service-client/testing.ts";
+import { buildConvexAuthStorageKey, CONVEX_AUTH_JWT_STORAGE_KEY } from "../../../service-client/account-namespace.ts";
+import { createDesktopControlPlaneClient } from "../../../service-client/control-plane-client.ts";
+import { fakeAuthStorage } from "../../../service-client/testing.ts";
 import { bridgeExecSocketToLocalSocket } from "./bridge-exec-socket-to-local-socket.ts";
 import {
   createDesktopPortForwardRuntimeAdapter,

@@ -4,8 +4,8 @@ import {
   readFirstVariable,
   resolveDesktopControlPlaneBaseUrl,
   resolveDesktopConvexUrl,
-} from "../../foundation/service-urls.ts";
-import type { DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
+} from "../foundation/service-urls.ts";
+import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
 import { readAccessTokenUserId } from "./access-token.ts";
 import { AUTH_MISSING_MESSAGE, createAccountConnection } from "./account-connection.ts";
 import { AUTH_ACCOUNTS_STORAGE_KEY, buildConvexAuthStorageKey, readActiveAuthNamespace } from "./account-namespace.ts";

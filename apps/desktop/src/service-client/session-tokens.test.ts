@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { InvalidRefreshTokenError } from "../../sign-in/invalid-refresh-token.ts";
+import { InvalidRefreshTokenError } from "../sign-in/invalid-refresh-token.ts";
 import type { RenewedSession } from "./control-plane-requests.ts";
 import { createSessionTokens } from "./session-tokens.ts";
 import { fakeAccessToken, fakeAuthStorage } from "./testing.ts";

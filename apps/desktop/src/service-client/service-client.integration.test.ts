@@ -7,9 +7,9 @@ import { connect } from "node:tls";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
-import { type Service, startService } from "../../../../../tools/service/src/service.ts";
-import { createDesktopAuthStorage, type DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
-import { signInWithDesktopBrowser } from "../../sign-in/browser-sign-in.ts";
+import { type Service, startService } from "../../../../tools/service/src/service.ts";
+import { createDesktopAuthStorage, type DesktopAuthStorage } from "../sign-in/auth-storage.ts";
+import { signInWithDesktopBrowser } from "../sign-in/browser-sign-in.ts";
 import {
   buildConvexAuthStorageKey,
   CONVEX_AUTH_JWT_STORAGE_KEY,

@@ -12,7 +12,7 @@ import {
 } from "@orvane/forgebay-core/system-trust";
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import { type RawData, WebSocket } from "ws";
-import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
+import type { ManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
 import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
 
 export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;

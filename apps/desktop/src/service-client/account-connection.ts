@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { delay } from "@orvane/forgebay-core/time-limit";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
 import { readAccessTokenSubject } from "./access-token.ts";
 import type { BackendConnection, BackendConnectionOptions } from "./backend-connection.ts";
 

@@ -1,5 +1,5 @@
 /** Fakes that the tests of this folder share. */
-import type { DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
+import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
 import type { BackendConnection, BackendConnectionOptions, ConnectionState } from "./backend-connection.ts";
 
 export function fakeAccessToken(subject: string, expiresAtMs?: number): string {

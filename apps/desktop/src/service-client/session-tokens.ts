@@ -1,7 +1,7 @@
 import { delay, withTimeout } from "@orvane/forgebay-core/time-limit";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
-import type { DesktopAuthStorage } from "../../sign-in/auth-storage.ts";
-import { isInvalidRefreshTokenError } from "../../sign-in/invalid-refresh-token.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
+import { isInvalidRefreshTokenError } from "../sign-in/invalid-refresh-token.ts";
 import { isAccessTokenDue, isAccessTokenExpired, readAccessTokenUserId } from "./access-token.ts";
 import {
   buildConvexAuthStorageKey,

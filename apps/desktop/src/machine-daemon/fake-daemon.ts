@@ -2,7 +2,7 @@ import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { expect, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
+import type { ManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
 import type { DaemonFrame } from "./daemon-frames.ts";
 
 const target = { instanceId: "i1", provider: "e2b", providerInstanceId: "box-1" };
