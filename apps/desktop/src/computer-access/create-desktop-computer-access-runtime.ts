@@ -1,13 +1,12 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { WindowRuntime } from "../main-runtime/windows/window-runtime.ts";
-import type { ComputerAccessMenu } from "../menus/tray-menu.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
 import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 import { createComputerAccessExecutor } from "./executor/create-computer-access-executor.ts";
 import { createComputerAccessFiles } from "./files/create-computer-access-files.ts";
 import { logLine } from "./log-line.ts";
-import { buildComputerAccessMenu } from "./runtime/build-computer-access-menu.ts";
+import { buildComputerAccessMenu, type ComputerAccessMenu } from "./runtime/build-computer-access-menu.ts";
 import { type CopyTransfersDeps, createCopyTransfers } from "./runtime/create-copy-transfers.ts";
 import { createNotifications } from "./runtime/create-notifications.ts";
 import { createDesktopComputerAccessService } from "./service/create-desktop-computer-access-service.ts";
@@ -22,10 +21,15 @@ export interface DesktopComputerAccessRuntimeDeps extends Pick<CopyTransfersDeps
     "callComputerAccess" | "readStoredViewerUserId" | "subscribeComputerRequests"
   >;
   fetchImpl: FetchImpl;
-  getWindowRuntime(): Pick<
-    WindowRuntime,
-    "getMainWindow" | "requestMainWindowEvent" | "sendMainWindowEvent" | "showMainWindow"
-  >;
+  getWindowRuntime(): {
+    getMainWindow(): PlatformWindow | null;
+    requestMainWindowEvent(
+      channel: "desktop-shell:thread-ready-notification-activated",
+      thread: { alias: string; clientThreadId: string },
+    ): void;
+    sendMainWindowEvent(channel: "desktop-computer-access:changed"): void;
+    showMainWindow(): void;
+  };
   openComputerAccessSettings(): void;
   platform: Pick<
     Platform,

@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { ComputerAccessMenu } from "../computer-access/runtime/build-computer-access-menu.ts";
 import { createDesktopComputerAccessAllowlist } from "../computer-access/stores/create-desktop-computer-access-allowlist.ts";
 import { createDesktopComputerAccessState } from "../computer-access/stores/create-desktop-computer-access-state.ts";
-import type { ComputerAccessMenu } from "../menus/tray-menu.ts";
 import { createComputerAccess } from "./create-computer-access.ts";
 
 function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform } = {}) {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DesktopPasskeyTarget } from "./bridge/contract/passkey.ts";
+import type { DesktopPasskeyTarget } from "../passkeys/desktop-passkey-target.ts";
 import { createRuntimeParts } from "./runtime-parts.ts";
 
 beforeEach(() => void vi.spyOn(console, "error").mockReturnValue());

@@ -1,5 +1,15 @@
-import type { ComputerAccessMenu } from "../../menus/tray-menu.ts";
 import type { ComputerAccessMenuState } from "../service/create-desktop-computer-access-service.ts";
+
+/** The tray's section about what agents do on this computer. */
+export interface ComputerAccessMenu {
+  statusLine: string;
+  onToggle(): void;
+  alwaysAllowLine: string | null;
+  onAlwaysAllow(): void;
+  running: readonly { label: string; onStop(): void }[];
+  /** Requests that wait for the person's approval. */
+  pendingCount: number;
+}
 
 export interface ComputerAccessMenuInput {
   alwaysAllowCount: number;

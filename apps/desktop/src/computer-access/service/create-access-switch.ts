@@ -1,5 +1,5 @@
 import type { Turns } from "@orvane/forgebay-core/create-turns";
-import type { ComputerAccessConsent } from "../../main-runtime/bridge/contract/computer-access.ts";
+import type { ComputerAccessConsent } from "../computer-access-settings-state.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
 import type { ComputerAccessWindows } from "../windows/create-computer-access-windows.ts";

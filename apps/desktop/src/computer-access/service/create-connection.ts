@@ -1,7 +1,7 @@
 import type { Turns } from "@orvane/forgebay-core/create-turns";
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
-import type { ComputerAccessSettingsState } from "../../main-runtime/bridge/contract/computer-access.ts";
 import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
+import type { ComputerAccessSettingsState } from "../computer-access-settings-state.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
 import type { BackendCalls, ComputerAccessViewer } from "./create-backend-calls.ts";

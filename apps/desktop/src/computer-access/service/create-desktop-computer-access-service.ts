@@ -1,11 +1,8 @@
 import { createTurns } from "@orvane/forgebay-core/create-turns";
-import type {
-  AlwaysAllowKey,
-  ComputerAccessSettingsState,
-} from "../../main-runtime/bridge/contract/computer-access.ts";
 import type { PlatformPowerMonitor } from "../../platform/system.ts";
 import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
+import type { AlwaysAllowKey, ComputerAccessSettingsState } from "../computer-access-settings-state.ts";
 import { type ComputerAccessExecutor, readLoginShell } from "../executor/create-computer-access-executor.ts";
 import type { ComputerAccessFiles } from "../files/create-computer-access-files.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";

@@ -1,4 +1,5 @@
 import { asRecord, isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { AlwaysAllowKey } from "../computer-access-settings-state.ts";
 
 /** What the person has allowed at this computer, beyond single requests. */
 export interface ComputerAccessLists {
@@ -7,13 +8,11 @@ export interface ComputerAccessLists {
   phoneApproval: PairedPhone | null;
 }
 
-export interface AlwaysAllowKey {
+export interface UserAlwaysAllowKey extends AlwaysAllowKey {
   userId: string;
-  scope: "forgebay" | "project";
-  id: string;
 }
 
-export interface AlwaysAllowEntry extends AlwaysAllowKey {
+export interface AlwaysAllowEntry extends UserAlwaysAllowKey {
   name: string;
   /** For a forgebay: whether it is its project's Template box. */
   templateBox: boolean;

@@ -4,10 +4,10 @@ import type { PlatformSafeStorage } from "../../platform/system.ts";
 import { logLine } from "../log-line.ts";
 import {
   type AlwaysAllowEntry,
-  type AlwaysAllowKey,
   type ComputerAccessLists,
   EMPTY_LISTS,
   parseComputerAccessLists,
+  type UserAlwaysAllowKey,
 } from "./computer-access-lists.ts";
 import { createHeldFile } from "./create-held-file.ts";
 
@@ -62,7 +62,7 @@ export function createDesktopComputerAccessAllowlist({ encryption, log, userData
       };
     },
 
-    async findAlwaysAllow({ now, ...key }: AlwaysAllowKey & { now: number }): Promise<AlwaysAllowEntry | null> {
+    async findAlwaysAllow({ now, ...key }: UserAlwaysAllowKey & { now: number }): Promise<AlwaysAllowEntry | null> {
       const { alwaysAllow } = await file.get();
       return alwaysAllow.find((entry) => isOf(entry, key) && isLive(entry, now)) ?? null;
     },
@@ -74,7 +74,7 @@ export function createDesktopComputerAccessAllowlist({ encryption, log, userData
         return { alwaysAllow: [...others, { userId, scope, id, name, templateBox, confirmedAt: now, endsAt }] };
       }),
 
-    removeAlwaysAllow: (key: AlwaysAllowKey) =>
+    removeAlwaysAllow: (key: UserAlwaysAllowKey) =>
       change(({ alwaysAllow }) => ({ alwaysAllow: alwaysAllow.filter((entry) => !isOf(entry, key)) })),
 
     async pairedPhoneFor(userId: string): Promise<string | null> {
@@ -106,6 +106,6 @@ function isLive({ endsAt }: AlwaysAllowEntry, now: number): boolean {
   return endsAt === null || now < endsAt;
 }
 
-function isOf(entry: AlwaysAllowKey, { id, scope, userId }: AlwaysAllowKey): boolean {
+function isOf(entry: UserAlwaysAllowKey, { id, scope, userId }: UserAlwaysAllowKey): boolean {
   return entry.userId === userId && entry.scope === scope && entry.id === id;
 }

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
-import { listenOnLoopbackPort } from "../../main-runtime/ports/claims/listen-on-loopback-port.ts";
+import { listenOnLoopbackPort } from "../../foundation/listen-on-loopback-port.ts";
 import { sendCallbackPage } from "../../sign-in/send-callback-page.ts";
 import { evaluateManualMcpOAuthCallbackUrl } from "./evaluate-manual-mcp-oauth-callback-url.ts";
 import { McpOAuthCompanionError } from "./mcp-oauth-companion-error.ts";

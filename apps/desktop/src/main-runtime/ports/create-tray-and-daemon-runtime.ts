@@ -1,8 +1,8 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import type { SelectedAlias } from "../../menus/selected-alias.ts";
-import type { DesktopTray } from "../../menus/tray.ts";
 import type { DesktopPortRuntimeContextOptions } from "../bridge/contract/forgebay.ts";
+import type { SelectedAlias } from "../menus/selected-alias.ts";
+import type { DesktopTray } from "../menus/tray.ts";
 import type { DesktopLocalhostOwnerCoordinator } from "./manager/create-desktop-localhost-owner-coordinator.ts";
 import type { DesktopPortForwardManager } from "./manager/create-desktop-port-forward-manager.ts";
 import type { DesktopLocalPreviewManager } from "./previews/create-desktop-local-preview-manager.ts";

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { buildManagedDaemonDirectWebSocketUrl } from "@orvane/forgebay-core/machine-protocols/daemon-address";
-import type { DesktopPasskeyTarget } from "../../main-runtime/bridge/contract/passkey.ts";
+import type { DesktopPasskeyTarget } from "../desktop-passkey-target.ts";
 import { openPasskeyChannel, type PasskeyChannel, type PasskeyChannelDeps } from "./open-passkey-channel.ts";
 
 const REMOTE_BROWSER_WS_PATH = "/.glimmet/ws/browser";

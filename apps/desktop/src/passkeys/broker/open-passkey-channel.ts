@@ -11,7 +11,7 @@ import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
 import { WebSocket } from "ws";
 import { type DaemonFrame, parseDaemonFrame } from "../../machine-daemon/daemon-frames.ts";
 import { endWhenSilent } from "../../machine-daemon/end-when-silent.ts";
-import type { DesktopPasskeyTarget } from "../../main-runtime/bridge/contract/passkey.ts";
+import type { DesktopPasskeyTarget } from "../desktop-passkey-target.ts";
 import { createPromptDesk, type PromptDeskDeps } from "./create-prompt-desk.ts";
 import { readAnnouncedPrompt } from "./prompt-frames.ts";
 

@@ -2,7 +2,7 @@ import type {
   AlwaysAllowKey,
   ComputerAccessConsent,
   ComputerAccessSettingsState,
-} from "../contract/computer-access.ts";
+} from "../../../computer-access/computer-access-settings-state.ts";
 
 /** Only some builds have it. */
 export interface ComputerAccess {

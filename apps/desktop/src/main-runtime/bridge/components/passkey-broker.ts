@@ -1,4 +1,4 @@
-import type { DesktopPasskeyTarget } from "../contract/passkey.ts";
+import type { DesktopPasskeyTarget } from "../../../passkeys/desktop-passkey-target.ts";
 import { missing } from "./operation.ts";
 
 export const passkeyBroker = {

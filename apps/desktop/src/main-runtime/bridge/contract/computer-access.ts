@@ -1,3 +1,8 @@
+import type {
+  AlwaysAllowKey,
+  ComputerAccessConsent,
+  ComputerAccessSettingsState,
+} from "../../../computer-access/computer-access-settings-state.ts";
 import { event, request, yesOrNo } from "./channel.ts";
 import { nothing } from "./event-readers.ts";
 
@@ -13,21 +18,3 @@ export const computerAccessChannels = {
   turnOffPhoneApproval: request<() => void>("desktop-computer-access:turn-off-phone-approval"),
   subscribe: event("desktop-computer-access:changed", nothing),
 };
-
-export interface AlwaysAllowKey {
-  scope: "forgebay" | "project";
-  id: string;
-}
-
-export type ComputerAccessConsent = { ok: true } | { ok: false; reason: "cancelled" | "not_available" };
-
-export interface ComputerAccessSettingsState {
-  available: boolean;
-  status: "account_mismatch" | "connecting" | "moved" | "not_available" | "off" | "on" | "paused";
-  email: string | null;
-  accountEmail: string | null;
-  movedTo: string | null;
-  phone: { name: string } | null;
-  alwaysAllow: (AlwaysAllowKey & { name: string; templateBox: boolean; endsAt: number | null })[];
-  listsReset: boolean;
-}

@@ -1,10 +1,7 @@
+import type { AlwaysAllowKey } from "../../../computer-access/computer-access-settings-state.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { exactText, oneOf, record } from "../checks.ts";
-import {
-  type AlwaysAllowKey,
-  computerAccessAvailability,
-  computerAccessChannels,
-} from "../contract/computer-access.ts";
+import { computerAccessAvailability, computerAccessChannels } from "../contract/computer-access.ts";
 
 export function serveComputerAccess({ components: { computerAccess }, serve }: BridgeContext): void {
   serve(computerAccessAvailability, { isAvailable: () => Boolean(computerAccess) });

@@ -1,7 +1,8 @@
+import type { DesktopPasskeyTarget } from "../../../passkeys/desktop-passkey-target.ts";
 import type { NavigationStart, PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { oneOf, record, text } from "../checks.ts";
-import { type DesktopPasskeyTarget, passkeyChannels } from "../contract/passkey.ts";
+import { passkeyChannels } from "../contract/passkey.ts";
 
 /** Binds the target to the page that names it: what the page shows next must not inherit it. */
 export function servePasskey({ components: { passkeyBroker }, serve }: BridgeContext): void {

@@ -3,11 +3,11 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { buildPortProbe } from "../../../../../../tools/build-port-probe.ts";
 import { createDesktopLocalhostPortListener } from "./create-desktop-localhost-port-listener.ts";
 import { resolveDesktopPortProbePath } from "./resolve-desktop-port-probe-path.ts";
-import { holdTestPort } from "./testing.ts";
 
 const { arch, platform } = process;
 const folder = mkdtempSync(join(tmpdir(), "port-probe-"));

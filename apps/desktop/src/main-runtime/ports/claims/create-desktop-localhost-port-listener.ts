@@ -3,8 +3,8 @@ import type { Server } from "node:net";
 import { promisify } from "node:util";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { listenOnLoopbackPort } from "../../../foundation/listen-on-loopback-port.ts";
 import { LOG_TAG } from "../../../foundation/log-tag.ts";
-import { listenOnLoopbackPort } from "./listen-on-loopback-port.ts";
 
 /** On macOS, launchd alone holds the ports below. */
 export const MIN_UNPRIVILEGED_PORT = 1024;

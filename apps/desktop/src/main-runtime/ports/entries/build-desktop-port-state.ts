@@ -3,7 +3,7 @@ import type {
   ProjectPortForwardingPolicySource,
 } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import { buildForwardLocalAddress, buildForwardLocalUrl } from "../../../menus/tray-labels.ts";
+import { buildForwardLocalAddress, buildForwardLocalUrl } from "../../menus/tray-labels.ts";
 import type { DesktopPortHolderKind } from "./describe-port-holder.ts";
 import { type DesktopPortEntryStatus, isAlternateOfferable, type PortEntry, type PortPlacement } from "./port-entry.ts";
 

@@ -11,10 +11,10 @@ import {
   desktopPortRuntimeContextsEqual,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import { MAX_PORT } from "../../../foundation/listen-on-loopback-port.ts";
 import { LOG_TAG } from "../../../foundation/log-tag.ts";
 import { createConnectionDrain } from "../claims/create-connection-drain.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
-import { MAX_PORT } from "../claims/listen-on-loopback-port.ts";
 import { type PortTimer, type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
 import { buildDesktopPortState, type DesktopPortState } from "../entries/build-desktop-port-state.ts";
 import { createPortStatePublisher, type PortStateListener } from "../entries/create-port-state-publisher.ts";

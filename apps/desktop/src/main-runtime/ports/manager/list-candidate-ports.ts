@@ -1,5 +1,5 @@
+import { MAX_LOOPBACK_PORT_SHIFT, MAX_PORT } from "../../../foundation/listen-on-loopback-port.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
-import { MAX_LOOPBACK_PORT_SHIFT, MAX_PORT } from "../claims/listen-on-loopback-port.ts";
 
 /** Ports below 1024 are hard to get, so the search for another one leaves them: 80 goes on at 8080. */
 const PRIVILEGED_PORT_ALTERNATE_OFFSET = 8_000;

@@ -3,8 +3,8 @@ import {
   type DesktopPortRuntimeContext,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import { MAX_PORT } from "../../../foundation/listen-on-loopback-port.ts";
 import type { McpCallbackHoldRequest } from "../../bridge/contract/forgebay.ts";
-import { MAX_PORT } from "../claims/listen-on-loopback-port.ts";
 
 export function readMcpCallbackHoldRequest(value: unknown): McpCallbackHoldRequest {
   const request = readRecord(value);

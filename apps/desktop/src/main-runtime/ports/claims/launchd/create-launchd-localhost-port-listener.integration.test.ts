@@ -5,10 +5,10 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
+import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildPortProbe } from "../../../../../../../tools/build-port-probe.ts";
 import { resolveDesktopPortProbePath } from "../resolve-desktop-port-probe-path.ts";
-import { holdTestPort } from "../testing.ts";
 import { createLaunchdLocalhostPortListener, LOOPBACK_HOSTS } from "./create-launchd-localhost-port-listener.ts";
 
 const { arch, platform } = process;

@@ -1,4 +1,4 @@
-import type { MenuItemTemplate } from "../platform/menus.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
 
 type Action<Arguments extends unknown[]> = ((...values: Arguments) => void) | "" | false | null | undefined;
 

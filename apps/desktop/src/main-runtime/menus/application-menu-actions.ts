@@ -1,13 +1,13 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
-import type { SendMainWindowEvent } from "../main-runtime/bridge/contract/main-window-events.ts";
-import type { DebugOptions } from "../main-runtime/debug-options.ts";
-import type { MainWindowServices } from "../main-runtime/main-window-services.ts";
-import type { QuitSequence } from "../main-runtime/quit/quit-sequence.ts";
-import type { WindowRuntime } from "../main-runtime/windows/window-runtime.ts";
-import type { PlatformWebContents, PlatformWebContentsRegistry } from "../platform/web-contents.ts";
-import type { PlatformWindow } from "../platform/windows.ts";
-import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformWebContents, PlatformWebContentsRegistry } from "../../platform/web-contents.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import type { DesktopUpdater } from "../../updates/desktop-updater.ts";
+import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
+import type { DebugOptions } from "../debug-options.ts";
+import type { MainWindowServices } from "../main-window-services.ts";
+import type { QuitSequence } from "../quit/quit-sequence.ts";
+import type { WindowRuntime } from "../windows/window-runtime.ts";
 import type { ApplicationMenuActions, ZoomDirection } from "./application-menu-options.ts";
 
 export interface ApplicationMenuActionDeps {

@@ -1,9 +1,9 @@
 import { once } from "node:events";
 import { createServer as createHttpServer } from "node:http";
 import { Server } from "node:net";
+import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { listenOnLoopbackPort, MAX_PORT, probeIpv6Loopback } from "./listen-on-loopback-port.ts";
-import { holdTestPort } from "./testing.ts";
 
 const open: Server[] = [];
 afterEach(() => {

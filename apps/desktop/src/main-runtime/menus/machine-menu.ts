@@ -1,4 +1,4 @@
-import type { MenuItemTemplate } from "../platform/menus.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
 import type { ApplicationMenuOptions, SelectedForgebayMenuState } from "./application-menu-options.ts";
 import { actionItem, SEPARATOR } from "./menu-items.ts";
 

@@ -1,6 +1,6 @@
-import { DESKTOP_DEBUG_LOG_CATEGORIES, type DesktopDebugLogCategory } from "../main-runtime/bridge/contract/shell.ts";
-import type { MenuItemTemplate } from "../platform/menus.ts";
-import type { PlatformWindow } from "../platform/windows.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { DESKTOP_DEBUG_LOG_CATEGORIES, type DesktopDebugLogCategory } from "../bridge/contract/shell.ts";
 import type { ApplicationMenuOptions } from "./application-menu-options.ts";
 import { actionItem, checkboxItem, SEPARATOR } from "./menu-items.ts";
 

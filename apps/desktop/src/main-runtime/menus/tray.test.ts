@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { MenuItemTemplate } from "../platform/menus.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
 import { createDesktopTray, type DesktopTray } from "./tray.ts";
 import type { TrayMenuOptions } from "./tray-menu.ts";
 

@@ -1,18 +1,8 @@
-import type { DesktopPortState } from "../main-runtime/ports/entries/build-desktop-port-state.ts";
-import type { MenuItemTemplate } from "../platform/menus.ts";
+import type { ComputerAccessMenu } from "../../computer-access/runtime/build-computer-access-menu.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
+import type { DesktopPortState } from "../ports/entries/build-desktop-port-state.ts";
 import { actionItem, SEPARATOR } from "./menu-items.ts";
 import { buildForwardLocalUrl, formatForwardMenuLabel } from "./tray-labels.ts";
-
-/** The tray's section about what agents do on this computer. */
-export interface ComputerAccessMenu {
-  statusLine: string;
-  onToggle(): void;
-  alwaysAllowLine: string | null;
-  onAlwaysAllow(): void;
-  running: readonly { label: string; onStop(): void }[];
-  /** Requests that wait for the person's approval. */
-  pendingCount: number;
-}
 
 export interface TrayMenuOptions {
   /** Asked again when an item is chosen: an open menu can be older than what it shows. */

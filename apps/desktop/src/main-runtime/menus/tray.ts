@@ -1,6 +1,7 @@
-import type { PlatformTray } from "../platform/menus.ts";
-import type { Platform } from "../platform/platform.ts";
-import { buildTrayMenuTemplate, type ComputerAccessMenu, type TrayMenuOptions } from "./tray-menu.ts";
+import type { ComputerAccessMenu } from "../../computer-access/runtime/build-computer-access-menu.ts";
+import type { PlatformTray } from "../../platform/menus.ts";
+import type { Platform } from "../../platform/platform.ts";
+import { buildTrayMenuTemplate, type TrayMenuOptions } from "./tray-menu.ts";
 
 export interface TrayDeps extends Omit<TrayMenuOptions, "getComputerAccessMenu" | "ports" | "selectedAlias"> {
   appName: string;

@@ -1,4 +1,4 @@
-import type { MenuItemTemplate } from "../platform/menus.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
 import { SEPARATOR } from "./menu-items.ts";
 
 /** The platform's own edit actions, on the page in use. */

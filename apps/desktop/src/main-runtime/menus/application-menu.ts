@@ -1,7 +1,7 @@
-import type { DesktopSelectedForgebayState } from "../main-runtime/bridge/contract/forgebay.ts";
-import type { SupportImpersonationMenuState } from "../main-runtime/bridge/contract/shell.ts";
-import type { PlatformApp } from "../platform/app.ts";
-import type { PlatformMenuClass } from "../platform/menus.ts";
+import type { PlatformApp } from "../../platform/app.ts";
+import type { PlatformMenuClass } from "../../platform/menus.ts";
+import type { DesktopSelectedForgebayState } from "../bridge/contract/forgebay.ts";
+import type { SupportImpersonationMenuState } from "../bridge/contract/shell.ts";
 import { type ApplicationMenuActionDeps, createApplicationMenuActions } from "./application-menu-actions.ts";
 import type { SelectedForgebayMenuState } from "./application-menu-options.ts";
 import { buildApplicationMenuTemplate } from "./application-menu-template.ts";

@@ -1,7 +1,7 @@
-import type { DesktopSelectedForgebayState } from "../main-runtime/bridge/contract/forgebay.ts";
-import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../main-runtime/bridge/contract/shell.ts";
-import type { PlatformWindow } from "../platform/windows.ts";
-import type { DesktopUpdaterPhase } from "../updates/desktop-updater.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import type { DesktopUpdaterPhase } from "../../updates/desktop-updater.ts";
+import type { DesktopSelectedForgebayState } from "../bridge/contract/forgebay.ts";
+import type { DesktopDebugLogCategory, DesktopDebugMenuItem } from "../bridge/contract/shell.ts";
 
 export type ApplicationMenuOptions = ApplicationMenuState & ApplicationMenuActions;
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { createDebugOptions } from "../main-runtime/debug-options.ts";
-import type { MenuItemTemplate } from "../platform/menus.ts";
-import { createUnavailableDesktopUpdater } from "../updates/desktop-updater.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
+import { createUnavailableDesktopUpdater } from "../../updates/desktop-updater.ts";
+import { createDebugOptions } from "../debug-options.ts";
 import { type ApplicationMenu, createApplicationMenu } from "./application-menu.ts";
 
 const windows = {

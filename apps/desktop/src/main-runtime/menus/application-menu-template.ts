@@ -1,5 +1,5 @@
-import type { MenuItemTemplate } from "../platform/menus.ts";
-import type { DesktopUpdaterPhase } from "../updates/desktop-updater.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
+import type { DesktopUpdaterPhase } from "../../updates/desktop-updater.ts";
 import type { ApplicationMenuOptions } from "./application-menu-options.ts";
 import { buildEditMenuTemplate } from "./edit-menu.ts";
 import { buildMachineMenuTemplate } from "./machine-menu.ts";

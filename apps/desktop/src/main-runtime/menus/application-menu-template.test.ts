@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { MenuItemTemplate } from "../platform/menus.ts";
+import type { MenuItemTemplate } from "../../platform/menus.ts";
 import type { ApplicationMenuOptions } from "./application-menu-options.ts";
 import { buildApplicationMenuTemplate } from "./application-menu-template.ts";
 
