@@ -10,12 +10,12 @@ afterEach(() => vi.restoreAllMocks());
 
 const openValidatedExternalUrlOrThrow = vi.fn(async (_url: string, _source: string) => {});
 const resolveDesktopAccountScope = vi.fn();
-const serviceClient = {
+const controlPlaneClient = {
   readStoredViewerUserId: vi.fn(async () => "mira"),
   storeClaudeCodeOauthToken: vi.fn(async () => ({ expiresAt: 9, updatedAt: 5 })),
 };
 const { agentAuth } = createAgentAuth({
-  accounts: { homeDir: undefined, resolveDesktopAccountScope, serviceClient: serviceClient as never },
+  accounts: { homeDir: undefined, resolveDesktopAccountScope, controlPlaneClient: controlPlaneClient as never },
   externalOpener: { openValidatedExternalUrlOrThrow },
   platform: { app: { isPackaged: false } },
 }).part.bridge;
@@ -28,9 +28,9 @@ test("a credential doesn't reach the account to which the person has switched me
   const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "claude", alias: "harbor-api" });
   expect(await connect()).toEqual({ expiresAt: 9, updatedAt: 5 });
 
-  serviceClient.readStoredViewerUserId.mockResolvedValueOnce("mira").mockResolvedValueOnce("tomas");
+  controlPlaneClient.readStoredViewerUserId.mockResolvedValueOnce("mira").mockResolvedValueOnce("tomas");
   await expect(connect()).rejects.toThrow("You have switched to another Orvane account. Connect again to retry.");
-  expect(serviceClient.storeClaudeCodeOauthToken).toHaveBeenCalledTimes(1);
+  expect(controlPlaneClient.storeClaudeCodeOauthToken).toHaveBeenCalledTimes(1);
 });
 
 test("Codex needs to know whose it is before a browser opens, and can be canceled until then", async () => {

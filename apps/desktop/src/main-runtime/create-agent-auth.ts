@@ -10,14 +10,14 @@ import type { Agent } from "./bridge/contract/onboarding.ts";
 import type { ExternalOpener } from "./external-opener.ts";
 
 export interface AgentAuthDeps {
-  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "serviceClient">;
+  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
   externalOpener: Pick<ExternalOpener, "openValidatedExternalUrlOrThrow">;
   platform: { app: Pick<Platform["app"], "isPackaged"> };
 }
 
 /** Connects the coding agents to the user's account, each in the way that the page asks for. */
 export function createAgentAuth({
-  accounts: { homeDir, resolveDesktopAccountScope, serviceClient },
+  accounts: { homeDir, resolveDesktopAccountScope, controlPlaneClient },
   externalOpener: { openValidatedExternalUrlOrThrow },
   platform: { app },
 }: AgentAuthDeps) {
@@ -30,11 +30,11 @@ export function createAgentAuth({
       return request.method === "api_key"
         ? claude.storeGlobalClaudeCredentialsFromApiKey(
             request.anthropicApiKey,
-            serviceClient.storeClaudeAnthropicApiKey,
+            controlPlaneClient.storeClaudeAnthropicApiKey,
           )
         : claude.storeGlobalClaudeCredentialsFromToken(
             request.claudeCodeOauthToken,
-            serviceClient.storeClaudeCodeOauthToken,
+            controlPlaneClient.storeClaudeCodeOauthToken,
           );
     },
 
@@ -53,7 +53,7 @@ export function createAgentAuth({
     },
 
     async disconnectDesktopAgentAuth({ agent }) {
-      const { clearClaudeCodeOauthToken, clearCodexAuthCache } = serviceClient;
+      const { clearClaudeCodeOauthToken, clearCodexAuthCache } = controlPlaneClient;
       if (agent === "codex")
         return codex.clearGlobalCodexCredentials({ clearCodexAuthCache, place: await findPlace() });
       await clearClaudeCodeOauthToken();
@@ -62,10 +62,10 @@ export function createAgentAuth({
 
     async getDesktopOnboardingAgentStatus() {
       const [{ codingAgents, updatedAt }, codexStatus, claudeStatus, hosting] = await Promise.all([
-        serviceClient.fetchViewerCodingAgentPreference(),
-        serviceClient.fetchCodexAuthCacheStatus(),
-        serviceClient.fetchClaudeTokenStatus(),
-        serviceClient.fetchHostingAccessStatus(),
+        controlPlaneClient.fetchViewerCodingAgentPreference(),
+        controlPlaneClient.fetchCodexAuthCacheStatus(),
+        controlPlaneClient.fetchClaudeTokenStatus(),
+        controlPlaneClient.fetchHostingAccessStatus(),
       ]);
       return { codingAgents, codingAgentsUpdatedAt: updatedAt, codex: codexStatus, claude: claudeStatus, hosting };
     },
@@ -111,16 +111,16 @@ export function createAgentAuth({
 
   /** The service client works for whoever is signed in by then, who may not be the one that connects an agent now. */
   async function forThisAccount() {
-    const account = await serviceClient.readStoredViewerUserId();
+    const account = await controlPlaneClient.readStoredViewerUserId();
     return {
       account,
-      storeClaudeCodeOauthToken: keepToAccount(serviceClient.storeClaudeCodeOauthToken),
-      storeCodexAuthCache: keepToAccount(serviceClient.storeCodexAuthCache),
+      storeClaudeCodeOauthToken: keepToAccount(controlPlaneClient.storeClaudeCodeOauthToken),
+      storeCodexAuthCache: keepToAccount(controlPlaneClient.storeCodexAuthCache),
     };
 
     function keepToAccount<Input extends unknown[], Result>(store: (...input: Input) => Promise<Result>) {
       return async (...input: Input): Promise<Result> => {
-        if ((await serviceClient.readStoredViewerUserId()) === account) return store(...input);
+        if ((await controlPlaneClient.readStoredViewerUserId()) === account) return store(...input);
         throw new Error("You have switched to another Orvane account. Connect again to retry.");
       };
     }

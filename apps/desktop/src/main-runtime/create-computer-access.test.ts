@@ -12,7 +12,7 @@ function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform
   onTestFinished(() => rmSync(userDataPath, { recursive: true }));
   vi.spyOn(console, "info").mockReturnValue();
   let userId: string | null = "mira";
-  const serviceClient = {
+  const controlPlaneClient = {
     callComputerAccess: vi.fn(
       async (name: string) => name === "getViewer" && { userId, computerAccessAvailable: true },
     ),
@@ -22,7 +22,7 @@ function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform
   const ensureSettingsWindow = vi.fn();
   const menus: (ComputerAccessMenu | null)[] = [];
   const { part } = createComputerAccess({
-    accounts: { serviceClient } as never,
+    accounts: { controlPlaneClient } as never,
     getWindowRuntime: () => ({ sendMainWindowEvent() {} }) as never,
     mainWindowServices: { ensureSettingsWindow },
     platform: {
@@ -35,7 +35,7 @@ function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform
   });
   onTestFinished(() => part.atQuit["desktopComputerAccessRuntime.stop"]());
   return {
-    ...{ ensureSettingsWindow, menus, part, serviceClient, userDataPath },
+    ...{ ensureSettingsWindow, menus, part, controlPlaneClient, userDataPath },
     start: part.whenReady["computerAccess.start"],
     signIn(id: string | null): Promise<void> {
       userId = id;
@@ -45,23 +45,23 @@ function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform
 }
 
 test("an installed client on Linux knows nothing of it", async () => {
-  const { part, serviceClient, signIn, start, userDataPath } = setUp({ isPackaged: true });
+  const { part, controlPlaneClient, signIn, start, userDataPath } = setUp({ isPackaged: true });
   expect(part.bridge.computerAccess).toBeNull();
   await start();
   await signIn("tomas");
-  expect(serviceClient.callComputerAccess).not.toHaveBeenCalled();
+  expect(controlPlaneClient.callComputerAccess).not.toHaveBeenCalled();
   expect(readdirSync(userDataPath)).toEqual([]);
 });
 
 test("only another account starts it over", async () => {
-  const { serviceClient, signIn, start, userDataPath } = setUp();
+  const { controlPlaneClient, signIn, start, userDataPath } = setUp();
   await createDesktopComputerAccessState({ userDataPath }).enable({ userId: "mira", email: null });
   await start();
   await signIn("mira");
-  expect(serviceClient.subscribeComputerRequests).toHaveBeenCalledOnce();
+  expect(controlPlaneClient.subscribeComputerRequests).toHaveBeenCalledOnce();
   await signIn(null);
   await signIn("mira");
-  expect(serviceClient.subscribeComputerRequests).toHaveBeenCalledTimes(2);
+  expect(controlPlaneClient.subscribeComputerRequests).toHaveBeenCalledTimes(2);
 });
 
 test("the tray says what agents may do, and pauses it", async () => {

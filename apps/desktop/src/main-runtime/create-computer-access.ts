@@ -13,7 +13,7 @@ export interface ComputerAccessDeps
     DesktopComputerAccessRuntimeDeps,
     "getWindowRuntime" | "platform" | "setComputerAccessMenu" | "srcDir" | "systemPlatform"
   > {
-  accounts: Pick<Accounts, "serviceClient">;
+  accounts: Pick<Accounts, "controlPlaneClient">;
   mainWindowServices: Pick<MainWindowServices, "ensureSettingsWindow">;
 }
 
@@ -24,7 +24,7 @@ export function createComputerAccess({ accounts, mainWindowServices, ...deps }: 
   const runtime = isAvailable
     ? createDesktopComputerAccessRuntime({
         ...deps,
-        controlPlaneClient: accounts.serviceClient,
+        controlPlaneClient: accounts.controlPlaneClient,
         fetchImpl: fetchWithSystemTrust,
         openComputerAccessSettings: () => mainWindowServices.ensureSettingsWindow({ section: "computer-access" }),
         uploadFile: uploadDesktopObjectTransferFromLocalFile,

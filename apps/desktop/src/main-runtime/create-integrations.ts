@@ -6,33 +6,33 @@ import type { Accounts } from "./accounts/create-accounts.ts";
 import type { ExternalOpener } from "./external-opener.ts";
 
 export interface IntegrationsDeps {
-  accounts: Pick<Accounts, "serviceClient">;
+  accounts: Pick<Accounts, "controlPlaneClient">;
   externalOpener: Pick<ExternalOpener, "openValidatedExternalUrlOrThrow">;
   platform: { shell: Pick<Platform["shell"], "openExternal"> };
 }
 
 /** Connects outside accounts and servers that people's projects use. */
 export function createIntegrations({
-  accounts: { serviceClient },
+  accounts: { controlPlaneClient },
   externalOpener: { openValidatedExternalUrlOrThrow },
   platform: { shell },
 }: IntegrationsDeps) {
   // Both check their pages more strictly than the client's rules for links do.
   const openExternalUrl = (url: string) => shell.openExternal(url);
   const awsIdentityCenter = createDesktopAwsIdentityCenterOauth({
-    authorizeBrowserLaunch: serviceClient.authorizeAwsIdentityCenterPkceBrowserLaunch,
-    completeAuthorization: serviceClient.completeAwsIdentityCenterPkceAuthorization,
+    authorizeBrowserLaunch: controlPlaneClient.authorizeAwsIdentityCenterPkceBrowserLaunch,
+    completeAuthorization: controlPlaneClient.completeAwsIdentityCenterPkceAuthorization,
     openExternalUrl,
   });
   const googleCloud = createDesktopGoogleCloudOauth({
     // Google returns to the service, which needs to know where to send the browser from there.
     authorizeBrowserLaunch: ({ redirectUri: returnUri, ...launch }) =>
-      serviceClient.authorizeGoogleCloudBrowserLaunch({ ...launch, returnUri }),
-    completeAuthorization: serviceClient.completeGoogleCloudAuthorization,
+      controlPlaneClient.authorizeGoogleCloudBrowserLaunch({ ...launch, returnUri }),
+    completeAuthorization: controlPlaneClient.completeGoogleCloudAuthorization,
     openExternalUrl,
   });
   const mcpOauth = createDesktopMcpOauth({
-    controlPlaneClient: serviceClient,
+    controlPlaneClient,
     openExternalUrl: (url) => openValidatedExternalUrlOrThrow(url, "desktop-mcp-oauth"),
   });
   return {

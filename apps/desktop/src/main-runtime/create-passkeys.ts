@@ -10,7 +10,7 @@ import type { SettingsRuntime } from "./settings-runtime.ts";
 import type { WindowAccess } from "./window-access.ts";
 
 export interface PasskeysDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
-  accounts: Pick<Accounts, "serviceClient">;
+  accounts: Pick<Accounts, "controlPlaneClient">;
   platform: Pick<Platform, "BrowserWindow" | "nativeTheme" | "session">;
   settings: Pick<SettingsRuntime, "buildDesktopSettingsState" | "saveDesktopSettings">;
 }
@@ -31,7 +31,7 @@ export function createPasskeys({ accounts, getMainWindow, getWindowRuntime, plat
     executePrompt: authenticate,
     isEnabled: () => readChoice().passkeyForwarding,
     issueGrant: (grant) =>
-      issueDesktopManagedDaemonControlGrant({ controlPlaneClient: accounts.serviceClient, ...grant }),
+      issueDesktopManagedDaemonControlGrant({ controlPlaneClient: accounts.controlPlaneClient, ...grant }),
     log,
     async rememberEnablePromptDecision({ enabled }) {
       await rememberPasskeyChoice(settings, enabled);

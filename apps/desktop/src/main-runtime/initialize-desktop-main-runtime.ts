@@ -78,7 +78,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createLifecycle({
       ...core,
       cleanUpSteps: getQuitSteps,
-      getConnectionState: accounts.serviceClient.getConnectionState,
+      getConnectionState: accounts.controlPlaneClient.getConnectionState,
       launchUrls,
     }),
   );

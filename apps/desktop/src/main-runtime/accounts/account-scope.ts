@@ -15,7 +15,7 @@ export interface AccountScopeDeps {
   crashReports: Pick<CrashReporter, "syncViewer">;
   homeDir: string | undefined;
   isPackaged: boolean;
-  serviceClient: Pick<DesktopControlPlaneClient, "fetchViewerIdentity">;
+  controlPlaneClient: Pick<DesktopControlPlaneClient, "fetchViewerIdentity">;
 }
 
 /** Asks the service anew at each call whose local state an operation may touch. */
@@ -24,10 +24,10 @@ export function createAccountScopeResolver({
   crashReports,
   homeDir,
   isPackaged,
-  serviceClient,
+  controlPlaneClient,
 }: AccountScopeDeps) {
   return async function resolveDesktopAccountScope(): Promise<ForgebayAccountScope> {
-    const viewer = await serviceClient.fetchViewerIdentity().catch((error: unknown) => {
+    const viewer = await controlPlaneClient.fetchViewerIdentity().catch((error: unknown) => {
       if (errorMessage(error) === AUTH_MISSING_MESSAGE) return null;
       throw error;
     });

@@ -42,10 +42,10 @@ export function createAccounts({
       systemPlatform === "darwin" ? { safeStorage, whenReady: () => app.whenReady(), onStorageProblem } : null,
     onWrite: onAuthChange,
   });
-  const serviceClient = createDesktopControlPlaneClient({ desktopAuthStorage: authStorage, isPackaged });
+  const controlPlaneClient = createDesktopControlPlaneClient({ desktopAuthStorage: authStorage, isPackaged });
   const onboardingStore = createDesktopOnboardingStateStore({
     statePath: resolveDesktopOnboardingStatePath(userDataPath),
-    readViewerUserId: serviceClient.readStoredViewerUserId,
+    readViewerUserId: controlPlaneClient.readStoredViewerUserId,
   });
   void syncCrashReportViewer();
 
@@ -58,9 +58,9 @@ export function createAccounts({
       crashReports,
       homeDir,
       isPackaged,
-      serviceClient,
+      controlPlaneClient,
     }),
-    serviceClient,
+    controlPlaneClient,
     part: {
       bridge: {
         authStorage,
@@ -68,11 +68,11 @@ export function createAccounts({
           resolveDesktopControlPlaneBaseUrl: () => resolveDesktopControlPlaneBaseUrl({ isPackaged }),
           signInWithDesktopBrowser,
         },
-        controlPlaneClient: serviceClient,
+        controlPlaneClient,
         onboardingStore,
       },
       whenReady: { "authStorage.migrateLegacyFile": migrateLegacyFile },
-      atQuit: { "desktopControlPlaneClient.close": serviceClient.close },
+      atQuit: { "desktopControlPlaneClient.close": controlPlaneClient.close },
       onAuthChange: syncCrashReportViewer,
     },
   };
@@ -88,7 +88,7 @@ export function createAccounts({
   /** Without a request, so that reports of a run that never needs the service carry the user too. */
   async function syncCrashReportViewer(): Promise<void> {
     try {
-      const userId = await serviceClient.readStoredViewerUserId();
+      const userId = await controlPlaneClient.readStoredViewerUserId();
       crashReports.syncViewer(userId ? { userId, email: null } : null);
     } catch (error) {
       console.warn("[desktop-sentry] stored viewer sync failed", { error: errorMessage(error) });

@@ -6,18 +6,18 @@ import { createDesktopCodexTerminalService } from "./create-desktop-codex-termin
 import { resolveDesktopPtyBridgePath } from "./resolve-desktop-pty-bridge-path.ts";
 
 export interface CodexTerminalDeps extends Pick<WindowAccess, "sendMainWindowEvent"> {
-  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "serviceClient">;
+  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
   platform: Pick<Platform, "app">;
 }
 
 /** The agents' terminals in the main window. */
 export function createCodexTerminal({ accounts, platform: { app }, sendMainWindowEvent }: CodexTerminalDeps) {
-  const { homeDir, resolveDesktopAccountScope, serviceClient } = accounts;
+  const { homeDir, resolveDesktopAccountScope, controlPlaneClient } = accounts;
   const { isPackaged } = app;
   const { arch, platform, resourcesPath } = process;
   const { keepOnlyOwner, ...codexTerminal } = createDesktopCodexTerminalService({
     accountScopeProvider: resolveDesktopAccountScope,
-    controlPlaneClient: serviceClient,
+    controlPlaneClient,
     helperPath: resolveDesktopPtyBridgePath({ appDir: app.getAppPath(), arch, isPackaged, platform, resourcesPath }),
     homeDir,
     isPackaged,
@@ -36,7 +36,7 @@ export function createCodexTerminal({ accounts, platform: { app }, sendMainWindo
 
   /** A terminal is a way to the machines of whoever has opened it. */
   async function followAccount(): Promise<void> {
-    const viewerUserId = await serviceClient.readStoredViewerUserId();
+    const viewerUserId = await controlPlaneClient.readStoredViewerUserId();
     await keepOnlyOwner(viewerUserId && createForgebayAccountScope({ viewerUserId }).ownerKey);
   }
 }

@@ -12,7 +12,7 @@ import { createDesktopEmbeddedIdeManager } from "./create-desktop-embedded-ide-m
 import { resolveDesktopEmbeddedIdeGatewayPort } from "./gateway/resolve-desktop-embedded-ide-gateway-port.ts";
 
 export interface EmbeddedIdeDeps extends MachineTunnels, Pick<WindowAccess, "getMainWindow" | "sendMainWindowEvent"> {
-  accounts: Pick<Accounts, "serviceClient">;
+  accounts: Pick<Accounts, "controlPlaneClient">;
   externalOpener: ExternalOpener;
   platform: Pick<Platform, "app" | "session" | "WebContentsView">;
   runtimeProfile: DesktopRuntimeProfile;
@@ -21,7 +21,7 @@ export interface EmbeddedIdeDeps extends MachineTunnels, Pick<WindowAccess, "get
 
 /** A machine's web IDE in the main window. */
 export function createEmbeddedIde({
-  accounts: { serviceClient },
+  accounts: { controlPlaneClient },
   externalOpener: { openValidatedExternalUrl },
   getMainWindow,
   openProxySocket,
@@ -69,6 +69,6 @@ export function createEmbeddedIde({
   }
 
   function readViewer(): Promise<string | null> {
-    return serviceClient.readStoredViewerUserId().catch(() => null);
+    return controlPlaneClient.readStoredViewerUserId().catch(() => null);
   }
 }

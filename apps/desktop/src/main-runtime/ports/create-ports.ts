@@ -22,7 +22,7 @@ import { createDesktopLocalPreviewManager } from "./previews/create-desktop-loca
 import { createDesktopPortForwardRuntimeAdapter } from "./tunnel/create-desktop-port-forward-runtime-adapter.ts";
 
 export interface PortsDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
-  accounts: Pick<Accounts, "serviceClient">;
+  accounts: Pick<Accounts, "controlPlaneClient">;
   externalOpener: ExternalOpener;
   mainWindowServices: Pick<MainWindowServices, "ensureSettingsWindow">;
   platform: Pick<Platform, "app" | "Menu" | "nativeImage" | "Tray">;
@@ -43,8 +43,8 @@ export interface PortsDeps extends Pick<WindowAccess, "getWindowRuntime" | "send
 export function createPorts(deps: PortsDeps) {
   const { accounts, selectedAlias, sendMainWindowEvent, settings } = deps;
   const { app } = deps.platform;
-  const { readStoredViewerUserId: readViewerUserId } = accounts.serviceClient;
-  const portDiscovery = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient: accounts.serviceClient });
+  const { readStoredViewerUserId: readViewerUserId } = accounts.controlPlaneClient;
+  const portDiscovery = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient: accounts.controlPlaneClient });
   const { arch, platform, resourcesPath } = process;
   const probePath = resolveDesktopPortProbePath({
     appDir: app.getAppPath(),

@@ -11,14 +11,14 @@ import { reportLocalPrepError } from "./report-local-prep-error.ts";
 import { resolvePostgresToolsDir } from "./resolve-postgres-tools-dir.ts";
 
 export interface LocalPrepDeps extends Pick<WindowAccess, "findWindowRuntime" | "sendMainWindowEvent"> {
-  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "serviceClient">;
+  accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
   crashReports: CrashReporter;
   platform: Pick<Platform, "app">;
 }
 
 /** The way of a project from its folder to a machine. */
 export function createLocalPrep({
-  accounts: { homeDir, resolveDesktopAccountScope, serviceClient },
+  accounts: { homeDir, resolveDesktopAccountScope, controlPlaneClient },
   crashReports,
   findWindowRuntime,
   platform: { app },
@@ -29,7 +29,7 @@ export function createLocalPrep({
   const resourceRoot = resolvePostgresToolsDir({ appDir: app.getAppPath(), isPackaged, resourcesPath });
   const { describeActiveLocalWork, stopLocalWork, ...operations } = createDesktopLocalPrepService({
     accountScopeProvider: resolveDesktopAccountScope,
-    controlPlaneClient: serviceClient,
+    controlPlaneClient,
     databaseDumpToolResolver: createManagedPostgresDumpToolResolver({ resourceRoot }),
     homeDir,
     isPackaged,
@@ -40,7 +40,7 @@ export function createLocalPrep({
     reportRecoverableError: (report) => reportLocalPrepError(crashReports, report),
     prepareScanExecution: createDesktopLocalScanExecutionPreparer({
       codexAuthHomeProvider: (accountScope) => resolveManagedCodexAuthHomeDir({ accountScope, homeDir, isPackaged }),
-      controlPlaneClient: serviceClient,
+      controlPlaneClient,
     }),
   });
   return {

@@ -12,16 +12,16 @@ export interface ProjectsDeps extends LocalPrepDeps {
 
 /** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
 export function createProjects(deps: ProjectsDeps) {
-  const { homeDir, resolveDesktopAccountScope, serviceClient } = deps.accounts;
+  const { homeDir, resolveDesktopAccountScope, controlPlaneClient } = deps.accounts;
   const { describeActiveLocalWork, localPrep, stopLocalWork } = createLocalPrep(deps);
   const projectSelection = createDesktopProjectSelectionService<PlatformWindow>({
     accountScopeProvider: resolveDesktopAccountScope,
     activeLocalWorkProvider: describeActiveLocalWork,
     dialog: deps.platform.dialog,
     homeDir,
-    remotePreflight: serviceClient.preflightDesktopInitProject,
+    remotePreflight: controlPlaneClient.preflightDesktopInitProject,
     selectedAgentsProvider: async () =>
-      (await serviceClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,
+      (await controlPlaneClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,
   });
   return {
     hasActiveLocalWork: localPrep.hasActiveLocalWork,

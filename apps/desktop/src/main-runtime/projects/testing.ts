@@ -21,16 +21,16 @@ export interface TestClientOptions
 /** What the client does for projects, with the real way to the service, for somebody who is signed in. */
 export function createTestClient({ backend, environment, homeDir, token, ...options }: TestClientOptions) {
   const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, backend);
-  const serviceClient = createDesktopControlPlaneClient({
+  const controlPlaneClient = createDesktopControlPlaneClient({
     desktopAuthStorage: { getItem: async (key) => (key === tokenKey ? token : null), setItems: async () => true },
     env: environment,
   });
   const localPrep = createDesktopLocalPrepService({
     accountScopeProvider: async () => testAccountScope,
-    controlPlaneClient: serviceClient,
+    controlPlaneClient,
     homeDir,
     ...createTestScans(),
     ...options,
   });
-  return { ...localPrep, close: serviceClient.close };
+  return { ...localPrep, close: controlPlaneClient.close };
 }
