@@ -42,7 +42,7 @@ export interface DesktopPasskeyExecutorDeps {
   session: Pick<PlatformSessions, "fromPartition">;
 }
 
-/** The part of passkey forwarding that the person sees. It keeps nothing of one question for the next. */
+/** The part of passkey forwarding that the person sees. It keeps nothing from one question to the next. */
 export function createDesktopPasskeyExecutor({
   BrowserWindow,
   getParentWindow = () => null,
@@ -50,9 +50,6 @@ export function createDesktopPasskeyExecutor({
   log = () => {},
   session,
 }: DesktopPasskeyExecutorDeps): DesktopPasskeyExecutor {
-  // A session lasts as long as the client, so each serves again once it is empty.
-  const emptyPartitions: string[] = [];
-
   return {
     async authenticate({ prompt: value, signal }) {
       const prompt = readPasskeyPrompt(value);
@@ -60,17 +57,14 @@ export function createDesktopPasskeyExecutor({
       if (signal?.aborted) return failure("cancelled");
 
       const dark = isDark();
-      const partition = emptyPartitions.pop() ?? `passkey-forward-${randomUUID()}`;
+      const partition = `passkey-forward-${randomUUID()}`;
       const ownSession = session.fromPartition(partition, { cache: false });
       try {
         servePage(ownSession, addressOf(prompt), buildApprovalDocument({ dark, ...prompt }));
         const look = { dark, height: PASSKEY_WINDOW_HEIGHT, partition, title: "Remote browser passkey" };
         return await runCeremony(createWindow(look), prompt, signal);
       } finally {
-        empty(ownSession).then(
-          () => emptyPartitions.push(partition),
-          () => {},
-        );
+        discard(ownSession);
       }
     },
 
@@ -138,13 +132,13 @@ function servePage({ protocol }: PlatformSession, address: string, page: string)
   );
 }
 
-async function empty(session: PlatformSession): Promise<void> {
+function discard(session: PlatformSession): void {
   try {
     session.protocol.unhandle("https");
   } catch {
     // It was never installed.
   }
-  await session.clearStorageData();
+  session.clearStorageData().catch(() => {});
 }
 
 function addressOf({ origin }: PasskeyPrompt): string {

@@ -89,13 +89,10 @@ test("a person makes a passkey for a site and signs in with it, and nothing of t
     expect(await read(`document.getElementById("passkey-status").textContent`)).toBe("");
     await press("passkey-approve");
     ids.push(JSON.parse(((await result) as { credentialJson: string }).credentialJson).id);
-    // The session is emptied behind the person's back.
-    await new Promise(setImmediate);
   }
   expect(ids[0]).toBe(ids[1]);
   expect(browser.BrowserWindow.getAllWindows()).toEqual([]);
-  // Nothing ends a session but the client's own end.
-  expect(new Set(partitions).size).toBe(1);
+  expect(new Set(partitions).size).toBe(2);
   expect(cleared.mock.calls.flat()).toEqual(partitions);
   const { protocol } = browser.session.fromPartition(partitions[0]!);
   expect(() => protocol.unhandle("https")).toThrow();
