@@ -1,3 +1,4 @@
+import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { asRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
@@ -31,7 +32,9 @@ async function waitForRemoteDestroyCompletion(call: CallInitJobService, jobId: s
     const job = asRecord(readRecord(await call("fetchDesktopInitJobProgress", { jobId })).job);
     if (!job) return;
     if (job.cleanupStatus === "failed") {
-      throw new Error(readText(readRecord(job.lastError).message) || "Desktop init remote cleanup failed.");
+      throw new Error(
+        quoteAnswer(readText(readRecord(job.lastError).message)) || "Desktop init remote cleanup failed.",
+      );
     }
     if (job.status === "destroyed" || job.phase === "destroyed") return;
     if (performance.now() >= deadline) throw new Error("Timed out waiting for desktop init remote cleanup.");

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { linkSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -47,6 +47,10 @@ test("named files take the place of all others, with copies of what the person m
   const env = join(stagingDir, `${plan.envFiles[0]!.id}.env`);
   expect([readFileSync(env, "utf8"), statSync(env).mode & 0o777]).toEqual(["A=2\n", 0o600]);
   expect(readdirSync(stagingDir)).toHaveLength(3);
+  // Whoever reads a copy while a new one comes keeps the old one whole.
+  linkSync(env, join(root, "read.env"));
+  await build({ path: ".env", category: "env" });
+  expect([env, join(root, "read.env")].map((path) => readFileSync(path, "utf8"))).toEqual(["A=1\n", "A=2\n"]);
   expect(await build()).toEqual(createTestSetupPlan({ agentInstructions: "Kept." }));
 });
 

@@ -1,6 +1,6 @@
-import { chmod, copyFile, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
-import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { ensurePrivateFolder, writePrivateFile } from "@orvane/forgebay-core/private-file";
 import {
   deriveEditableSetupFileStagingId,
   type EditableSetupFileKind,
@@ -64,8 +64,8 @@ export async function buildExplicitSetupFilePlan({
     const hasCopy = kind !== "file" || !!from;
     if (hasCopy) {
       const copy = resolveEditableSetupFileStagingPath({ id, kind, stagingDir });
-      await copyFile(from || sourcePath, copy);
-      await chmod(copy, PRIVATE_FILE.mode);
+      // Half a copy would be taken for the person's own edit.
+      await writePrivateFile(copy, await readFile(from || sourcePath));
     }
 
     const entry = { name, path, description: note ?? "" };
