@@ -77,6 +77,15 @@ test("the bundle has each approved file once, as the person edited it, and says 
   expect(inventoryAccumulator.toInventoryCategory()).toMatchObject({ totalFileCount: 8, totalSizeBytes: sizeBytes });
 });
 
+test("no artifact is written to where another one's link leads", async () => {
+  const fields = { secretFiles: [entry("key", { name: "1-all" }), entry("~/key", { name: "all" })] };
+  const { copy, place, write } = createApprovedProject(fields);
+  write({ "shop/README.md": "", "home/key": "new", "home/.profile": "kept" });
+  symlinkSync(join(place.homeDir, ".profile"), join(place.projectRoot, "key"));
+  await expect(copy()).rejects.toThrow('artifact "~/key" into');
+  expect(readFileSync(join(place.homeDir, ".profile"), "utf8")).toBe("kept");
+});
+
 test("what can't be copied is named", async () => {
   const copy = (fields: Partial<SetupPlan>) => createApprovedProject(fields).copy();
   await expect(copy({ envFiles: [{ path: ".env", id: "00000001" }] })).rejects.toThrow(

@@ -1,9 +1,11 @@
+import { lstatSync, readdirSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { basename, join, posix, relative, sep } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { isObject } from "@orvane/forgebay-core/read-value";
+import { isBehindLink } from "../git/is-behind-link.ts";
 import { resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import {
@@ -68,6 +70,9 @@ export async function copySetupArtifacts(staging: SetupArtifactsStaging): Promis
     const place = choosePlace(artifact, source, index);
     const destinationPath = join(stagingRoot, ARTIFACTS_FOLDER, place);
     try {
+      if (isBehindLink(stagingRoot, posix.join(ARTIFACTS_FOLDER, place)) || holdsLink(destinationPath)) {
+        throw new Error("Another selected file has a link in its place. Leave out one of them.");
+      }
       const sizeBytes = await copyArtifact(staging, inventoryAccumulator, artifact, source, destinationPath);
       if (sizeBytes === null) continue;
       artifacts.push({
@@ -100,6 +105,13 @@ function choosePlace({ entry, kind }: SetupArtifact, { sourcePath, targetPath }:
   return targetPath === null
     ? posix.join(kind, `${index}-${name}`, safeName(basename(sourcePath)))
     : posix.join(kind, name, targetPath);
+}
+
+/** Left by an earlier artifact, a link leads anywhere, and whatever is copied to its place goes there. */
+function holdsLink(path: string): boolean {
+  const entry = lstatSync(path, { throwIfNoEntry: false });
+  if (!entry?.isDirectory()) return entry?.isSymbolicLink() === true;
+  return readdirSync(path).some((name) => holdsLink(join(path, name)));
 }
 
 /** Gives the bytes copied, or null when there was nothing to copy. */
