@@ -1,5 +1,5 @@
 import { cp, lstat, mkdir, realpath } from "node:fs/promises";
-import { resolve, sep } from "node:path";
+import { relative, resolve, sep } from "node:path";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
@@ -37,17 +37,19 @@ export async function copyRepositoryGitMetadata({
     }
     if (entry === "config") await edit("core.bare", "false");
   }
-  await copyEmbeddedGitDirs(repoRoot, resolve(metadataRoot, "modules"));
+  await copyEmbeddedGitDirs(repoRoot, metadataRoot);
 }
 
 /** Submodules that were cloned before they were added keep their git directory in their own folder. */
-async function copyEmbeddedGitDirs(repoRoot: string, modulesRoot: string): Promise<void> {
+async function copyEmbeddedGitDirs(repoRoot: string, metadataRoot: string): Promise<void> {
+  const modulesRoot = resolve(metadataRoot, "modules");
   const names = await readSubmoduleNames(repoRoot);
   for (const { folder, path } of names.size > 0 ? await listSubmodules(repoRoot) : []) {
     const gitDir = resolve(folder, ".git");
     const copy = resolve(modulesRoot, names.get(path) ?? "");
-    // The name may lead anywhere, as may a link.
+    // The name may lead anywhere, as may a link, also one that has just been copied.
     if (!copy.startsWith(modulesRoot + sep) || isBehindLink(repoRoot, `${path}/.git`)) continue;
+    if (isBehindLink(metadataRoot, relative(metadataRoot, `${copy}/HEAD`))) continue;
     if (!(await lstat(gitDir)).isDirectory()) continue;
     await copyEntry(gitDir, copy, "modules");
   }

@@ -51,6 +51,21 @@ test("hooks come from where the repository keeps them, not from where it points 
   expect(await copyHooks("../keys")).toBe(false);
 });
 
+test("no submodule's git directory is written to where a link leads", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("repo", { ".gitmodules": '[submodule "a/b"]\n\tpath = sub\n' });
+  createRepo("repo/sub");
+  git("repo", "add", "sub");
+  write({ "home/.profile": "" });
+  const copy = (payload: string) =>
+    copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, payload) });
+  await copy("good");
+  expect(readdirSync(join(root, "good/modules/a/b"))).toContain("HEAD");
+  symlinkSync(join(root, "home"), join(root, "repo/.git/modules"));
+  await copy("bad");
+  expect(readdirSync(join(root, "home"))).toEqual([".profile"]);
+});
+
 test("shallow repositories are named, and their boundary is kept", async () => {
   const { root, createRepo, git } = createTestProject();
   createRepo("full");
