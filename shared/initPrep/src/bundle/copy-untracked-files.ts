@@ -1,6 +1,7 @@
 import { join, posix } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { assertInRepository } from "../git/assert-in-repository.ts";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
@@ -38,6 +39,7 @@ export async function copyUntrackedFiles({
   return sizeBytes;
 
   async function copyUnlessTaken(path: string): Promise<void> {
+    assertInRepository(path);
     if (isRepoInitArtifactPath(path) || ownership.has(path)) return;
     if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
     const source = join(repoRoot, path);

@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createDesktopInitUntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { expect, test } from "vitest";
@@ -129,6 +130,25 @@ test.each([
   expect(projectRepos[0]).toMatchObject({ payloadPath: "repo", repoHead: { commit: null } });
   const staged = listFiles(join(stagingRoot, "repo")).filter((path) => !path.startsWith("git-metadata/"));
   expect(staged.filter((path) => path !== "dirty/manifest.json")).toEqual(files);
+});
+
+test.each([
+  ["the project", "shop", "aa/key", "../key"],
+  ["a submodule", "shop/sub", "aa/bb/key", "../../key"],
+])("a file that lies elsewhere doesn't travel, though the index of %s names it", async (_name, folder, path, other) => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
+  createRepo("shop/sub");
+  git("shop", "add", "sub");
+  write({ [`${folder}/${path}`]: "known", key: "secret" });
+  git(folder, "add", path);
+  // As somebody could send it in an archive.
+  const indexPath = join(root, folder, ".git/index");
+  const index = readFileSync(indexPath).subarray(0, -20);
+  index.write(other, index.indexOf(path));
+  writeFileSync(indexPath, Buffer.concat([index, createHash("sha1").update(index).digest()]));
+  await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which lies outside`);
 });
 
 test("a partial clone fetches what it lacks, but by no program of its own", async () => {

@@ -1,5 +1,6 @@
 import { lstatSync } from "node:fs";
 import { join } from "node:path";
+import { assertInRepository } from "../git/assert-in-repository.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 
 /**
@@ -11,6 +12,7 @@ export async function revealHiddenChanges(repoRoot: string): Promise<{ args: str
   await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "-v"], {
     onPath(entry) {
       const [tag = "", path] = [entry[0], entry.slice(2)];
+      assertInRepository(path);
       if (tag === "H") return;
       const isSkipped = tag === "S" || tag === "s";
       // A sparse checkout leaves out what isn't there.

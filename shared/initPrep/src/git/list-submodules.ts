@@ -1,5 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
+import { assertInRepository } from "./assert-in-repository.ts";
 import { isFile } from "./is-file.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
@@ -16,7 +17,10 @@ export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
   await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
     cwd: repoRoot,
     onEntry(entry) {
-      if (entry.startsWith("160000 ")) paths.push(entry.slice(entry.indexOf("\t") + 1));
+      if (!entry.startsWith("160000 ")) return;
+      const path = entry.slice(entry.indexOf("\t") + 1);
+      assertInRepository(path);
+      paths.push(path);
     },
   });
   if (paths.length === 0) return [];
