@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import type { ListedOpenPgpKey } from "@orvane/forgebay-core/git-access/listed-openpgp-keys";
 import { withInspectionGit } from "../git/inspection-git.ts";
+import { parseGitSettings } from "../project/local-git-config.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import type { DesktopProjectLayout, DesktopProjectLayoutRepo } from "../project/project-layout.ts";
 import {
@@ -20,6 +21,8 @@ import {
 import { createOpenPgpKeyring, type OpenPgpKeyDetails, type OpenPgpKeyring } from "./openpgp-keyring.ts";
 import { runLocalCommand } from "./run-local-command.ts";
 import { inspectSshSigningKey } from "./ssh-signing-key.ts";
+
+const SIGNING_SETTINGS = "^(gpg\\.format|user\\.(name|email|signingkey))$";
 
 interface UserPlace {
   /** The variables that the user's shell sets, laid over the client's own. */
@@ -45,10 +48,12 @@ export async function detectGitSigningRepoPlan({
   keyring = createOpenPgpKeyring({ cwd: repo.repoRoot, env }),
 }: UserPlace & { repo: DesktopProjectLayoutRepo; keyring?: OpenPgpKeyring }): Promise<ProfiledRepoPlan> {
   const read = (key: string, ...options: string[]) => readEffectiveGitConfig(repo.repoRoot, env, key, options);
-  const commitGpgSign = (await read("commit.gpgsign", "--type=bool")) === "true";
-  const [rawFormat, signingKey, userName, userEmail] = (await Promise.all(
-    ["gpg.format", "user.signingkey", "user.name", "user.email"].map((key) => read(key)),
-  )) as [string | null, string | null, string | null, string | null];
+  const commitGpgSign = (await read("commit.gpgsign", "--type=bool", "--get"))?.trim() === "true";
+  const readSetting = parseGitSettings(await read(SIGNING_SETTINGS, "-z", "--get-regexp"));
+  const userName = readSetting("user.name");
+  const userEmail = readSetting("user.email");
+  const signingKey = readSetting("user.signingkey");
+  const rawFormat = readSetting("gpg.format");
   const { format, unsupportedFormat } = normalizeGitSigningFormat(rawFormat);
   const plan: ProfiledRepoPlan = {
     repoRelPath: repo.relPath,
@@ -103,20 +108,18 @@ export async function detectGitSigningRepoPlan({
   }
 }
 
-/** The value that git itself would use, wherever it is set. */
+/** What git itself would use, wherever it is set; null for nothing. */
 async function readEffectiveGitConfig(
   repoRoot: string,
   env: NodeJS.ProcessEnv | undefined,
   key: string,
   options: readonly string[],
 ): Promise<string | null> {
-  const { exitCode, stdout } = await withInspectionGit(
-    repoRoot,
-    ["config", ...options, "--get", key],
-    (args, inspectionEnv) => runLocalCommand(repoRoot, "git", args, { ...inspectionEnv, ...env }),
+  const { exitCode, stdout } = await withInspectionGit(repoRoot, ["config", ...options, key], (args, inspectionEnv) =>
+    runLocalCommand(repoRoot, "git", args, { ...inspectionEnv, ...env }),
   );
   if (exitCode > 1) throw new Error(`git config ${key} failed with exit code ${exitCode}`);
-  return (exitCode === 0 && stdout.trim()) || null;
+  return exitCode === 0 ? stdout : null;
 }
 
 async function findOpenPgpProfile(

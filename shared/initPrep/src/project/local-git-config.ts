@@ -4,11 +4,16 @@ import { readGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
 
-/** Gives what a repository's own settings say for a key; null for nothing or a blank. */
-export type LocalGitConfig = (key: string) => string | null;
+/** Gives what settings say for a key; null for nothing or a blank. */
+export type ReadGitSetting = (key: string) => string | null;
 
-export async function readLocalGitConfig(repoRoot: string): Promise<LocalGitConfig> {
-  const list = await readGit(repoRoot, ["config", "--local", "--list", "-z"]);
+/** A repository's own settings. */
+export async function readLocalGitConfig(repoRoot: string): Promise<ReadGitSetting> {
+  return parseGitSettings(await readGit(repoRoot, ["config", "--local", "--list", "-z"]));
+}
+
+/** Takes what `git config -z` prints of several keys. The last value of each counts. */
+export function parseGitSettings(list: string | null): ReadGitSetting {
   const settings = new Map<string, string>();
   for (const item of list?.split("\0") ?? []) {
     const [key = "", ...lines] = item.split("\n");

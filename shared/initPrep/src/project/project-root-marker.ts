@@ -1,6 +1,6 @@
 import { readText } from "@orvane/forgebay-core/read-value";
 import { assertProjectId, isProjectId } from "@orvane/forgebay-core/state-directory";
-import { type LocalGitConfig, writeLocalGitConfig } from "./local-git-config.ts";
+import { type ReadGitSetting, writeLocalGitConfig } from "./local-git-config.ts";
 import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from "./project-metadata-file.ts";
 
 const FILE_NAME = "project.json";
@@ -38,7 +38,7 @@ export function removeProjectRootMarker(projectRoot: string): Promise<void> {
 }
 
 /** The id of a project whose root is a repository: it lies in that repository's own settings. */
-export function readGitRootProjectId(readConfig: LocalGitConfig): string | null {
+export function readGitRootProjectId(readConfig: ReadGitSetting): string | null {
   const projectId = readConfig(GIT_CONFIG_KEY);
   return isProjectId(projectId) ? projectId : null;
 }

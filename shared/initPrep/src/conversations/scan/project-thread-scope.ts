@@ -1,6 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { isAbsolute, relative, resolve } from "node:path";
 import { inspectGit } from "../../git/inspection-git.ts";
+import { mapInParallel } from "../../project/map-in-parallel.ts";
 
 const MAX_LISTING_BYTES = 1_048_576;
 
@@ -22,10 +23,8 @@ export type ThreadScope = "current_project" | "other_project" | "unknown_scope";
 
 /** All worktrees of the selected repositories, wherever they lie. Null without a repository. */
 export async function createProjectThreadScope(layout: ThreadProjectLayout | null): Promise<ProjectThreadScope | null> {
-  const roots = new Set<string>();
-  for (const repoRoot of selectedProjectRepoRootsFromLayout(layout)) {
-    for (const worktree of await discoverGitWorktreeRoots(repoRoot)) roots.add(await realpathOrResolve(worktree));
-  }
+  const worktrees = await mapInParallel(selectedProjectRepoRootsFromLayout(layout), discoverGitWorktreeRoots);
+  const roots = new Set(await Promise.all(worktrees.flat().map(realpathOrResolve)));
   if (!layout || roots.size === 0) return null;
   return { roots: [...roots], projectRoot: await realpathOrResolve(layout.projectRoot) };
 }
