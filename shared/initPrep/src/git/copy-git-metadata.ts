@@ -32,10 +32,9 @@ export async function copyRepositoryGitMetadata({
     if (!entry.startsWith("config") || !(await lstat(copy)).isFile()) continue;
     // On the machine the repository lies elsewhere.
     const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", copy, ...args]);
-    for (const key of ["core.worktree", "core.bare"]) {
-      await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
-    }
-    if (entry === "config") await edit("core.bare", "false");
+    const unset = (key: string) => edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
+    await unset("core.worktree");
+    await (entry === "config" ? edit("--replace-all", "core.bare", "false") : unset("core.bare"));
   }
   await copyEmbeddedGitDirs(repoRoot, metadataRoot);
 }

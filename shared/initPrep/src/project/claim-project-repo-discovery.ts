@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { DiscoveryRepo, ProjectRepoDiscovery } from "./discover-project-repos.ts";
 import { writeLocalGitConfig } from "./local-git-config.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
 import {
   type ProjectRepoInventory,
   type ProjectRepoInventoryEntry,
@@ -40,7 +41,7 @@ export async function claimProjectRepoDiscovery({
   const unnamed = discovery.repos.filter((repo) => repoIds.get(repo) !== repo.existingRepoId);
   const repoIdWrites = unnamed.map((repo) => ({ relPath: repo.relPath, repoId: repoIds.get(repo)! }));
   await beforeWriting?.(repoIdWrites);
-  for (const repo of unnamed) await writeLocalGitConfig(repo.absolutePath, "forgebay.repoId", repoIds.get(repo)!);
+  await mapInParallel(unnamed, (repo) => writeLocalGitConfig(repo.absolutePath, "forgebay.repoId", repoIds.get(repo)!));
 
   const selected = selectedProjectRootEntryRelPaths ?? existingInventory?.selectedProjectRootEntryRelPaths;
   const inventory: ProjectRepoInventory = {

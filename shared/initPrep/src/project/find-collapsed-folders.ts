@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import {
   DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
   DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
@@ -46,6 +48,8 @@ export async function findHeavyFolders(repoRoot: string): Promise<string[]> {
 
 /** The folders in which coding agents keep worktrees, as far as they are there. */
 export async function findAgentWorktreeFolders(repoRoot: string): Promise<string[]> {
+  const places = DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS.map((path) => exists(join(repoRoot, path)));
+  if (!(await Promise.all(places)).includes(true)) return [];
   const found = new Set<string>();
   await streamGitNullSeparatedPaths(
     repoRoot,
