@@ -1,6 +1,8 @@
 import { realpath } from "node:fs/promises";
-import { isAbsolute, relative, resolve } from "node:path";
+import { isAbsolute, join, relative, resolve } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { inspectGit } from "../../git/inspection-git.ts";
+import { locateGitDir } from "../../git/locate-git-dir.ts";
 import { mapInParallel } from "../../project/map-in-parallel.ts";
 
 const MAX_LISTING_BYTES = 1_048_576;
@@ -50,6 +52,8 @@ function selectedProjectRepoRootsFromLayout(layout: ThreadProjectLayout | null):
 
 async function discoverGitWorktreeRoots(repoRoot: string): Promise<string[]> {
   try {
+    const { commonDir } = await locateGitDir(repoRoot);
+    if (!(await exists(join(commonDir, "worktrees")))) return [repoRoot];
     const listing = await inspectGit(repoRoot, ["worktree", "list", "--porcelain"], { maxBuffer: MAX_LISTING_BYTES });
     const roots = parseGitWorktreeListPorcelain(listing);
     return roots.length > 0 ? roots : [repoRoot];
