@@ -3,7 +3,6 @@ import {
   DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION,
   DESKTOP_INIT_SETUP_REVIEW_SECTIONS,
 } from "@orvane/forgebay-core/init-contract/scans";
-import type { LocalScanResult } from "@orvane/init-prep/operations/scan-runner";
 import { mergeDesktopLocalCodexScanOutputs } from "@orvane/init-prep/plan/merge-setup-scans";
 import { buildDesktopSetupReviewSectionStatusesFromScans } from "@orvane/init-prep/plan/section-statuses";
 import type { SetupReviewSectionStatuses } from "@orvane/init-prep/plan/setup-plan";
@@ -11,6 +10,7 @@ import {
   readAvailableDesktopLocalCodexScanOutputs,
   writeDesktopLocalCodexSetupPlan,
 } from "@orvane/init-prep/plan/setup-plan-files";
+import type { LocalScanResult } from "@orvane/init-prep/scans/scan-runner";
 import { isDesktopLocalScanStoppedError } from "./desktop-local-scan-stopped-error.ts";
 import { toDesktopLocalCodexScanRedactedError } from "./publish-failed-scan-update.ts";
 import type { LocalScanTasksResult } from "./run-desktop-local-scan-tasks.ts";

@@ -1,4 +1,4 @@
-import type { ScanExecution } from "@orvane/init-prep/operations/scan-runner";
+import type { ScanExecution } from "@orvane/init-prep/scans/scan-runner";
 
 /** What failures mean to people, where their own messages say it only to us. */
 const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [

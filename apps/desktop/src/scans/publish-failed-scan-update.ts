@@ -10,7 +10,7 @@ import {
   type DesktopInitScanCategory,
 } from "@orvane/forgebay-core/init-contract/scans";
 import { isObject } from "@orvane/forgebay-core/read-value";
-import type { LocalScanRequest, ScanStatusUpdate } from "@orvane/init-prep/operations/scan-runner";
+import type { LocalScanRequest, ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { type RedactedLocalPrepError, toRedactedError } from "@orvane/init-prep/state/redacted-error";
 
 /** Tells the project's state that a scan has failed, and waits until it knows. */

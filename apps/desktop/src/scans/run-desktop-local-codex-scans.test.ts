@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DESKTOP_INIT_CODEX_SCAN_ASSET_FILES } from "@orvane/forgebay-core/init-contract/scan-assets";
 import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import type { LocalScanControls, LocalScanRequest } from "@orvane/init-prep/operations/scan-runner";
 import { createSkippedDesktopLocalCodexScanOutput } from "@orvane/init-prep/plan/scan-output";
+import type { LocalScanControls, LocalScanRequest } from "@orvane/init-prep/scans/scan-runner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runDesktopLocalCodexScans } from "./run-desktop-local-codex-scans.ts";
 

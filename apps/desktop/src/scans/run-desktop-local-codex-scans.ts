@@ -5,7 +5,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
-import type { LocalScanRequest, LocalScanResult } from "@orvane/init-prep/operations/scan-runner";
+import type { LocalScanRequest, LocalScanResult } from "@orvane/init-prep/scans/scan-runner";
 import { normalizeDesktopInitScanFocus } from "@orvane/init-prep/state/request-values";
 import { ensureManagedCodexLauncher } from "../managed-codex/ensure-managed-codex-launcher.ts";
 import { runCategoryScanWithImmediateTransportRetry } from "./category/run-category-scan-with-immediate-transport-retry.ts";

@@ -1,5 +1,5 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import type { LocalScanControls } from "@orvane/init-prep/operations/scan-runner";
+import type { LocalScanControls } from "@orvane/init-prep/scans/scan-runner";
 import { expect, test, vi } from "vitest";
 import {
   createDesktopLocalScanStoppedError,

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { LocalScanRequest, ScanStatusUpdate } from "@orvane/init-prep/operations/scan-runner";
+import type { LocalScanRequest, ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { startService } from "@orvane/service/service";
 import { expect, onTestFinished, test } from "vitest";

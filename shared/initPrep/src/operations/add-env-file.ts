@@ -2,19 +2,19 @@ import { lstat, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 import { buildReviewEnvFileEntry, snapshotEnvStagingFile } from "../plan/enrich-setup-plan-env-files.ts";
 import { findIgnoredUntrackedRepoFiles, findOwningProjectLayoutRepo } from "../plan/env-file-eligibility.ts";
 import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import { refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
 import {
   assertUploadNotCommitted,
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
 /** Adds an env file that the person has chosen to those that a scan found. */

@@ -1,9 +1,9 @@
 import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { assertBundleNotHeld } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { readCommittedManifest, readKeyEnvelopeStatus } from "../upload/init-job.ts";
 import { removePendingDataKey } from "../upload/pending-data-key.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Deletes the bundle and its key once the machine has taken everything out of it. */
 export async function cleanupAfterRemoteExtraction(

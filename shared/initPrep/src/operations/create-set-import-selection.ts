@@ -1,8 +1,8 @@
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Makes the operation that keeps which of the things that a scan found travel along. */
 export function createSetImportSelection({

@@ -1,9 +1,9 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { createDestroyedLocalPrepSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
 import { createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
 import { destroyRemoteInit } from "./destroy-remote-init.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Gives a project up: first what the service has of it, then what this computer has. */
 export function createDestroyLocalState({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {

@@ -1,9 +1,9 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import {
   enumerateUntrackedTreeChildren as enumerate,
   type UntrackedTreeChildrenPage,
 } from "../project/untracked-tree-children.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 export async function enumerateUntrackedTreeChildren(
   { claimLayout }: LocalPrepContext,

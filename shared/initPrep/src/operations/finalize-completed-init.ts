@@ -1,11 +1,11 @@
 import { isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { assertBundleNotHeld } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { writeRepoMarker } from "../state/repo-marker.ts";
 import { cleanupTemporaryLocalFiles } from "../upload/cleanup-temporary-local-files.ts";
 import { type DesktopInitJob, readCommittedManifest, readInitJob, requireInitJob } from "../upload/init-job.ts";
 import { type CallInitJobService, createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Ends a project's init once its machine is set up: other programs learn of the machine, and what was made for it goes. */
 export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {

@@ -1,9 +1,9 @@
 import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { readText } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { EditableSetupFile } from "../plan/editable-setup-files.ts";
 import type { EnvFileEntry, ExternalConfigEntry } from "../plan/setup-plan.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** A file of the review that the person may edit, and its entry in the plan. */
 export interface ReviewEditableFile {

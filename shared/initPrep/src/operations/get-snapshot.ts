@@ -1,6 +1,7 @@
 import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTrees } from "@orvane/forgebay-core/remove-trees";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { resolveBundleStagingDir } from "../staging/bundle-staging-dir.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
 import { createProjectSelectionSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -8,7 +9,6 @@ import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import type { SaveState } from "../state/local-prep-store.ts";
 import { isWorkPhase, recoverAbandonedWork } from "../state/recover-abandoned-work.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** How a project stands. Other pages aren't told. */
 export async function getSnapshot(

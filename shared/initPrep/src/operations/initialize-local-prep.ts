@@ -1,5 +1,6 @@
 import { resolveDesktopInitPendingDataKeyPath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readShallowRepoWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -10,7 +11,6 @@ import {
   normalizeSelectedAgents,
 } from "../state/request-values.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Starts a project's way to a machine; one that the service has already taken over goes on from there. */
 export async function initializeLocalPrep(

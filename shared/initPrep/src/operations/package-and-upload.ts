@@ -1,6 +1,6 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import type { createPrepareBundle } from "./prepare-bundle.ts";
 import type { createUploadPreparedBundle } from "./upload-prepared-bundle.ts";
 

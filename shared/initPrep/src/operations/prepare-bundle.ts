@@ -1,6 +1,8 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 import { runUntilStopped } from "@orvane/forgebay-core/stop-signal";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
+import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "../context/report-recoverable-error.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { assertGitSigningReadyForBundle } from "../git-access/assert-git-signing-ready.ts";
 import { isDesktopSetupReviewApproved } from "../plan/setup-review-state.ts";
@@ -10,9 +12,7 @@ import { assertUploadNotCommitted } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createUploadState } from "../state/upload-progress.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import { bindPrepareRequest, readPrepareRequest, takePrepareRequest } from "./prepare-request.ts";
-import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "./report-recoverable-error.ts";
 import { stageProjectBundle } from "./stage-project-bundle.ts";
 
 /** Makes the bundle of what the person has approved, ready to be uploaded. */

@@ -1,7 +1,7 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readEditableSetupFileContents } from "../plan/editable-setup-files.ts";
 import { findReviewEditableFile } from "./find-review-editable-file.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** The text of a setup file as the machine will get it. */
 export async function readEnvStagingContent(

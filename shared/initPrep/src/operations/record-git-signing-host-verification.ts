@@ -1,7 +1,7 @@
 import { recordGitSigningHostVerification as recordVerification } from "@orvane/forgebay-core/git-access/git-signing-hosts";
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Remembers, for all of the account's projects, that the person has registered a key with a Git host. */
 export async function recordGitSigningHostVerification(

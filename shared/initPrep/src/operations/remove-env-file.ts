@@ -1,13 +1,13 @@
 import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { deleteEditableSetupFile } from "../plan/editable-setup-files.ts";
+import { refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
 import {
   assertUploadNotCommitted,
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
 /** Takes back an env file that the person has added, with the copy that they may have edited. */

@@ -1,8 +1,10 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { applyRescanStateToReview } from "../plan/apply-rescan-state-to-review.ts";
 import { bindPlanToKnownFiles } from "../plan/bind-plan-to-known-files.ts";
 import { readSetupReviewState } from "../plan/read-setup-review-state.ts";
 import type { SetupReviewRescan } from "../plan/setup-review-rescan.ts";
+import type { BatchScans } from "../scans/run-scans.ts";
 import { stopUnfinishedLocalScans } from "../state/abandoned-scans.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { LocalPrepScanState } from "../state/local-prep-state.ts";
@@ -10,9 +12,7 @@ import { normalizeSelectedAgents } from "../state/request-values.ts";
 import { markScanCategories } from "../state/scan-rows.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import type { ScanOperationDeps } from "./run-local-prep-scans.ts";
-import type { BatchScans } from "./run-scans.ts";
 
 export type RepeatScans = ReturnType<typeof createRepeatScans>;
 

@@ -1,7 +1,7 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { normalizeSetupReviewRescanRequest } from "../plan/setup-review-rescan.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import type { RepeatScans } from "./repeat-scans.ts";
 
 /** Scans again with what the person says of the findings. Codex goes on where it had ended. */

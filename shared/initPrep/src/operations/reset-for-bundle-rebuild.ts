@@ -1,4 +1,5 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { isDesktopSetupReviewApproved } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
@@ -6,7 +7,6 @@ import { createUploadState } from "../state/upload-progress.ts";
 import { cleanupTemporaryLocalFiles } from "../upload/cleanup-temporary-local-files.ts";
 import { createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
 import { destroyRemoteInit } from "./destroy-remote-init.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /**
  * Takes a project back to its approved review, without the job, the bundle and its key. For a repair, its Git access also

@@ -1,7 +1,12 @@
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import { type CompleteScans, isCompletionDue } from "../scans/complete-scans.ts";
+import { detectGitSigning } from "../scans/detect-git-signing.ts";
+import { findScannedSections, refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
+import type { ScanBatch, ScanBatches } from "../scans/scan-batches.ts";
 import { requeueUnfinishedLocalScans } from "../state/abandoned-scans.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
@@ -9,11 +14,6 @@ import { normalizeLocalPrepScanCategories, normalizeSelectedAgents } from "../st
 import { getRunnableInitialScanCategories, markScanCategories, resolveLockedScanFocus } from "../state/scan-rows.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
-import { type CompleteScans, isCompletionDue } from "./complete-scans.ts";
-import { detectGitSigning } from "./detect-git-signing.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import { findScannedSections, refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
-import type { ScanBatch, ScanBatches } from "./scan-batches.ts";
 
 export interface ScanOperationDeps {
   batches: ScanBatches;

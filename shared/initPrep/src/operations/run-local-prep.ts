@@ -1,7 +1,7 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { initializeLocalPrep } from "./initialize-local-prep.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import type { createRunLocalPrepScans } from "./run-local-prep-scans.ts";
 
 /** Starts a project and runs all its scans. */

@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from "node:util";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readShallowRepoWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { normalizeSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Changes which of a project's repositories, and of the files beside them, travel. No page asks for it. */
 export async function selectProjectLayout(

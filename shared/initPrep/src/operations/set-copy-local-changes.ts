@@ -1,8 +1,8 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Keeps whether changes that aren't committed travel along. */
 export async function setCopyLocalChanges(

@@ -3,19 +3,19 @@ import {
   resolveDesktopInitScanLogDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { buildExplicitSetupFilePlan, type ExplicitSetupFile } from "../plan/build-explicit-setup-file-plan.ts";
 import { createDesktopSetupReviewState } from "../plan/create-desktop-setup-review-state.ts";
 import { resolveSetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import { writeDesktopLocalCodexSetupPlan } from "../plan/setup-plan-files.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
+import { buildReviewSectionStatusesFromScanState } from "../scans/refresh-setup-review.ts";
 import {
   assertUploadNotCommitted,
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import { buildReviewSectionStatusesFromScanState } from "./refresh-setup-review.ts";
 
 /** Takes the setup files that another part of the client names in place of those found so far. No page asks for it. */
 export async function setExplicitSetupFiles(

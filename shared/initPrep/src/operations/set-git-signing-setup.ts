@@ -1,4 +1,5 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { buildSelectedDesktopGitSigningDecision } from "../git-access/git-signing-decision.ts";
 import {
   assertUploadNotCommitted,
@@ -6,7 +7,6 @@ import {
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 const LABEL = "Git signing setup";
 

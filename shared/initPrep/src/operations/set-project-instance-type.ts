@@ -1,7 +1,7 @@
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeOptionalProjectInstanceTypeKey } from "../state/request-values.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Keeps the kind of machine that the project gets. */
 export async function setProjectInstanceType(

@@ -1,13 +1,13 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { createSkippedDesktopLocalCodexScanOutput } from "../plan/scan-output.ts";
 import { writeDesktopLocalCodexScanOutput } from "../plan/setup-plan-files.ts";
+import { isCompletionDue } from "../scans/complete-scans.ts";
+import { findScannedSections, refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeLocalPrepScanCategories, normalizeSelectedAgents } from "../state/request-values.ts";
 import { getRunnableInitialScanCategories, markScanCategories, resolveLockedScanFocus } from "../state/scan-rows.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
-import { isCompletionDue } from "./complete-scans.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import { findScannedSections, refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
 import type { ScanOperationDeps } from "./run-local-prep-scans.ts";
 
 /** Leaves out scans that haven't run yet. They can still run later. */

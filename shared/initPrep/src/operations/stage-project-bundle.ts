@@ -5,6 +5,7 @@ import {
   evaluateDesktopInitBundleSize,
 } from "@orvane/forgebay-core/init-contract/bundle";
 import { runTogether } from "@orvane/forgebay-core/run-together";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { readShallowRepoWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
@@ -16,7 +17,6 @@ import { createBundleOptions } from "../state/bundle-options.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import type { PrepareRequest } from "./prepare-request.ts";
 
 /**

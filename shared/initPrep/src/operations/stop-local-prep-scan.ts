@@ -1,10 +1,10 @@
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
+import type { ScanBatches } from "../scans/scan-batches.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 import { getSnapshot } from "./get-snapshot.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import type { ScanBatches } from "./scan-batches.ts";
 
 /** Stops one scan. The others go on. */
 export function createStopLocalPrepScan({ batches }: { batches: ScanBatches }) {

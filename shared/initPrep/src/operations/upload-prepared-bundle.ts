@@ -1,5 +1,7 @@
 import { isObject, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
+import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "../context/report-recoverable-error.ts";
 import { isDesktopSetupReviewApproved } from "../plan/setup-review-state.ts";
 import { holdPreparedBundle } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -16,8 +18,6 @@ import {
 } from "../upload/multipart/resume-multipart-bundle-upload.ts";
 import { UPLOAD_TIMING, type UploadTiming } from "../upload/transport/upload-timing.ts";
 import { uploadNewBundle } from "../upload/upload-new-bundle.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
-import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "./report-recoverable-error.ts";
 
 const NOT_PREPARED = "Finalize the bundle before uploading it.";
 

@@ -1,11 +1,11 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { writeEditableSetupFileContents } from "../plan/editable-setup-files.ts";
 import {
   assertUploadNotCommitted,
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import { findReviewEditableFile } from "./find-review-editable-file.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Changes a setup file for the machine. The person's own stays as it is. */
 export async function writeEnvStagingContent(

@@ -1,5 +1,4 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import type { LocalScanRequest, LocalScanRunner, ScanExecution } from "../operations/scan-runner.ts";
 import { mergeDesktopLocalCodexScanOutputs } from "../plan/merge-setup-scans.ts";
 import { createSkippedDesktopLocalCodexScanOutput } from "../plan/scan-output.ts";
 import { buildDesktopSetupReviewSectionStatusesFromScans } from "../plan/section-statuses.ts";
@@ -8,6 +7,7 @@ import {
   writeDesktopLocalCodexScanOutput,
   writeDesktopLocalCodexSetupPlan,
 } from "../plan/setup-plan-files.ts";
+import type { LocalScanRequest, LocalScanRunner, ScanExecution } from "../scans/scan-runner.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 
 /** What a scan finds; it may wait for its signal, or fail. */

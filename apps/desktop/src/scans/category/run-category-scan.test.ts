@@ -1,8 +1,8 @@
 import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ScanStatusUpdate } from "@orvane/init-prep/operations/scan-runner";
 import { createSkippedDesktopLocalCodexScanOutput } from "@orvane/init-prep/plan/scan-output";
+import type { ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { resolvePackagedCodexAssetPaths } from "../resolve-packaged-codex-asset-paths.ts";
 import { type CategoryScan, runCategoryScan } from "./run-category-scan.ts";

@@ -1,8 +1,8 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import type { ScanStatusUpdate } from "@orvane/init-prep/operations/scan-runner";
 import { readScanOutput } from "@orvane/init-prep/plan/scan-output";
 import type { ScanOutput } from "@orvane/init-prep/plan/setup-plan";
+import type { ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { buildFocusedScanPrompt } from "../build-focused-scan-prompt.ts";
 import {

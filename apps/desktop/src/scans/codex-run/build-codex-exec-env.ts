@@ -1,4 +1,4 @@
-import type { ScanProxyOptions } from "@orvane/init-prep/operations/scan-runner";
+import type { ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
 
 /** They would send the project to another account, or another place, than the client has chosen. */
 const FOREIGN_VARIABLES = [

@@ -1,7 +1,7 @@
 import { open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
-import type { ScanProxyOptions } from "@orvane/init-prep/operations/scan-runner";
+import type { ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
 import { buildManagedCodexCommand } from "../../managed-codex/build-managed-codex-command.ts";
 import { truncateDiagnosticText } from "../diagnostic-text.ts";
 import { throwIfAborted } from "../scan-errors.ts";

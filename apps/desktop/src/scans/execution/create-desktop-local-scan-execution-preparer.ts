@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { resolveRemoteRelayBaseUrl } from "@orvane/forgebay-core/relay-endpoints";
-import type { ScanExecution } from "@orvane/init-prep/operations/scan-runner";
+import type { ScanExecution } from "@orvane/init-prep/scans/scan-runner";
 import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
 import { explainScanFailure } from "../explain-scan-failure.ts";
 import { isRenewedCodexAuthJson } from "./is-renewed-codex-auth-json.ts";

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { ensurePrivateFolder, writePrivateFile } from "@orvane/forgebay-core/private-file";
-import type { ScanProxyOptions } from "@orvane/init-prep/operations/scan-runner";
+import type { ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
 import { type ManagedCodexPlace, resolveManagedCodexRootDir } from "../../managed-codex/managed-codex-paths.ts";
 
 /** Sets up the `CODEX_HOME` of scans that go through the relay, and gives its path. */

@@ -1,9 +1,9 @@
+import type { WorkControls } from "../context/active-local-work.ts";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createApprovals, type DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { areInitialScanCategoriesResolved } from "../state/scan-rows.ts";
-import type { WorkControls } from "./active-local-work.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import { isAnythingUnknown, scanWhatCanTravel } from "./scan-what-can-travel.ts";
 
 export type CompleteScans = ReturnType<typeof createCompleteScans>;

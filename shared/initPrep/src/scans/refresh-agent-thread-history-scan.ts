@@ -1,9 +1,9 @@
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import {
   createEmptyDesktopAgentThreadImportScan,
   scanDesktopAgentThreadImportHistory,
 } from "../conversations/scan-desktop-agent-thread-import-history.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import { refreshImportScan } from "./refresh-import-scan.ts";
 
 /** The code of the warning that a failed look leaves. */

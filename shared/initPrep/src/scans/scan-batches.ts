@@ -1,9 +1,9 @@
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
+import { isGivenUpError, type WorkControls } from "../context/active-local-work.ts";
+import type { LocalPrepContext, TrackedWork } from "../context/local-prep-context.ts";
 import { createDestroyedLocalPrepSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
-import { isGivenUpError, type WorkControls } from "./active-local-work.ts";
-import type { LocalPrepContext, TrackedWork } from "./local-prep-context.ts";
 import { type BatchScans, createRunScans, type RunScansDeps } from "./run-scans.ts";
 import type { LocalScanControls, LocalScanResult } from "./scan-runner.ts";
 

@@ -6,6 +6,7 @@ import {
   DESKTOP_INIT_SCAN_CATEGORIES,
   DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION,
   type DesktopInitScanCategory,
+  type DesktopInitSetupReviewSection,
 } from "@orvane/forgebay-core/init-contract/scans";
 import { pruneEditableSetupFilesByKind } from "../plan/editable-setup-files.ts";
 import { pruneEnvStagingFilesExcept } from "../plan/enrich-setup-plan-env-files.ts";
@@ -13,8 +14,14 @@ import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { markScanCategories } from "../state/scan-rows.ts";
 import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
-import type { ScannedReview } from "./run-scans.ts";
 import type { ScanStatusUpdate } from "./scan-runner.ts";
+
+export interface ScannedReview {
+  /** Those that take what the scans find. */
+  sections: readonly DesktopInitSetupReviewSection[];
+  /** Once they have done so. */
+  planVersion?: number;
+}
 
 /** Takes what scans tell of themselves into a project's state, and what they have found into its review. */
 export async function followScans({

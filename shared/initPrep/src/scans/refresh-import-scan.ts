@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { LocalPrepWarning } from "../git/shallow-history.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Keeps what a scan of this computer found. One that fails leaves a warning: the project can go on without. */
 export async function refreshImportScan<Found extends Partial<DesktopLocalPrepState>>(

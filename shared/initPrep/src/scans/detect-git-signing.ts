@@ -1,7 +1,7 @@
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { detectDesktopGitSigningSetup } from "../git-access/detect-git-signing-setup.ts";
 import { createDesktopGitSigningDecisionFromPlan } from "../git-access/git-signing-decision.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 
 /** Finds out how the project's commits are signed here. Whatever was decided by then stays. */
 export async function detectGitSigning(

@@ -1,9 +1,9 @@
+import type { WorkControls } from "../context/active-local-work.ts";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
-import type { WorkControls } from "./active-local-work.ts";
 import { detectGitSigning } from "./detect-git-signing.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
 import { AGENT_CONFIG_SCAN_FAILED, refreshAgentConfigScanForState } from "./refresh-agent-config-scan.ts";
 import {
   AGENT_THREAD_SCAN_FAILED,

@@ -2,7 +2,7 @@ import {
   createEmptyDesktopAgentConfigScan,
   scanDesktopAgentConfig,
 } from "../agent-config/scan-desktop-agent-config.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { refreshImportScan } from "./refresh-import-scan.ts";
 
 /** The code of the warning that a failed look leaves. */

@@ -1,9 +1,9 @@
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
-import type { DesktopInitScanCategory, DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
+import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
+import type { WorkControls } from "../context/active-local-work.ts";
+import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
-import type { WorkControls } from "./active-local-work.ts";
-import { followScans } from "./follow-scans.ts";
-import type { LocalPrepContext } from "./local-prep-context.ts";
+import { followScans, type ScannedReview } from "./follow-scans.ts";
 import { createQueuedChanges } from "./queued-changes.ts";
 import type {
   LocalScanControls,
@@ -33,13 +33,6 @@ export interface BatchScans
     > {
   projectLayout: DesktopProjectLayout;
   review: ScannedReview;
-}
-
-export interface ScannedReview {
-  /** Those that take what the scans find. */
-  sections: readonly DesktopInitSetupReviewSection[];
-  /** Once they have done so. */
-  planVersion?: number;
 }
 
 export interface BatchControls extends WorkControls {
