@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { createIpcScope } from "./bridge/ipc-main.ts";
 import type { Browser, BrowserHost, LaunchOptions } from "./browser.ts";
 import { type Chromium, launchChromium } from "./chromium/launch-chromium.ts";
@@ -5,7 +6,7 @@ import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
 import { lendPasskeys } from "./contents/lend-passkeys.ts";
 import { WebContents, type WebContentsOptions } from "./contents/web-contents.ts";
 import { createEvent } from "./create-event.ts";
-import { pressTime } from "./input/page-input.ts";
+import { CLOCK_GAP_MS, pressTime } from "./input/page-input.ts";
 import { ClientRequest } from "./net/client-request.ts";
 import { createProbePages } from "./net/probe-pages.ts";
 import { createPersonalBrowser } from "./personal-browser.ts";
@@ -112,6 +113,7 @@ export function createBrowser(host: BrowserHost): Browser {
       click: async (id, at, options) => {
         const contents = contentsOf(id);
         const timestamp = pressTime();
+        if (desk.focusedContents() !== contents) await sleep(CLOCK_GAP_MS);
         desk.focusContents(contents);
         await contents.input.click(at, { timestamp, ...options });
       },

@@ -1,7 +1,7 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { ClipboardContent } from "../browser/browser.ts";
 import type { KeyPress } from "../browser/input/keys.ts";
-import { pressTime } from "../browser/input/page-input.ts";
+import { CLOCK_GAP_MS, pressTime } from "../browser/input/page-input.ts";
 import type { Window } from "../browser/window/window.ts";
 import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
@@ -43,7 +43,8 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
     setViewport: onViewport,
 
     async mouse(page: number, step: MouseStep) {
-      const timestamp = pressTime();
+      // It has taken its way here, at the least.
+      const timestamp = pressTime() - CLOCK_GAP_MS / 1000;
       if (step.type === "mousePressed" && !focusPage(page)) return;
       await watched(page).mouse({ ...step, timestamp });
     },

@@ -45,6 +45,9 @@ const MODIFIER_KEYS = [
 /** Chromium's own shortcuts for editing. */
 const EDITING_KEYS = "acvxyz";
 
+/** Chromium sets its clock of events as it starts. On a busy computer it may then run this much ahead of ours. */
+export const CLOCK_GAP_MS = 50;
+
 /** When the person's hand moves: before the click gives its window the focus, as pages can tell. */
 export function pressTime(): number {
   return Date.now() / 1000;
