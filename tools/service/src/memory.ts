@@ -4,7 +4,7 @@ import { replaceFileSync } from "@orvane/forgebay-core/replace-file";
 import type { Model } from "./model/model.ts";
 import type { Store } from "./model/store.ts";
 
-/** What a service leaves to the next one: who is signed in, and how far their projects have come. */
+/** What a service leaves to the next one: who is signed in, their machines, and how far their projects have come. */
 export interface Memory {
   /** Signs access tokens and upload addresses. */
   key: string;
@@ -23,6 +23,8 @@ const REMEMBERED = [
   "sitePasskeys",
   "initJobs",
   "uploads",
+  "machines",
+  "threads",
 ] as const satisfies (keyof Model)[];
 
 export function readMemory(file: string | undefined): Memory {
@@ -55,5 +57,10 @@ export function keepMemory(file: string, memory: Memory, { model, watch }: Store
 }
 
 function pick(model: Model): Partial<Model> {
-  return Object.fromEntries(REMEMBERED.map((name) => [name, model[name]]));
+  const kept = new Set(model.initJobs.map(({ providerState }) => providerState?.instanceId));
+  // A sample machine's disk goes with its service, and what Codex has there of a thread.
+  const threads = model.threads.map(({ codex, ...thread }) =>
+    kept.has(thread.instanceId) ? { ...thread, codex } : thread,
+  );
+  return { ...Object.fromEntries(REMEMBERED.map((name) => [name, model[name]])), threads };
 }

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import { createAccessTokens } from "./access-tokens.ts";
@@ -171,7 +173,13 @@ export async function startService({
     grants,
     onReady: (connection) => events.add({ kind: "machine-connection", ...connection }),
   });
-  const practiceMachines = createPracticeMachines({ addressOf: machines.addressOf, storage, store });
+  const practiceMachines = createPracticeMachines({
+    addressOf: machines.addressOf,
+    // It outlives a restart of the computer, and the machines' own user can reach it.
+    folder: memoryFile && (existsSync("/var/tmp") ? "/var/tmp" : tmpdir()),
+    storage,
+    store,
+  });
   const crashReports = await createCrashReportReceiver({
     onItem: ({ type, payload }) => events.add({ kind: "crash-report", type, payload }),
   });

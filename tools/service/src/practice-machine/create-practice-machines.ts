@@ -1,18 +1,28 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { availableParallelism, totalmem } from "node:os";
+import { join } from "node:path";
 import { type DesktopInitPhase, isDesktopInitWorkflowOwnedPhase } from "@orvane/forgebay-core/init-contract/phases";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { enterInitPhase } from "../backend/enter-init-phase.ts";
 import type { InitJob, Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
-import { type MachineReport, type PracticeMachine, startPracticeMachine } from "./start-practice-machine.ts";
+import {
+  type MachineReport,
+  PROJECT_FILE,
+  type PracticeMachine,
+  startPracticeMachine,
+} from "./start-practice-machine.ts";
 
 export interface PracticeMachines {
   /** A machine's home folder, which has the project in a folder with the machine's alias as its name. */
   homeOf(machine: Pick<Machine, "instanceId">): string | undefined;
   close(): Promise<void>;
 }
+
+const LOOK_MS = 500;
 
 interface Takeover extends PracticeMachine {
   instanceId: string;
@@ -23,15 +33,19 @@ interface Takeover extends PracticeMachine {
 /** Gives each init job whose bundle was committed a machine of its own, for as long as the project has one. */
 export function createPracticeMachines({
   addressOf,
+  folder,
   storage,
   store,
 }: {
   /** Where a machine's programs listen. */
   addressOf(machine: Pick<Machine, "instanceId">): string;
+  /** Where machines rest until the next service takes them over. Without one they end with this service. */
+  folder: string | undefined;
   storage: ObjectStorage;
   store: Store;
 }): PracticeMachines {
   const { model } = store;
+  let timer: NodeJS.Timeout | undefined;
   const takeovers = new Map<string, Takeover>();
   const goingJobs = new Set<InitJob>();
   const stopWatching = store.watch(follow);
@@ -41,21 +55,30 @@ export function createPracticeMachines({
     homeOf: (machine) => [...takeovers.values()].find(({ instanceId }) => instanceId === machine.instanceId)?.homeDir,
     async close() {
       stopWatching();
+      clearTimeout(timer);
       const machines = [...takeovers.values()];
       takeovers.clear();
-      await Promise.all(machines.map((machine) => machine.end()));
+      await Promise.all(machines.map((machine) => machine.rest()));
     },
   };
 
   function follow(): void {
     if (model.initStepMs !== undefined) return;
     for (const job of model.initJobs) {
+      if (goingJobs.has(job)) continue;
       const takeover = takeovers.get(job.jobId);
       const isComplete = job.phase === "complete";
       const isRemote = isComplete || isDesktopInitWorkflowOwnedPhase(job.phase as DesktopInitPhase);
       const needsMachine = isRemote && !!job.uploadManifest;
+      const place = takeover ? undefined : findPlace(job);
+      if (place && findMarkedProcesses(place).length > 0) {
+        // An earlier service still ends it, or one beside this has it.
+        clearTimeout(timer);
+        timer = setTimeout(follow, LOOK_MS).unref();
+        continue;
+      }
       // It was deleted, or ended with an earlier service after it had taken the only bundle.
-      const isLost = needsMachine && (takeover ? isComplete && !findMachine(job) : !readBundle(job));
+      const isLost = needsMachine && (takeover ? isComplete && !findMachine(job) : !place && !readBundle(job));
       if (job.phase === "destroying" || isLost) void destroy(job);
       else if (needsMachine && !takeover) start(job);
       else if (takeover?.keyId && takeover.keyId === job.keyEnvelope?.remotePublicKeyId) deliver(job, takeover);
@@ -63,12 +86,20 @@ export function createPracticeMachines({
   }
 
   function start(job: InitJob): void {
-    const instanceId = `inst-${randomUUID()}`;
+    // Its programs have to start first.
+    const known = findMachine(job);
+    if (known) known.ports = [];
+    const instanceId = known?.instanceId ?? `inst-${randomUUID()}`;
     const onReport = (report: MachineReport) => {
       // Others have been given up.
       if (takeovers.get(job.jobId) === takeover) store.change(() => hear(job, takeover, report));
     };
-    const machine = startPracticeMachine({ address: addressOf({ instanceId }), alias: job.alias, onReport });
+    const machine = startPracticeMachine({
+      address: addressOf({ instanceId }),
+      alias: job.alias,
+      onReport,
+      place: folder && join(folder, `orvane-${instanceId}`),
+    });
     const takeover: Takeover = { ...machine, instanceId, keyId: null };
     takeovers.set(job.jobId, takeover);
   }
@@ -80,8 +111,11 @@ export function createPracticeMachines({
   }
 
   function hear(job: InitJob, takeover: Takeover, report: MachineReport): void {
-    if (report.kind === "phase") {
-      enterInitPhase(job, report.phase, { storage, store });
+    if (report.kind === "ports" || (report.kind === "ready" && job.phase === "complete")) {
+      findMachine(job)!.ports = report.ports;
+    } else if (report.kind === "phase") {
+      // One that rested has been through them.
+      if (job.phase !== "complete") enterInitPhase(job, report.phase, { storage, store });
     } else if (report.kind === "key") {
       takeover.keyId = `key_${randomUUID()}`;
       job.phase = "awaiting_decrypt_key_envelope";
@@ -96,13 +130,11 @@ export function createPracticeMachines({
       for (const thread of report.threads) model.threads.push({ ...thread, id: `th_${randomUUID()}`, instanceId });
       job.providerState = { instanceId, providerInstanceId, canonicalWorkdir: `~/${alias}` };
       enterInitPhase(job, "complete", { storage, store });
-    } else if (report.kind === "ports") {
-      findMachine(job)!.ports = report.ports;
     } else {
       takeovers.delete(job.jobId);
       void takeover.end();
       // A machine that ran is gone for good.
-      if (job.phase === "complete") return;
+      if (job.phase === "complete") return void destroy(job);
       Object.assign(job, { phase: "failed_recoverable", status: "paused_recoverable" });
       job.lastError = { message: report.message };
     }
@@ -125,6 +157,13 @@ export function createPracticeMachines({
 
   function findMachine({ providerState }: InitJob): Machine | undefined {
     return model.machines.find(({ instanceId }) => instanceId === providerState?.instanceId);
+  }
+
+  /** Of a machine that rests. */
+  function findPlace(job: InitJob): string | undefined {
+    const machine = job.phase === "complete" && findMachine(job);
+    const place = folder && machine && join(folder, `orvane-${machine.instanceId}`);
+    return place && existsSync(join(place, PROJECT_FILE)) ? place : undefined;
   }
 
   function readBundle({ uploadManifest }: InitJob): AsyncIterable<Buffer> | null {

@@ -1,6 +1,6 @@
 import { generateKeyPairSync } from "node:crypto";
 import { once } from "node:events";
-import { chownSync, mkdirSync } from "node:fs";
+import { chownSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { readdir, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -11,32 +11,42 @@ import { describeConnections } from "./describe-connections.ts";
 import { describeConversation, describeSetup } from "./describe-threads.ts";
 import { killPrograms } from "./kill-programs.ts";
 import { openBundle } from "./open-bundle.ts";
-import { rebuildProject } from "./rebuild-project.ts";
+import { type RebuiltProject, rebuildProject } from "./rebuild-project.ts";
 import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts";
-import type { MachineReport } from "./start-practice-machine.ts";
+import { type MachineReport, PROJECT_FILE } from "./start-practice-machine.ts";
 import { startProject } from "./start-project.ts";
 
 const LOOK_MS = 500;
 
 // This process is a machine: whatever runs here has its folder, its environment and its rights.
-const [address = "", alias = ""] = process.argv.slice(2);
+const [address = "", alias = "", fate] = process.argv.slice(2);
 const folder = process.cwd();
+const projectFile = join(folder, PROJECT_FILE);
+const databaseDir = join(folder, "postgres");
 const homeDir = process.env.HOME!;
 const projectRoot = join(homeDir, alias);
 let server: PostgresServer | undefined;
 
 process.once("disconnect", end);
+// The system tells every program to end before it shuts down. This one waits for its service.
+for (const signal of ["SIGHUP", "SIGTERM"]) process.on(signal, () => {});
 // It may have come before anyone listened.
 if (!process.connected) await end();
 if (process.getuid?.() === 0) dropRights();
-for (const path of [homeDir, process.env.TMPDIR!]) mkdirSync(path);
+for (const path of [homeDir, process.env.TMPDIR!]) mkdirSync(path, { recursive: true });
 try {
-  await runProject(await receiveProject());
+  await runProject(await (existsSync(projectFile) ? findProject() : receiveProject()));
 } catch (error) {
   report({ kind: "failed", message: errorMessage(error) });
 }
 
-async function receiveProject() {
+/** As an earlier process has left it here. */
+async function findProject(): Promise<RebuiltProject> {
+  if (existsSync(databaseDir)) server = await startPostgres({ host: address, place: databaseDir });
+  return JSON.parse(readFileSync(projectFile, "utf8"));
+}
+
+async function receiveProject(): Promise<RebuiltProject> {
   const { privateKey, publicKey } = generateKeyPairSync("x25519");
   const rawKey = publicKey.export({ type: "spki", format: "der" }).subarray(-32);
   report({ kind: "key", publicKeyBase64: rawKey.toString("base64") });
@@ -45,7 +55,7 @@ async function receiveProject() {
   const onArrived = () => report({ kind: "phase", phase: "extracting_and_staging" });
   await openBundle({ ...delivery, content: process.stdin, folder: bundleRoot, onArrived, privateKey });
   const startServer = async () => {
-    server = await startPostgres({ host: address });
+    server = await startPostgres({ host: address, place: databaseDir });
     return server;
   };
   const project = await rebuildProject({ bundleRoot, homeDir, projectRoot, startServer });
@@ -54,7 +64,7 @@ async function receiveProject() {
 }
 
 /** Runs for as long as the machine does. */
-async function runProject(project: Awaited<ReturnType<typeof receiveProject>>): Promise<never> {
+async function runProject(project: RebuiltProject): Promise<never> {
   const { conversations, manifest, plan } = project;
   report({ kind: "phase", phase: "launching_setup_thread" });
   const connections = server && (await describeConnections({ ...project, homeDir, projectRoot, server }));
@@ -76,6 +86,7 @@ async function runProject(project: Awaited<ReturnType<typeof receiveProject>>): 
   report({ kind: "phase", phase: "finalizing_remote_setup" });
   const { branch, commit } = manifest.repoHead;
   let ports = await findPorts();
+  if (fate === "stays") writeFileSync(projectFile, JSON.stringify(project));
   report({
     kind: "ready",
     branch: branch ?? commit?.slice(0, 8) ?? "",
@@ -102,15 +113,19 @@ function dropRights(): void {
   process.setuid!(NOBODY);
 }
 
-/** Comes with the end of the service, also of one that was killed: nobody else is left then. */
-async function end(): Promise<void> {
-  await server?.[Symbol.asyncDispose]();
-  killPrograms(folder);
+async function removeFolder(): Promise<void> {
   for (const name of await readdir(folder)) {
     await rm(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
   }
   // Without the rights for it, the empty folder stays to the service, or to whoever clears the one around it.
   await rmdir(folder).catch(() => {});
+}
+
+/** Comes with the end of the service, also of one that was killed: nobody else is left then. */
+async function end(): Promise<void> {
+  await server?.[Symbol.asyncDispose]();
+  killPrograms(folder);
+  if (!existsSync(projectFile)) await removeFolder();
   // Where nobody can list them, programs go with the group that this process leads.
   process.kill(-process.pid, "SIGKILL");
 }

@@ -1,6 +1,7 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chown, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { chown, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -21,9 +22,16 @@ export interface PostgresServer extends AsyncDisposable {
   query(database: string, sql: string): Promise<string>;
 }
 
-/** An empty PostgreSQL server of its own, on a free port. Its files go when it ends. */
-export async function startPostgres({ host = "127.0.0.1" } = {}): Promise<PostgresServer> {
-  const folder = await mkdtemp(join(tmpdir(), "postgres-"));
+/** A PostgreSQL server of its own, on a free port. It is empty and its files go when it ends, unless they have a place. */
+export async function startPostgres({
+  host = "127.0.0.1",
+  place,
+}: {
+  host?: string;
+  place?: string;
+} = {}): Promise<PostgresServer> {
+  const folder = place ?? (await mkdtemp(join(tmpdir(), "postgres-")));
+  await mkdir(folder, { recursive: true });
   // It refuses to run as root.
   const owner = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
   const options = { cwd: folder, ...owner };
@@ -38,7 +46,10 @@ export async function startPostgres({ host = "127.0.0.1" } = {}): Promise<Postgr
     "--encoding=UTF8",
     "--locale=C",
   ];
-  await run(findPostgresProgram("initdb"), ["--no-sync", `--pgdata=${data}`, ...settings], options);
+  if (!existsSync(data))
+    await run(findPostgresProgram("initdb"), ["--no-sync", `--pgdata=${data}`, ...settings], options);
+  // One that was killed has left it, and another program may have its number by now.
+  await rm(join(data, "postmaster.pid"), { force: true });
 
   const { port, server } = await listen();
   const env = { PGHOST: host, PGPORT: String(port), PGUSER: "postgres", PGPASSWORD: PASSWORD };
@@ -57,15 +68,15 @@ export async function startPostgres({ host = "127.0.0.1" } = {}): Promise<Postgr
       // At once, whoever is connected.
       server.kill("SIGQUIT");
       await ended;
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+      if (!place) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 
   async function listen() {
     for (;;) {
       const port = FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
-      const place = ["-D", data, "-p", String(port), "-k", "", "-c", `listen_addresses=${host}`, "-c", "fsync=off"];
-      const server = spawn(findPostgresProgram("postgres"), place, { ...options, stdio: ["ignore", "ignore", "pipe"] });
+      const args = ["-D", data, "-p", String(port), "-k", "", "-c", `listen_addresses=${host}`, "-c", "fsync=off"];
+      const server = spawn(findPostgresProgram("postgres"), args, { ...options, stdio: ["ignore", "ignore", "pipe"] });
       let log = "";
       for await (const text of server.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
         log += text;

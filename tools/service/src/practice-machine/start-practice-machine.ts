@@ -1,5 +1,5 @@
 import { fork } from "node:child_process";
-import { mkdtempSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -25,7 +25,12 @@ export interface PracticeMachine {
   deliver(bundle: Pick<BundleDelivery, "content" | "keyEnvelope" | "manifest">): void;
   /** Ends all that runs on it, and removes its folder. */
   end(): Promise<void>;
+  /** Ends all that runs on it. Whoever starts one in the same place finds the project as it was. */
+  rest(): Promise<void>;
 }
+
+/** In a machine's folder, once its project runs: what it takes to start it again. */
+export const PROJECT_FILE = "project.json";
 
 const ENTRY = join(import.meta.dirname, "machine-process.ts");
 const PATIENCE_MS = 5_000;
@@ -35,15 +40,20 @@ export function startPracticeMachine({
   address,
   alias,
   onReport,
+  place,
 }: {
   address: string;
   alias: string;
   onReport(report: MachineReport): void;
+  /** Its folder, if it is to outlive this service. */
+  place?: string;
 }): PracticeMachine {
-  const folder = mkdtempSync(join(tmpdir(), "machine-"));
+  const folder = place ?? mkdtempSync(join(tmpdir(), "machine-"));
+  mkdirSync(folder, { mode: 0o700, recursive: true });
+  let isResting = false;
   const homeDir = join(folder, "home");
   const { LANG, ORVANE_TEST_FILE, PATH } = process.env;
-  const child = fork(ENTRY, [address, alias], {
+  const child = fork(ENTRY, [address, alias, place ? "stays" : "goes"], {
     cwd: folder,
     // A terminal's Ctrl+C is for the service, which ends it in its order.
     detached: true,
@@ -65,7 +75,8 @@ export function startPracticeMachine({
   });
   const ended = exited.promise.then(async () => {
     killPrograms(folder);
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    const stays = isResting && existsSync(join(folder, PROJECT_FILE));
+    if (!stays) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     onReport({ kind: "failed", message: `The machine has ended. ${log}`.trim() });
   });
 
@@ -76,11 +87,17 @@ export function startPracticeMachine({
       // Whatever is wrong with the content, the machine says so.
       pipeline(content, child.stdin!).catch(() => {});
     },
-    async end() {
-      if (child.connected) child.disconnect();
-      const timer = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
-      await ended;
-      clearTimeout(timer);
+    end,
+    rest() {
+      isResting = true;
+      return end();
     },
   };
+
+  async function end(): Promise<void> {
+    if (child.connected) child.disconnect();
+    const timer = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
+    await ended;
+    clearTimeout(timer);
+  }
 }
