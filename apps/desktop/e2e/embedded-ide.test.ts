@@ -31,7 +31,8 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   void editor.read("window.close()").catch(() => {});
   await workbench.see(`document.querySelector("main").innerText.includes("The editor has crashed.")`);
   editor = await visitEditor();
-  await editor.click("nav a", "src/server.js");
+  await editor.click("summary", "src");
+  await editor.click("nav a", "server.js");
   await editor.see(`document.querySelector("textarea").value.includes("createServer")`);
   await editor.click("textarea");
   await editor.press("Control+a");
@@ -60,7 +61,8 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("nav a", "harbor-api");
   await expect.poll(async () => (await visitEditor()).read("document.title")).toBe("harbor-api");
   editor = await visitEditor();
-  await editor.click("nav a", "src/server.js");
+  await editor.click("summary", "src");
+  await editor.click("nav a", "server.js");
   await editor.see(`document.querySelector("textarea").value === "listen(3000);"`);
 
   await workbench.click(".details button", "Put to sleep");

@@ -49,29 +49,49 @@ async function start(): Promise<void> {
   const { files: found = [], project = "" } = await ask({});
   files = found;
   document.title = title.textContent = project;
-  list.replaceChildren(
-    ...files.map((path) => {
-      const link = Object.assign(document.createElement("a"), { href: `?file=${encodeURIComponent(path)}` });
-      link.append(path);
-      link.addEventListener("click", (event) => {
-        event.preventDefault();
-        history.pushState(null, "", link.href);
-        void openFile();
-      });
-      const item = document.createElement("li");
-      item.append(link);
-      return item;
-    }),
-  );
+  list.replaceChildren(...listFolder(""));
   // After a break, what the person has typed stays.
   if (openPath === null) await openFile();
   else tell();
+}
+
+/** Its folders and then its files; a folder's own are listed once it opens. */
+function listFolder(folder: string): HTMLElement[] {
+  const inside = files.filter((path) => path.startsWith(folder)).map((path) => path.slice(folder.length));
+  const folders = new Set(inside.filter((path) => path.includes("/")).map((path) => path.slice(0, path.indexOf("/"))));
+  return [
+    ...[...folders].map((name) => folderEntry(name, `${folder}${name}/`)),
+    ...inside.filter((path) => !path.includes("/")).map((name) => fileEntry(name, folder + name)),
+  ];
+}
+
+function folderEntry(name: string, folder: string): HTMLElement {
+  const [item, details, summary, inner] = ["li", "details", "summary", "ul"].map((tag) => document.createElement(tag));
+  summary!.append(name);
+  details!.append(summary!, inner!);
+  details!.addEventListener("toggle", () => inner!.replaceChildren(...listFolder(folder)), { once: true });
+  item!.append(details!);
+  return item!;
+}
+
+function fileEntry(name: string, path: string): HTMLElement {
+  const link = Object.assign(document.createElement("a"), { href: `?file=${encodeURIComponent(path)}`, title: path });
+  link.append(name);
+  link.addEventListener("click", (event) => {
+    event.preventDefault();
+    history.pushState(null, "", link.href);
+    void openFile();
+  });
+  const item = document.createElement("li");
+  item.append(link);
+  return item;
 }
 
 async function openFile(): Promise<void> {
   const path = new URL(location.href).searchParams.get("file") ?? files.find((name) => /^readme\b/i.test(name));
   if (path === undefined) {
     heading.textContent = "Choose a file";
+    status.textContent = "";
     field.disabled = true;
     return;
   }
@@ -81,7 +101,7 @@ async function openFile(): Promise<void> {
   saved = text;
   field.value = drafts.get(path) ?? text;
   field.disabled = failure !== undefined;
-  for (const link of list.querySelectorAll("a")) link.ariaCurrent = link.textContent === path ? "true" : null;
+  for (const link of list.querySelectorAll("a")) link.ariaCurrent = link.title === path ? "true" : null;
   tell();
   if (failure) status.textContent = failure;
 }
