@@ -73,7 +73,7 @@ test("a project goes from its folder to a running machine, with all that belongs
   });
   await press("Upload it");
   await press("Try again");
-  await page.see(`document.querySelector("project-setup")?.innerText.includes("on this computer is gone")`);
+  await page.see(`document.querySelector("project-setup")?.innerText.includes("keeps no copy of the bundle")`);
 
   const left = readdirSync(accounts, { encoding: "utf8", recursive: true });
   expect(left.filter((path) => /bundle/.test(path))).toEqual([]);

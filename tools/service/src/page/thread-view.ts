@@ -30,13 +30,15 @@ export function threadView(state: PageState, actions: Actions): Child {
       thread &&
         machine &&
         el("a", { class: "button", href: `/desktop?box=${encodeURIComponent(machine.alias)}` }, "New thread"),
-      el(
-        "button",
-        { class: "details-toggle", "aria-expanded": String(state.detailsOpen), onclick: actions.toggleDetails },
-        "Details",
-      ),
-      el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
-      el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
+      machine && [
+        el(
+          "button",
+          { class: "details-toggle", "aria-expanded": String(state.detailsOpen), onclick: actions.toggleDetails },
+          "Details",
+        ),
+        el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
+        el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
+      ],
       canEdit && (showsIde ? ideMenu(machine, actions) : el("button", { onclick: actions.toggleIde }, "Editor")),
     ),
     showsIde && idePane(machine, actions),
@@ -146,18 +148,18 @@ function describeText(text: string): Child {
 }
 
 function welcome(machine: MachineSummary | undefined, { overview }: PageState): Child {
+  if (!machine && !overview) return el("p", { class: "quiet" }, "Connecting to the service…");
   if (!machine)
-    return el(
-      "p",
-      { class: "quiet" },
-      overview ? "An agent needs a machine to work on." : "Connecting to the service…",
-    );
+    return [
+      el("p", { class: "welcome" }, "Agents work on machines, each with a project of yours."),
+      el("a", { class: "button primary", href: buildPath({ view: "new-project" }) }, "New project"),
+    ];
   const { alias, project, threads } = machine;
   return [
     el(
       "p",
       { class: "welcome" },
-      `Say what should change in ${project.name}. An agent works on it on ${alias}, on the branch ${project.branch}, and keeps its log here.`,
+      `Say what should change in ${project.name}. An agent does it on this machine, on the branch ${project.branch}, and keeps its log here.`,
     ),
     threads.length > 0 && el("h2", {}, `Earlier on ${alias}`),
     threads.map(({ id, title, agent, status, updatedAt }) =>

@@ -10,7 +10,12 @@ export function arrivedAttachments(attachments: ThreadAttachment[] = []): Child 
       "dl",
       { class: "arrived-attachment" },
       el("dt", {}, showName(name)),
-      el("dd", {}, describeSize(0, sizeBytes, false), ` (${sizeBytes.toLocaleString("en")} bytes)`),
+      el(
+        "dd",
+        {},
+        describeSize(0, sizeBytes, false),
+        sizeBytes >= 1_000 && ` (${sizeBytes.toLocaleString("en")} bytes)`,
+      ),
       el("dd", {}, el("code", {}, sha256)),
     ),
   );

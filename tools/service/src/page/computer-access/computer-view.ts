@@ -10,7 +10,7 @@ const STATUS_TEXTS: Record<ClientAccess["status"], string> = {
   connecting: "Connecting…",
   moved: "Agents turn to another computer",
   not_available: "Not available to this account",
-  off: "Off",
+  off: "Off: agents can't ask for anything here",
   on: "On: agents can ask to run commands and copy files here",
   paused: "Paused",
 };

@@ -59,7 +59,8 @@ export function projectPreview(
         "section",
         {},
         el("h2", {}, "Stays on this computer"),
-        el("p", {}, "What git ignores, and folders with dependencies, caches or build output, such as node_modules."),
+        el("p", {}, "Folders with dependencies, caches or build output, such as node_modules."),
+        el("p", {}, "What else git ignores, such as .env, you choose in the next steps."),
       ),
     ),
     el(

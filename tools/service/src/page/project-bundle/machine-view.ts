@@ -14,6 +14,8 @@ const STEPS: [phase: string, title: string][] = [
   ["finalizing_remote_setup", "Put the last things in order"],
 ];
 
+const KEY_STEP = STEPS.findIndex(([phase]) => phase === "awaiting_decrypt_key_envelope");
+
 export interface MachineActions extends Pick<Actions, "ask" | "go"> {
   bundle: BundleActions;
   initJob: InitJobFollower;
@@ -28,9 +30,10 @@ export function machineView(
   const disabled = bundle.isWaiting();
   if (job?.phase === "complete") {
     // The client deletes it only now.
-    const state = phase === "complete" ? "is gone" : "is being deleted";
+    const text =
+      phase === "complete" ? "This computer keeps no copy of the bundle." : "The bundle here is being deleted.";
     return {
-      content: [heading("The machine is ready", `The bundle on this computer ${state}.`), steps(STEPS.length)],
+      content: [heading("The machine is ready", text), steps(STEPS.length)],
       footer: [
         el("button", { class: "primary", onclick: () => go({ box: alias }) }, `Open ${alias}`),
         el("small", {}, "Its app has an address on localhost, under Ports."),
@@ -60,7 +63,9 @@ export function machineView(
     content: [
       heading(
         "The machine is being set up",
-        "Leave this computer on until the machine has the bundle's key. The rest goes on without it.",
+        current > KEY_STEP
+          ? "It goes on without this computer."
+          : "Leave this computer on until the machine has the bundle's key. The rest goes on without it.",
       ),
       steps(current),
     ],

@@ -41,7 +41,8 @@ export function signedCommits(
         type: "radio",
         name: "signing",
         value: mode,
-        checked: (wantedMode ?? selectedMode) === mode,
+        // Undecided, a machine signs nothing.
+        checked: (wantedMode ?? selectedMode ?? "skip") === mode,
         disabled: mode === "copy" && Boolean(copyProblem),
         onchange: () => onChoose(mode),
       }),
