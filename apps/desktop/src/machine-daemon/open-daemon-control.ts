@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { TLSSocket } from "node:tls";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import {
   isManagedDaemonGrantAuthUnavailable,
@@ -70,6 +71,8 @@ const SOCKET_OPTIONS = {
   generateMask: (mask: Buffer) => void mask.fill(0),
 };
 const DaemonWebSocket = withSystemTrustWebSocket(WebSocket);
+/** By address. A page opens many connections, and each spares itself the look at the machine's certificate. */
+const tlsSessions = new Map<string, Buffer>();
 
 /** Opens a machine daemon's control listener and proves itself there. A machine that can't answer is recovered once. */
 export async function openDaemonControl(request: DaemonControlRequest): Promise<void> {
@@ -106,7 +109,8 @@ async function authorise(
     target,
   });
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  const socket = new DaemonWebSocket(wsUrl, SOCKET_OPTIONS);
+  const socketOptions = { ...SOCKET_OPTIONS, session: tlsSessions.get(wsUrl) };
+  const socket = new DaemonWebSocket(wsUrl, socketOptions);
   let awaitingChallenge = true;
   let socketError: unknown;
   let isSettled = false;
@@ -119,8 +123,13 @@ async function authorise(
     socketError = error;
     if (isUntrustedCertificateError(error)) fail(error);
   });
-  // An idle connection hears nothing of a machine that has vanished.
-  socket.on("upgrade", ({ socket: connection }) => connection.setKeepAlive(true, KEEP_ALIVE_AFTER_MS));
+  socket.on("upgrade", ({ socket: connection }) => {
+    // An idle connection hears nothing of a machine that has vanished.
+    connection.setKeepAlive(true, KEEP_ALIVE_AFTER_MS);
+    if (!(connection instanceof TLSSocket) || connection.isSessionReused()) return;
+    const session = connection.getSession();
+    if (session) tlsSessions.set(wsUrl, session);
+  });
   socket.on("open", () => send(handshake.initMessage));
   socket.on("message", receive);
   socket.on("close", close);
