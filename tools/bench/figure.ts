@@ -1,6 +1,9 @@
 import type { Comparison } from "./compare-in-turns.ts";
 
-/** Something that the client does, beside a program that does the same on this computer. */
+/**
+ * Something that the client does, beside a program that does the same on this computer. `npm run bench` measures whatever
+ * the modules in `figures` export.
+ */
 export interface Figure {
   name: string;
   peer: string;

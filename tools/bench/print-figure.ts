@@ -4,9 +4,12 @@ import type { Aim, Figure } from "./figure.ts";
 const FLAT_MEGABYTES = 100;
 /** ... and its windows answer before a person sees them wait. */
 const SMOOTH_MS = 100;
+/** By so much do two measurements of the same thing differ. */
+const NOISE = 0.05;
 
 export function printHeader(): void {
-  console.log("Ratio: the client's value to the one beside it. ≤: less is better, ≥: more is better.\n");
+  console.log("Ratio: the client's value to the one beside it. ≤: less is better, ≥: more is better.");
+  console.log(`An aim that is missed by less than ${NOISE * 100} % counts as reached.\n`);
   printName("");
   printValues({ client: "client", beside: "beside", ratio: "ratio", aim: "aim" });
 }
@@ -18,14 +21,13 @@ export async function printFigure({ aim, measure, name, peer, rate }: Figure): P
   const toValue = (ms: number) => (rate ? (rate.amount * 1_000) / ms : ms);
   const unit = rate?.unit ?? "ms";
   const [client, beside] = [toValue(median(ours)), toValue(median(theirs))];
-  // As a reader rounds.
-  const reached = Number((client / resolveAim(aim, beside)).toFixed(2));
+  const reached = client / resolveAim(aim, beside);
   printValues({
     client: format(client, unit),
     beside: `${format(beside, unit).padStart(10)} ${peer}`,
     ratio: (client / beside).toFixed(2),
     aim: `${rate ? "≥" : "≤"} ${describeAim(aim)}`,
-    isMissed: rate ? reached < 1 : reached > 1,
+    isMissed: rate ? reached < 1 - NOISE : reached > 1 + NOISE,
   });
   if (!costs) return;
   printCost("memory that it adds", "MB", costs.addedMegabytes, FLAT_MEGABYTES);

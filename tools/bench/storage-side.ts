@@ -1,13 +1,18 @@
+import type { Upload } from "../service/src/model/model.ts";
 import { createSampleModel } from "../service/src/model/sample-model.ts";
 import { createStore } from "../service/src/model/store.ts";
 import { createObjectStorage, type SignedPart } from "../service/src/storage/object-storage.ts";
 
 /** Answers each size that it is sent with the addresses of a new upload in parts. */
 const storage = await createObjectStorage({ key: "bench", store: createStore(createSampleModel()) });
+let upload: Upload | undefined;
 process.on("message", (sizeBytes: number) => {
+  // Gigabytes that wait for the disk would slow down whoever comes later.
+  if (upload) storage.remove(upload);
   const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
   const object = { sessionId: "", ownerId: "", objectKey: "bench", sha256: "", contentType: "", bundle: null };
-  const parts: SignedPart[] = storage.sign(storage.open({ ...object, sizeBytes, expiresAt }), expiresAt);
+  upload = storage.open({ ...object, sizeBytes, expiresAt });
+  const parts: SignedPart[] = storage.sign(upload, expiresAt);
   process.send?.(parts);
 });
 process.once("disconnect", () => void storage.close().finally(() => process.exit()));
