@@ -2,20 +2,23 @@ import { INSPECTION_ENVIRONMENT } from "./inspection-git.ts";
 import { ignoreExit, type RunCommandOptions, runGit } from "./run-command.ts";
 import { gitEnvironment } from "./start-command.ts";
 
-/** Settings that name a program for git to run when it fetches, or allow one as an address. */
-const PROGRAM_SETTINGS =
-  "^(core\\..*(command|proxy|askpass)|credential\\..*|protocol\\..*|remote\\..*\\.(uploadpack|vcs))$";
+/**
+ * Settings that name a program for git to run when it fetches, or allow one as an address, and those that lead it to
+ * another server than the address says: that one would get the person's password.
+ */
+const UNSAFE_SETTINGS =
+  "^(core\\..*(command|proxy|askpass)|credential\\..*|http\\..*(proxy|curloptresolve)|protocol\\..*|remote\\..*\\.(proxy|uploadpack|vcs))$";
 
 /**
  * Runs git where it needs every object. It fetches what a partial clone lacks, unless the repository itself names a
- * program for that: nobody vouches for it.
+ * program or a proxy for that: nobody vouches for it.
  */
 export async function runFetchingGit(
   repoRoot: string,
   args: readonly string[],
   options: Omit<RunCommandOptions, "cwd" | "env">,
 ): Promise<void> {
-  const query = ["config", "--show-scope", "--name-only", "-z", "--get-regexp", PROGRAM_SETTINGS];
+  const query = ["config", "--show-scope", "--name-only", "-z", "--get-regexp", UNSAFE_SETTINGS];
   const settings = (await runGit(repoRoot, query).catch(ignoreExit(1)))?.split("\0") ?? [];
   const isNamed = settings.some((item, index) => index % 2 === 0 && (item === "local" || item === "worktree"));
   const env = { ...gitEnvironment(), GIT_TERMINAL_PROMPT: "0", ...(isNamed && INSPECTION_ENVIRONMENT) };
