@@ -3,7 +3,7 @@ import { startClient } from "../../../apps/desktop/e2e/support/start-client.ts";
 import { compareInTurns, measureTime } from "../compare-in-turns.ts";
 import type { Figure } from "../figure.ts";
 
-const REQUESTS = 1_000;
+const REQUESTS = 300;
 
 export const bridgeRequests: Figure = {
   name: "Requests from a page to the client",
