@@ -1,4 +1,3 @@
-import { writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
@@ -39,18 +38,13 @@ const habits = Object.entries(createHabits({ client, echoPort, folder, page })).
 const stocks: Stock[] = [];
 let firstFiles: string[] = [];
 for (let round = 1; round <= Number(roundCount); round++) {
-  for (const [name, live] of habits) {
-    const start = Date.now();
-    await live(round);
-    console.log(`  ${name}: ${Date.now() - start} ms`);
-  }
+  for (const [, live] of habits) await live(round);
   forgetRound();
   // What ends with the last habit still has its moment.
   await sleep(3_000);
   stocks.push(await takeStock(client));
   if (round === 1) firstFiles = listFiles(home);
   console.log(`Round ${round} of ${roundCount}`);
-  writeFileSync(`/tmp/soak21-stocks-${chosen}.json`, JSON.stringify(stocks));
 }
 const growth = findGrowth(stocks);
 if (growth.length === 0) {

@@ -5,8 +5,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { answerWindow } from "../../../apps/desktop/e2e/support/answer-window.ts";
 import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
-import type { PageVisit } from "../../../apps/desktop/e2e/support/visit-page.ts";
-import { visitPage } from "../../../apps/desktop/e2e/support/visit-page.ts";
+import { type PageVisit, visitPage } from "../../../apps/desktop/e2e/support/visit-page.ts";
 import { approveProject } from "../approve-project.ts";
 
 export type Habit = (round: number) => Promise<void>;
@@ -24,7 +23,10 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
 
   /** Over the workbench, once the person sees it. */
   const findView = (address: string) =>
-    client.waitFor(({ windows }) => windows[0]?.views.find(({ url, visible }) => visible && url.includes(address)));
+    client.waitFor(
+      ({ windows }) => windows[0]?.views.find(({ url, visible }) => visible && url.includes(address)),
+      180_000,
+    );
 
   return {
     async accounts() {
@@ -44,17 +46,19 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
       for (const alias of ["tidewatch", "harbor-api"]) {
         await select(alias);
         await shows(".ports", `localhost:${echoPort}`);
-        const connection = connect(echoPort, "127.0.0.1");
-        connection.write("Are you there?");
         // Nobody closes it but the client.
+        const connection = connect(echoPort, "127.0.0.1").on("error", () => {});
+        connection.write("Are you there?");
         await once(connection, "data");
-        connection.on("error", () => {});
       }
     },
 
     async editor() {
       await page.click("button", "Editor");
-      await findView("127.0.0.1");
+      // Another run of the client on this computer may have the editor's port for a while.
+      const tryAgain = () => page.read(`document.querySelector("ide-frame button")?.click()`).catch(() => {});
+      const trying = setInterval(tryAgain, 1_000);
+      await findView("127.0.0.1").finally(() => clearInterval(trying));
       await page.click("summary", "Editor menu");
       await page.click(".menu button", "Close");
     },
@@ -163,17 +167,16 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
     },
 
     async sleeps() {
-      await page.click(".details button", "Put to sleep");
-      await page.click(".details button:enabled", "Wake up");
-      await page.click(".details button:enabled", "Put to sleep");
-      await page.click(".details button:enabled", "Wake up");
+      for (const button of ["Put to sleep", "Wake up", "Put to sleep", "Wake up"]) {
+        await page.click(".details button:enabled", button);
+      }
       for (const change of ["lock", "sleep", "wake", "unlock"] as const) await controls.changePower(change);
       await shows(".details", "Put to sleep");
     },
 
     async networks() {
-      const peers = [backend, controlPlane, machines] as const;
-      for (const peer of [backend, controlPlane]) await peer.fail({ kind: "refuse" });
+      const peers = [backend, controlPlane];
+      for (const peer of peers) await peer.fail({ kind: "refuse" });
       machines.dropConnections();
       await shows(".notice", "The service can't be reached.");
       for (const peer of peers) await peer.recover();

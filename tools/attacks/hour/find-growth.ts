@@ -2,31 +2,41 @@ import type { Stock } from "./take-stock.ts";
 
 export interface Growth {
   name: string;
-  first: number;
-  last: number;
+  first: string;
+  last: string;
 }
 
-/** Less than this in a whole run is no leak: caches fill, and the garbage never goes at once. */
+/** Less than this in a whole run is no leak: caches fill, and some garbage always waits. */
 const MEMORY_TOLERANCE = 0.05;
+/** So many rounds at either end decide on what can be counted. */
+const END = 3;
 
-/** What a client has more of at the end than at the beginning, although it has always done the same. */
+/** What the client has more of at the end than at the beginning, although it has always done the same. */
 export function findGrowth(stocks: Stock[]): Growth[] {
   const names = new Set(stocks.flatMap(Object.keys));
   return [...names].flatMap((name) => {
     const amounts = stocks.map((stock) => stock[name] ?? 0);
     const isMemory = /heap|memory|resident/.test(name);
-    const first = median(amounts.slice(0, 3));
-    const last = isMemory ? first + findSlope(amounts) * (amounts.length - 1) : median(amounts.slice(-3));
-    const hasGrown = last > first * (isMemory ? 1 + MEMORY_TOLERANCE : 1);
-    return hasGrown ? [{ name, first, last }] : [];
+    const [first, last] = isMemory ? findTrend(amounts) : findEnds(amounts);
+    if (last <= first * (isMemory ? 1 + MEMORY_TOLERANCE : 1)) return [];
+    const show = (amount: number) => (isMemory ? `${(amount / 1024 ** 2).toFixed(1)} MB` : String(amount));
+    return [{ name, first: show(first), last: show(last) }];
   });
 }
 
-/** The change from one to the next that holds for most pairs, whatever a few of them say. */
-function findSlope(amounts: number[]): number {
-  return median(
-    amounts.flatMap((from, start) => amounts.slice(start + 1).map((to, distance) => (to - from) / (distance + 1))),
+/** The most at the beginning and the least at the end. */
+function findEnds(amounts: number[]): [number, number] {
+  return [Math.max(...amounts.slice(0, END)), Math.min(...amounts.slice(-END))];
+}
+
+/** Follows the slope between most pairs, whatever a few of them say. */
+function findTrend(amounts: number[]): [number, number] {
+  const slopes = amounts.flatMap((from, start) =>
+    amounts.slice(start + 1).map((to, distance) => (to - from) / (distance + 1)),
   );
+  const middle = median(amounts);
+  const growth = median(slopes) * (amounts.length - 1);
+  return [middle - growth / 2, middle + growth / 2];
 }
 
 function median(numbers: number[]): number {

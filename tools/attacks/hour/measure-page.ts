@@ -17,7 +17,8 @@ export async function measurePage(inspectorUrl: string): Promise<Record<"heap" |
         waiting.set(++lastId, resolve as (result: unknown) => void);
         socket.send(JSON.stringify({ id: lastId, method }));
       });
-    await send("HeapProfiler.collectGarbage");
+    // What the bridge script no longer holds, the page itself lets go only after that.
+    for (const _world of ["bridge", "page"]) await send("HeapProfiler.collectGarbage");
     const { usedSize } = await send<{ usedSize: number }>("Runtime.getHeapUsage");
     const { jsEventListeners, nodes } = await send<{ jsEventListeners: number; nodes: number }>(
       "Memory.getDOMCounters",

@@ -1,10 +1,14 @@
-import { setFlagsFromString } from "node:v8";
+import { getHeapCodeStatistics, setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
-/** Bytes that the client still needs: what is left after the garbage has gone. */
+/**
+ * Bytes that the client still needs: what is left after the garbage has gone. Compiled code doesn't count, of which there is
+ * more the longer a function is in use.
+ */
 export function measureHeap(): number {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");
   collectGarbage();
-  return process.memoryUsage().heapUsed;
+  const { bytecode_and_metadata_size, code_and_metadata_size } = getHeapCodeStatistics();
+  return process.memoryUsage().heapUsed - bytecode_and_metadata_size - code_and_metadata_size;
 }

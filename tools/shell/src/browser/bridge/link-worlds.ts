@@ -10,6 +10,7 @@ export function linkWorlds(side: "bridge" | "page", hello: string): WorldLink {
     { call: number; args: unknown[] } | { answer: Answer } | { settle: number; outcome: Answer } | { release: number };
 
   const REFERENCE = "\0reference";
+  // Until the other side forgets them. Circles through both worlds stay as long as the document: no collector sees them whole.
   const functions = new Map<number, (...args: unknown[]) => unknown>();
   const promises = new Map<number, (outcome: Answer) => void>();
   const released = new FinalizationRegistry<number>((id) => tell({ release: id }));
