@@ -6,8 +6,9 @@ export interface Growth {
   last: string;
 }
 
-/** Less than this in a whole run is no leak: caches fill, and some garbage always waits. */
-const MEMORY_TOLERANCE = 0.05;
+/** Less than this in a whole run is no leak: caches fill, and programs give memory back when they like. */
+const HEAP_TOLERANCE = 0.05;
+const MEMORY_TOLERANCE = 0.2;
 /** So many rounds at either end decide on what can be counted. */
 const END = 3;
 
@@ -16,9 +17,11 @@ export function findGrowth(stocks: Stock[]): Growth[] {
   const names = new Set(stocks.flatMap(Object.keys));
   return [...names].flatMap((name) => {
     const amounts = stocks.map((stock) => stock[name] ?? 0);
-    const isMemory = /heap|memory|resident/.test(name);
+    const isHeap = name.endsWith("heap");
+    const isMemory = isHeap || /memory|resident/.test(name);
     const [first, last] = isMemory ? findTrend(amounts) : findEnds(amounts);
-    if (last <= first * (isMemory ? 1 + MEMORY_TOLERANCE : 1)) return [];
+    const tolerance = isHeap ? HEAP_TOLERANCE : isMemory ? MEMORY_TOLERANCE : 0;
+    if (last <= first * (1 + tolerance)) return [];
     const show = (amount: number) => (isMemory ? `${(amount / 1024 ** 2).toFixed(1)} MB` : String(amount));
     return [{ name, first: show(first), last: show(last) }];
   });

@@ -45,12 +45,12 @@ export async function takeStock({ controls, home }: Client): Promise<Stock> {
   return stock;
 }
 
-/** All but what Chromium keeps for itself. */
+/** All but what Chromium keeps for itself, and the Codex CLI of each thread. */
 export function listFiles(home: string): string[] {
   const entries = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
   return entries
     .map(({ name, parentPath }) => join(parentPath, name).slice(home.length + 1))
-    .filter((path) => !/\/Chromium\//.test(path));
+    .filter((path) => !/\/(Chromium|tui-thread-reference-capabilities)\//.test(path));
 }
 
 /** The client and everything that it has started, wherever their parents went. Chromium's pages hide their environment. */

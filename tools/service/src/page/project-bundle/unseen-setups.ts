@@ -32,18 +32,21 @@ export function forgetUnseenSetups(): void {
 function follow(repo: RepoIdentity): void {
   let snapshot: SetupSnapshot;
   let isOver = false;
+  let stopFollowing = () => {};
+  const end = () => {
+    isOver = true;
+    stopFollowing();
+    initJob.stop();
+  };
   const take = (next: SetupSnapshot) => {
     snapshot = next;
-    if (next.upload && !isOver) initJob.follow();
+    if (next.phase === "complete") end();
+    else if (next.upload && !isOver) initJob.follow();
   };
   // The project's own page says what is wrong.
   const ask = (request: () => Promise<SetupSnapshot>) => request().then(take, () => {});
   const initJob = createInitJobFollower({ ask, onChange: () => {}, readSnapshot: () => snapshot, repo });
-  const stopFollowing = localSetup.follow({ repo }, take);
-  projects.set(repo.projectId, () => {
-    isOver = true;
-    stopFollowing();
-    initJob.stop();
-  });
+  projects.set(repo.projectId, end);
+  stopFollowing = localSetup.follow({ repo }, take);
   void ask(() => localSetup.read({ repo }));
 }
