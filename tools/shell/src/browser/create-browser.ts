@@ -185,7 +185,7 @@ export function createBrowser(host: BrowserHost): Browser {
     const contents = new WebContents({
       ...options,
       id: ++lastContentsId,
-      target: openTarget(options.session.browserContextId),
+      target: openTarget(options.session.openContext()),
       clipboard: host.clipboard,
       createImage: host.createImage,
       focus: { of: (candidate) => focusedContents() === candidate, take: focusContents },

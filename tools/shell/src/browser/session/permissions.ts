@@ -42,7 +42,7 @@ const PERMISSIONS: [permission: string, type: Protocol.Browser.PermissionType, m
  */
 export function createPermissions(
   connection: Promise<ProtocolConnection>,
-  browserContextId: Promise<string | undefined>,
+  openContext: () => Promise<string | undefined>,
 ): Permissions {
   let mayUse: CheckHandler | null = null;
   let onRequest: RequestHandler | null = null;
@@ -89,7 +89,7 @@ export function createPermissions(
 
   /** Chromium refuses all others from then on. */
   async function grant(origin: string, permissions: Protocol.Browser.PermissionType[]): Promise<void> {
-    const contextId = await browserContextId;
+    const contextId = await openContext();
     const context = contextId ? { browserContextId: contextId } : {};
     // Chromium may have ended.
     await (await connection).send("Browser.grantPermissions", { origin, permissions, ...context }).catch(() => {});

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import type { AddressInfo } from "node:net";
 import type { PlatformSession } from "../../../../../apps/desktop/src/platform/session.ts";
 import type { ProtocolConnection } from "../chromium/connection.ts";
 import type { PageTargets } from "../chromium/page-targets.ts";
@@ -18,8 +19,8 @@ export interface Session extends PlatformSession {
   readonly webRequest: RequestHooks;
   readonly zoom: Zoom;
   readonly permissions: Pick<Permissions, "request" | "settle">;
-  /** Chromium's name for an in-memory session; none for the default one. */
-  readonly browserContextId: Promise<string | undefined>;
+  /** Chromium's name for an in-memory session, which begins with the first call; none for the default one. */
+  openContext(): Promise<string | undefined>;
   /** One of its pages wants to save a file. Nobody could say where to, so it never comes. */
   tellDownload(): void;
 }
@@ -30,10 +31,10 @@ export function createSession(
 ): Session {
   const events = new EventEmitter();
   const webRequest = createRequestHooks();
-  const browserContextId = isInMemory ? createContext() : Promise.resolve(undefined);
-  const permissions = createPermissions(connection, browserContextId);
+  let context: ReturnType<typeof createContext> | null = null;
+  const permissions = createPermissions(connection, openContext);
   return Object.assign(events, {
-    browserContextId,
+    openContext,
     webRequest,
     protocol: {
       handle: webRequest.handleScheme,
@@ -43,10 +44,11 @@ export function createSession(
     permissions,
     addWordToSpellCheckerDictionary: () => false,
     clearStorageData: async () => {
-      const contextId = await browserContextId;
-      const page = await (await targets).open({ hidden: true, ...(contextId ? { browserContextId: contextId } : {}) });
+      const browserContextId = await openContext();
+      const page = await (await targets).open({ hidden: true, ...(browserContextId ? { browserContextId } : {}) });
       await page.session.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" });
       page.close();
+      await endUnusedContext(page.id);
     },
     setDevicePermissionHandler() {},
     setDisplayMediaRequestHandler: permissions.setDisplayMediaHandler,
@@ -55,13 +57,34 @@ export function createSession(
     tellDownload: () => void events.emit("will-download", createEvent()),
   });
 
-  async function createContext(): Promise<string> {
-    const proxyServer = `http://127.0.0.1:${await startSocketProxy(webRequest)}`;
+  async function openContext(): Promise<string | undefined> {
+    if (!isInMemory) return undefined;
+    context ??= createContext();
+    return (await context).browserContextId;
+  }
+
+  /** An empty session without pages has nothing to keep; its next page begins it anew. */
+  async function endUnusedContext(closingPage: string): Promise<void> {
+    if (!context) return;
+    const { browserContextId, proxy } = await context;
+    const { targetInfos } = await (await connection).send("Target.getTargets", {});
+    const isUsed = targetInfos.some(
+      (target) => target.browserContextId === browserContextId && target.targetId !== closingPage,
+    );
+    if (isUsed) return;
+    context = null;
+    proxy.close();
+    await (await connection).send("Target.disposeBrowserContext", { browserContextId });
+  }
+
+  async function createContext() {
+    const proxy = await startSocketProxy(webRequest);
+    const proxyServer = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
     const { browserContextId } = await (await connection).send("Target.createBrowserContext", {
       disposeOnDetach: true,
       proxyServer,
       proxyBypassList: PROXY_BYPASS,
     });
-    return browserContextId;
+    return { browserContextId, proxy };
   }
 }

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
-import { createServer, type IncomingMessage } from "node:http";
-import { type AddressInfo, connect, type Socket } from "node:net";
+import { createServer, type IncomingMessage, type Server } from "node:http";
+import { connect, type Socket } from "node:net";
 import { pipeline } from "node:stream";
 import type { RequestHooks } from "./web-request.ts";
 
@@ -10,9 +10,9 @@ export const PROXY_BYPASS = "<-loopback>;http://*;https://*;wss://*";
 
 /**
  * Chromium stops a page's requests for us, but not the handshakes of its sockets. So they come through here, where the
- * client's hooks see them. Gives the proxy's port.
+ * client's hooks see them. It doesn't keep the process alive.
  */
-export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promise<number> {
+export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promise<Server> {
   const server = createServer((_request, response) => void response.writeHead(501).end());
   // Whoever could come through here would pass for the page.
   server.on("connection", (client: Socket) => isOwnConnection(client) || client.destroy());
@@ -26,7 +26,7 @@ export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promis
   });
   server.listen(0, "127.0.0.1").unref();
   await once(server, "listening");
-  return (server.address() as AddressInfo).port;
+  return server;
 
   async function forward({ headers, method = "GET", rawHeaders, url }: IncomingMessage, client: Socket): Promise<void> {
     const target = URL.parse(`ws://${headers.host}${url}`);
