@@ -11,7 +11,7 @@ import { listFiles, type Stock, takeStock } from "./hour/take-stock.ts";
 import { prepareAttack } from "./prepare-attack.ts";
 
 // Uses the client as a person does in an hour, as fast as it can, and looks for what it doesn't give back:
-//     npx node tools/attacks/live-an-hour.ts [rounds] [habit,habit]
+//     npx node tools/attacks/live-an-hour.ts [rounds, at least 6] [habit,habit]
 
 const [roundCount = "20", chosen] = process.argv.slice(2);
 await using attack = await prepareAttack({ installCodex: installTestCodex });

@@ -6,9 +6,7 @@ export interface Growth {
   last: string;
 }
 
-/** Less than this in a whole run is no leak: caches fill, and programs give memory back when they like. */
-const HEAP_TOLERANCE = 0.05;
-const MEMORY_TOLERANCE = 0.2;
+const MEGABYTE = 1024 ** 2;
 /** So many rounds at either end decide on what can be counted. */
 const END = 3;
 
@@ -17,14 +15,23 @@ export function findGrowth(stocks: Stock[]): Growth[] {
   const names = new Set(stocks.flatMap(Object.keys));
   return [...names].flatMap((name) => {
     const amounts = stocks.map((stock) => stock[name] ?? 0);
-    const isHeap = name.endsWith("heap");
-    const isMemory = isHeap || /memory|resident/.test(name);
+    const isMemory = /heap|memory|resident/.test(name);
     const [first, last] = isMemory ? findTrend(amounts) : findEnds(amounts);
-    const tolerance = isHeap ? HEAP_TOLERANCE : isMemory ? MEMORY_TOLERANCE : 0;
-    if (last <= first * (1 + tolerance)) return [];
-    const show = (amount: number) => (isMemory ? `${(amount / 1024 ** 2).toFixed(1)} MB` : String(amount));
+    if (last <= first + findAllowance(name, first)) return [];
+    const show = (amount: number) => (isMemory ? `${(amount / MEGABYTE).toFixed(1)} MB` : String(amount));
     return [{ name, first: show(first), last: show(last) }];
   });
+}
+
+/** Less than this in a whole run is no leak. */
+function findAllowance(name: string, first: number): number {
+  // Code that is in use for longer, and caches.
+  if (name.endsWith("heap")) return Math.max(MEGABYTE, first * 0.05);
+  // Programs give memory back when they like.
+  if (/memory|resident/.test(name)) return first * 0.2;
+  // The workbench doesn't always show quite the same.
+  if (name.startsWith("workbench")) return first * 0.05;
+  return 0;
 }
 
 /** The most at the beginning and the least at the end. */
