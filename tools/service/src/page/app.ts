@@ -17,7 +17,7 @@ import { flushDrafts } from "./drafts.ts";
 import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
 import { createNewProject } from "./new-project/create-new-project.ts";
-import { followUnseenSetups, forgetUnseenSetups } from "./project-bundle/unseen-setups.ts";
+import { followUnseenSetups, forgetUnseenSetups } from "./new-project/unseen-setups.ts";
 import { questionDialog } from "./question-dialog.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";

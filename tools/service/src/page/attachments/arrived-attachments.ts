@@ -1,7 +1,7 @@
 import type { ThreadAttachment } from "../../model/model.ts";
+import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
-import { describeSize } from "../new-project/describe-size.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 
 /** What the service has got, for people to compare with what they have. */
 export function arrivedAttachments(attachments: ThreadAttachment[] = []): Child {

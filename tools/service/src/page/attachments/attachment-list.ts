@@ -1,6 +1,6 @@
+import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
-import { describeSize } from "../new-project/describe-size.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 import type { Attachment, Attachments } from "./create-attachments.ts";
 
 /** What goes along with the request that the person is writing. */

@@ -1,9 +1,9 @@
 import { type Child, el } from "../dom.ts";
-import { projectSetup } from "../project-setup/project-setup.ts";
+import { problemPanel } from "../problem-panel.ts";
 import type { Actions } from "../state.ts";
 import type { ProjectSnapshot } from "./local-projects.ts";
 import type { NewProjectState } from "./new-project-state.ts";
-import { problemPanel } from "./problem-panel.ts";
+import { projectStages } from "./project-stages.ts";
 
 /** A project that the client has taken up, until a machine has it or the person gives it up. */
 export function begunProject({ problem }: NewProjectState, { repo }: ProjectSnapshot, actions: Actions): Child {
@@ -11,6 +11,6 @@ export function begunProject({ problem }: NewProjectState, { repo }: ProjectSnap
     "div",
     { class: "begun-project", "data-key": repo.projectId },
     problem && problemPanel(problem, actions),
-    projectSetup(repo, actions),
+    projectStages(repo, actions),
   );
 }

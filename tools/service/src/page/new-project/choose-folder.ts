@@ -1,11 +1,11 @@
 import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
 import { type Child, el } from "../dom.ts";
 import { ago } from "../format.ts";
+import { problemPanel } from "../problem-panel.ts";
+import { showName } from "../show-name.ts";
 import { signalFlag } from "../signal-flags.ts";
 import type { Actions, PageState } from "../state.ts";
 import type { NewProjectActions, NewProjectState } from "./new-project-state.ts";
-import { problemPanel } from "./problem-panel.ts";
-import { showName } from "./show-name.ts";
 
 /** The ways to a project: a folder that is picked or typed, or what was begun earlier. */
 export function chooseFolder(

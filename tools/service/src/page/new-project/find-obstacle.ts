@@ -2,7 +2,7 @@ import type {
   AcceptedProject,
   DesktopProjectValidationResult,
 } from "@orvane/init-prep/selection/validate-project-directory";
-import type { Problem } from "./new-project-state.ts";
+import type { Problem } from "../problem-panel.ts";
 
 /** Whether this computer has something of the project to go on with. */
 export function hasBegun({ localPrep, registryConflict, resumeDecision }: AcceptedProject): boolean {

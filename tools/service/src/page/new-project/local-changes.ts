@@ -1,6 +1,6 @@
 import type { DirtyWorktreeState } from "@orvane/init-prep/git/path-preview";
 import { type Child, el } from "../dom.ts";
-import { showName } from "./show-name.ts";
+import { showName } from "../show-name.ts";
 
 /** What the repositories hold beyond their commits, and whether it travels. */
 export function localChanges(

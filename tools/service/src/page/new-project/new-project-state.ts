@@ -2,6 +2,7 @@ import type { DirtyWorktreeState } from "@orvane/init-prep/git/path-preview";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
 import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
+import type { Problem } from "../problem-panel.ts";
 import type { ProjectSnapshot } from "./local-projects.ts";
 
 export interface NewProjectState {
@@ -35,17 +36,6 @@ export interface Choice {
   repos: readonly string[];
   rootEntries: readonly string[];
   takesChanges: boolean;
-}
-
-/** Why it doesn't go on, and what the person can do about it. */
-export interface Problem {
-  message: string;
-  action?: string;
-  detail?: string;
-  isAboutName?: boolean;
-  /** The project's, if it has one. */
-  machine?: string;
-  retry?(): unknown;
 }
 
 /** What people can do in the views. */

@@ -1,10 +1,10 @@
 import { type Child, el } from "../dom.ts";
+import { showName } from "../show-name.ts";
 import type { Actions, PageState } from "../state.ts";
 import { begunProject } from "./begun-project.ts";
 import { chooseFolder } from "./choose-folder.ts";
 import type { NewProjectActions, NewProjectState } from "./new-project-state.ts";
 import { projectPreview } from "./project-preview.ts";
-import { showName } from "./show-name.ts";
 
 /** Where a project on this computer begins its way to a machine. */
 export function newProjectView(

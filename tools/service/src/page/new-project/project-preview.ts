@@ -1,13 +1,13 @@
 import type { ProjectRootEntry } from "@orvane/init-prep/project/project-root-entries";
 import type { ProjectPreview, ProjectRepoPreview } from "@orvane/init-prep/selection/project-preview";
+import { checklist } from "../checklist.ts";
 import { type Child, el } from "../dom.ts";
+import { problemPanel } from "../problem-panel.ts";
+import { showName } from "../show-name.ts";
 import { signalFlag } from "../signal-flags.ts";
 import type { Actions } from "../state.ts";
-import { checklist } from "./checklist.ts";
 import { localChanges } from "./local-changes.ts";
 import type { NewProjectActions, NewProjectState, Preview } from "./new-project-state.ts";
-import { problemPanel } from "./problem-panel.ts";
-import { showName } from "./show-name.ts";
 
 const KINDS = { directory: "Folder", file: "File", symlink: "Link" };
 

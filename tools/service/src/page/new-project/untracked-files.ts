@@ -1,11 +1,11 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
 import type { UntrackedTreeNode } from "@orvane/init-prep/project/untracked-tree-node";
+import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { describeFailure } from "../format.ts";
-import { describeSize } from "./describe-size.ts";
+import { showName } from "../show-name.ts";
 import { localProjects } from "./local-projects.ts";
-import { showName } from "./show-name.ts";
 
 type Page = Pick<UntrackedTreeChildrenPage, "children" | "nextOffset">;
 

@@ -1,10 +1,10 @@
 import type { BundleInventoryCategoryName } from "@orvane/init-prep/bundle/bundle-inventory-category";
 import type { BundleInventoryItem } from "@orvane/init-prep/bundle/inventory-tree";
 import type { PreparedBundleRecord } from "@orvane/init-prep/state/prepared-bundle";
+import { describeSize, formatBytes } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
-import { describeSize, formatBytes } from "../new-project/describe-size.ts";
-import { showName } from "../new-project/show-name.ts";
 import type { SetupSnapshot } from "../project-setup/local-setup.ts";
+import { showName } from "../show-name.ts";
 import type { BundleActions } from "./create-bundle-actions.ts";
 
 const CATEGORIES: Record<BundleInventoryCategoryName, string> = {

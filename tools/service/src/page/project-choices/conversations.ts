@@ -1,8 +1,8 @@
+import { checklist } from "../checklist.ts";
+import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES, ago } from "../format.ts";
-import { checklist } from "../new-project/checklist.ts";
-import { describeSize } from "../new-project/describe-size.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 import type { ChoicesSnapshot, FoundConversation, Selection } from "./local-choices.ts";
 import { changeSelection, listChosen } from "./selection.ts";
 

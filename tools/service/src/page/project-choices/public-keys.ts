@@ -1,6 +1,6 @@
 import type { GitSigningPublicKey } from "@orvane/init-prep/git-access/signing-public-keys";
 import { type Child, el } from "../dom.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 
 /** The keys with which machines sign, for the person to register with their Git hosts. */
 export function publicKeys(

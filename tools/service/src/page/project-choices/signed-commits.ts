@@ -6,7 +6,7 @@ import type {
   GitSigningSetupPlan,
 } from "@orvane/init-prep/git-access/git-signing-plan";
 import { type Child, el } from "../dom.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 
 const FORMATS = { openpgp: "OpenPGP", ssh: "SSH" };
 

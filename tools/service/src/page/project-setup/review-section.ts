@@ -1,7 +1,7 @@
 import type { DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
 import type { SetupReviewItem, SetupReviewSection } from "@orvane/init-prep/plan/setup-review-state";
 import { type Child, el } from "../dom.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 import { travels } from "./approval.ts";
 import type { FileActions } from "./create-file-actions.ts";
 import type { ScanActions } from "./create-scan-actions.ts";

@@ -1,15 +1,21 @@
 import { type Child, el } from "../dom.ts";
-import type { BundleActions } from "../project-bundle/create-bundle-actions.ts";
-import { hasBundle } from "../project-bundle/has-bundle.ts";
 import { isApproved } from "./approval.ts";
+import { hasBundle } from "./has-bundle.ts";
 import type { SetupSnapshot } from "./local-setup.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import { type ReviewActions, reviewSection } from "./review-section.ts";
 
+/** What follows the approval. */
+interface NextStep {
+  isWaiting(): boolean;
+  prepare(): unknown;
+  showBundle(): unknown;
+}
+
 /** What the scans have found, for the person to change and approve. */
 export function reviewView(
   snapshot: SetupSnapshot,
-  actions: ReviewActions & { bundle: BundleActions },
+  actions: ReviewActions & { bundle: NextStep },
 ): { content: Child; footer: Child } {
   const { phase, scanState, setupReviewState: review } = snapshot;
   const { bundle, choices, scans } = actions;

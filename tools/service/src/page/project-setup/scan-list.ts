@@ -1,7 +1,7 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import type { LocalPrepScanRow } from "@orvane/init-prep/state/local-prep-state";
 import { type Child, el } from "../dom.ts";
-import { showName } from "../new-project/show-name.ts";
+import { showName } from "../show-name.ts";
 import { isInterrupted, type ScanActions } from "./create-scan-actions.ts";
 import type { SetupSnapshot } from "./local-setup.ts";
 

@@ -2,22 +2,22 @@ import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import { type Child, el, show } from "../dom.ts";
 import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
-import { problemPanel } from "../new-project/problem-panel.ts";
-import { untrackedFiles } from "../new-project/untracked-files.ts";
+import { problemPanel } from "../problem-panel.ts";
 import { bundleView } from "../project-bundle/bundle-view.ts";
 import { createBundleActions } from "../project-bundle/create-bundle-actions.ts";
 import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
-import { hasBundle } from "../project-bundle/has-bundle.ts";
 import { machineView } from "../project-bundle/machine-view.ts";
-import { leaveToPage } from "../project-bundle/unseen-setups.ts";
 import { projectChoices } from "../project-choices/project-choices.ts";
+import { createFileActions } from "../project-setup/create-file-actions.ts";
+import { createScanActions } from "../project-setup/create-scan-actions.ts";
+import { hasBundle } from "../project-setup/has-bundle.ts";
+import { localSetup, type SetupSnapshot } from "../project-setup/local-setup.ts";
+import { createReviewChoices } from "../project-setup/review-choices.ts";
+import { reviewView } from "../project-setup/review-view.ts";
+import { scansView } from "../project-setup/scans-view.ts";
 import type { Actions } from "../state.ts";
-import { createFileActions } from "./create-file-actions.ts";
-import { createScanActions } from "./create-scan-actions.ts";
-import { localSetup, type SetupSnapshot } from "./local-setup.ts";
-import { createReviewChoices } from "./review-choices.ts";
-import { reviewView } from "./review-view.ts";
-import { scansView } from "./scans-view.ts";
+import { leaveToPage } from "./unseen-setups.ts";
+import { untrackedFiles } from "./untracked-files.ts";
 
 interface Surroundings extends Pick<Actions, "ask" | "go"> {
   repo: RepoIdentity;
@@ -25,8 +25,8 @@ interface Surroundings extends Pick<Actions, "ask" | "go"> {
 
 const createSetup = defineForeignElement("project-setup", showSetup);
 
-/** What a project's machine needs: from the scans that find it out to the person's approval. */
-export function projectSetup(repo: RepoIdentity, { ask, go }: Pick<Actions, "ask" | "go">): Child {
+/** Leads a project to its machine: scans, the person's review of what they found, the bundle, the machine's setup. */
+export function projectStages(repo: RepoIdentity, { ask, go }: Pick<Actions, "ask" | "go">): Child {
   return createSetup(repo.projectId, { ask, go, repo });
 }
 

@@ -1,4 +1,4 @@
-import { el } from "../dom.ts";
+import { el } from "./dom.ts";
 
 /** Line ends and the like, and the signs that turn the direction of what follows. */
 const UNSEEN = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;

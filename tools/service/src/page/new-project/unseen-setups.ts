@@ -1,7 +1,7 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
-import { localProjects } from "../new-project/local-projects.ts";
+import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
 import { localSetup, type SetupSnapshot } from "../project-setup/local-setup.ts";
-import { createInitJobFollower } from "./follow-init-job.ts";
+import { localProjects } from "./local-projects.ts";
 
 /** The projects that are followed here or shown by their own page, by their ids; each with what ends the following. */
 const projects = new Map<string, () => void>();

@@ -1,4 +1,4 @@
-import { type Child, el } from "../dom.ts";
+import { type Child, el } from "./dom.ts";
 import { showName } from "./show-name.ts";
 
 export interface ChecklistItem {

@@ -1,5 +1,5 @@
-import type { ReviewChoices } from "../project-setup/approval.ts";
-import type { SetupSnapshot } from "../project-setup/local-setup.ts";
+import type { ReviewChoices } from "./approval.ts";
+import type { SetupSnapshot } from "./local-setup.ts";
 
 /** Whether a bundle is made or there that holds what the person has approved last. */
 export function hasBundle({ bundle, phase, setupReviewState }: SetupSnapshot, { approval }: ReviewChoices): boolean {
