@@ -1,5 +1,3 @@
-import { resolveSelectedAliasFromUrl } from "./tray-labels.ts";
-
 export type SelectedAlias = ReturnType<typeof createSelectedAlias>;
 
 /** Which machine the page shows, by its alias. */
@@ -17,4 +15,10 @@ export function createSelectedAlias({ onChange }: { onChange(alias: string | nul
     selected = next;
     onChange(next);
   }
+}
+
+/** The machine alias that a main-window URL selects. */
+export function resolveSelectedAliasFromUrl(url: unknown): string | null {
+  if (typeof url !== "string" || !URL.canParse(url)) return null;
+  return new URL(url).searchParams.get("box")?.trim() || null;
 }

@@ -1,8 +1,8 @@
 import type { ComputerAccessMenu } from "../../computer-access/runtime/build-computer-access-menu.ts";
 import type { MenuItemTemplate } from "../../platform/menus.ts";
 import type { DesktopPortState } from "../ports/entries/build-desktop-port-state.ts";
+import { buildForwardLocalUrl, formatForwardMenuLabel } from "../ports/entries/forward-labels.ts";
 import { actionItem, SEPARATOR } from "./menu-items.ts";
-import { buildForwardLocalUrl, formatForwardMenuLabel } from "./tray-labels.ts";
 
 export interface TrayMenuOptions {
   /** Asked again when an item is chosen: an open menu can be older than what it shows. */

@@ -3,7 +3,7 @@ import type { DesktopBrowserSignIn } from "../../../sign-in/browser-sign-in.ts";
 import type { DesktopPageObjects } from "../page/create-page-objects.ts";
 import { openBridge } from "../testing/open-bridge.ts";
 import { reachedBy } from "../testing/reached-by.ts";
-import { normalizeDesktopAuthControlPlaneUrl } from "./browser-sign-in.ts";
+import { normalizeDesktopAuthControlPlaneUrl } from "./auth-requests.ts";
 
 const keys = { tokenStorageKey: " token ", refreshTokenStorageKey: "refresh" };
 

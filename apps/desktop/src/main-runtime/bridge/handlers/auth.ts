@@ -1,6 +1,6 @@
 import type { BridgeContext } from "../bridge-context.ts";
-import { text } from "../checks.ts";
 import { authChannels } from "../contract/auth.ts";
+import { normalizeDesktopAuthStorageKey } from "./auth-requests.ts";
 import { createBrowserSignIn } from "./browser-sign-in.ts";
 
 const MANAGED_ENVIRONMENT_CONFIRMATION_PROVIDER = "google-managed-environment-confirmation";
@@ -22,8 +22,4 @@ export function serveAuth({ components, serve }: BridgeContext): void {
     cancelSignInWithBrowser: () => browserSignIn.cancel(),
     getSignInBrowserUrl: () => browserSignIn.getOpenedUrl(),
   });
-}
-
-export function normalizeDesktopAuthStorageKey(value: unknown): string {
-  return text(value, "Invalid desktop auth storage key.");
 }

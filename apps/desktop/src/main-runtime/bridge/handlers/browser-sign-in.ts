@@ -1,7 +1,6 @@
 import { readText } from "@orvane/forgebay-core/read-value";
-import { text } from "../checks.ts";
 import type { Components } from "../components/components.ts";
-import { normalizeDesktopAuthStorageKey } from "./auth.ts";
+import { normalizeDesktopAuthControlPlaneUrl, normalizeDesktopAuthStorageKey } from "./auth-requests.ts";
 
 interface Attempt {
   controller: AbortController;
@@ -48,14 +47,4 @@ export function createBrowserSignIn({ authStorage, browserSignIn, mainWindowServ
     attempt?.controller.abort();
     return attempt !== null;
   }
-}
-
-export function normalizeDesktopAuthControlPlaneUrl(value: unknown): string {
-  const invalid = "Invalid desktop auth control plane URL.";
-  const url = new URL(text(value, invalid));
-  if (url.protocol !== "https:" && url.protocol !== "http:") throw new Error(invalid);
-  url.search = "";
-  url.hash = "";
-  url.pathname = url.pathname.replace(/(?<!\/)\/+$/, "");
-  return url.href;
 }

@@ -3,8 +3,8 @@ import type {
   ProjectPortForwardingPolicySource,
 } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import { buildForwardLocalAddress, buildForwardLocalUrl } from "../../menus/tray-labels.ts";
 import type { DesktopPortHolderKind } from "./describe-port-holder.ts";
+import { buildForwardLocalAddress, buildForwardLocalUrl } from "./forward-labels.ts";
 import { type DesktopPortEntryStatus, isAlternateOfferable, type PortEntry, type PortPlacement } from "./port-entry.ts";
 
 /** "stale": the service is out of reach, and the last known ports are still forwarded. */

@@ -1,7 +1,7 @@
 import { isReservedSystemPort } from "@orvane/forgebay-core/machine-protocols/well-known-ports";
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 import { MAX_PORT } from "../../../foundation/listen-on-loopback-port.ts";
-import { normalizeForwardProtocolLabel } from "../../menus/tray-labels.ts";
+import { normalizeForwardProtocolLabel } from "../entries/forward-labels.ts";
 import type { ReportedPort } from "../entries/port-entry.ts";
 
 /** The machine's ports as the service lists them, by number. Of a port listed twice, the last counts. */

@@ -9,7 +9,8 @@ import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildPortProbe } from "../../../../../../../tools/build-port-probe.ts";
 import { resolveDesktopPortProbePath } from "../resolve-desktop-port-probe-path.ts";
-import { createLaunchdLocalhostPortListener, LOOPBACK_HOSTS } from "./create-launchd-localhost-port-listener.ts";
+import { createLaunchdLocalhostPortListener } from "./create-launchd-localhost-port-listener.ts";
+import { LOOPBACK_HOSTS } from "./netstat-shows-loopback-listener.ts";
 
 const { arch, platform } = process;
 const folder = mkdtempSync(join(tmpdir(), "launchd-"));

@@ -7,13 +7,12 @@ import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import type { LocalhostPortClaim } from "../create-desktop-localhost-port-listener.ts";
-import { netstatShowsLoopbackListener } from "./netstat-shows-loopback-listener.ts";
+import { LOOPBACK_HOSTS, netstatShowsLoopbackListener } from "./netstat-shows-loopback-listener.ts";
 import { RelayedServer } from "./relayed-server.ts";
 import { startRelayJob } from "./start-relay-job.ts";
 import { type TokenWatch, watchForTokens } from "./watch-for-tokens.ts";
 
 export const LOW_PORT_RELAY_FAILED_CODE = "LOW_PORT_RELAY_FAILED";
-export const LOOPBACK_HOSTS = ["127.0.0.1", "::1"] as const;
 
 const SETUP_LIMIT_MS = 3_000;
 const NETSTAT_LIMITS = { timeout: 2_000, killSignal: "SIGKILL", maxBuffer: 16 * 1024 * 1024 } as const;

@@ -1,5 +1,4 @@
-import { LOOPBACK_HOSTS } from "./create-launchd-localhost-port-listener.ts";
-
+export const LOOPBACK_HOSTS = ["127.0.0.1", "::1"] as const;
 const HEADER = "Proto Recv-Q Send-Q Local Address Foreign Address (state)";
 const COLUMN_COUNT = 6;
 

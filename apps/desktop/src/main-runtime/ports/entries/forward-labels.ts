@@ -36,12 +36,6 @@ export function formatForwardMenuLabel(forward: ForwardLabelRecord): string {
   return `${remoteLabel} -> ${buildForwardLocalAddress(forward)}${protocol ? ` (${protocol})` : ""}`;
 }
 
-/** The machine alias that a main-window URL selects. */
-export function resolveSelectedAliasFromUrl(url: unknown): string | null {
-  if (typeof url !== "string" || !URL.canParse(url)) return null;
-  return new URL(url).searchParams.get("box")?.trim() || null;
-}
-
 function readForwardProtocol({ protocol, appProtocol }: ForwardLabelRecord): "http" | "https" | null {
   return normalizeForwardProtocol(protocol ?? appProtocol);
 }

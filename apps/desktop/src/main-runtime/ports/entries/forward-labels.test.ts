@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { buildForwardLocalUrl, formatForwardMenuLabel, resolveSelectedAliasFromUrl } from "./tray-labels.ts";
+import { buildForwardLocalUrl, formatForwardMenuLabel } from "./forward-labels.ts";
 
 test.each([
   [
@@ -18,12 +18,4 @@ test.each([
 ])("labels and links the forward %j", (forward, label, url) => {
   expect(formatForwardMenuLabel(forward)).toBe(label);
   expect(buildForwardLocalUrl(forward)).toBe(url);
-});
-
-test.each([
-  ["https://app.example/desktop?box=my+web&box=other", "my web"],
-  ["https://app.example/desktop?box=%20", null],
-  ["/desktop?box=web", null],
-])("the alias that %s selects", (url, alias) => {
-  expect(resolveSelectedAliasFromUrl(url)).toBe(alias);
 });
