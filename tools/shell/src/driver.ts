@@ -113,7 +113,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     look: () => Promise<T | null | undefined | false>,
     timeoutMs = TIMEOUT_MS,
   ): Promise<T> {
-    const deadline = Date.now() + timeoutMs;
+    const start = Date.now();
+    const deadline = start + timeoutMs;
     // A page that stands still never answers.
     const expired = sleep(timeoutMs, null, { ref: false });
     for (;;) {
@@ -125,7 +126,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         const state = await controls.state().then(JSON.stringify, String);
         throw new Error(`Nothing came of ${what} in ${timeoutMs} ms.\nState: ${state}\nOutput: ${log}`);
       }
-      await sleep(25);
+      // Each look is work for the client, too, which is still at what the test waits for.
+      await sleep(Math.min(25 + (Date.now() - start) / 20, 200));
     }
   }
 }

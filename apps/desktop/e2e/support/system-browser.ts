@@ -16,7 +16,11 @@ const taken = new Set<string>();
 
 /** Does what a person would with the page that the client opens in the system's browser, as somebody new each time. */
 export async function inSystemBrowser(client: Client, act: (page: Page) => Promise<unknown>): Promise<void> {
-  browser ??= chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 });
+  browser ??= chromium.launch({
+    executablePath: findChromium(),
+    chromiumSandbox: process.getuid?.() !== 0,
+    args: ["--disable-site-isolation-trials", "--enable-features=NetworkServiceInProcess2"],
+  });
   const link = await client.waitFor(() => takeLink(client.home));
   const context = await (await browser).newContext();
   const page = await context.newPage();

@@ -32,6 +32,8 @@ const DISABLED_FEATURES = [
   "WebUIOmniboxFullPopup",
   "WebUIOmniboxPopup",
   "WebUIReloadButton",
+  // A page process in reserve costs as much as one in use.
+  "SpareRendererForSitePerProcess",
 ];
 const DEV_SHM_ENOUGH = 512 * 1024 * 1024;
 const CLOSE_TIMEOUT_MS = 3_000;
@@ -72,6 +74,8 @@ function buildSwitches({ profileDir, allowDebuggers = false, switches = [] }: La
     ...(allowDebuggers ? ["--remote-debugging-port=0"] : []),
     "--disable-site-isolation-trials",
     `--disable-features=${DISABLED_FEATURES.join()}`,
+    // A process of its own for the network is a quarter of the work of a start.
+    "--enable-features=NetworkServiceInProcess2",
     // Nobody could choose a screen; a granted camera or microphone isn't concerned.
     "--auto-reject-capture",
     "--autoplay-policy=no-user-gesture-required",
