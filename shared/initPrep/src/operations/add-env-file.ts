@@ -6,7 +6,7 @@ import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 import { buildReviewEnvFileEntry, snapshotEnvStagingFile } from "../plan/enrich-setup-plan-env-files.ts";
-import { findIgnoredUntrackedRepoFiles, findOwningProjectLayoutRepo } from "../plan/env-file-eligibility.ts";
+import { findOwningProjectLayoutRepo, isIgnoredUntrackedRepoFile } from "../plan/env-file-eligibility.ts";
 import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
@@ -60,7 +60,7 @@ async function withRealFolder(path: string): Promise<string> {
 async function assertCanBeAdded(source: SetupArtifactSource, projectLayout: DesktopProjectLayout): Promise<void> {
   const { scope, sourcePath } = source;
   const repo = scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null;
-  if (repo && (await findIgnoredUntrackedRepoFiles(repo, [source])).length === 0) {
+  if (repo && !(await isIgnoredUntrackedRepoFile({ repoRoot: repo.repoRoot, sourcePath }))) {
     throw createUserFacingEnvFileError(
       "That file is tracked by Git, so it is already included in your project bundle.",
     );

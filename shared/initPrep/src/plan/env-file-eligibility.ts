@@ -16,7 +16,7 @@ export async function findEligibleAgentEnvFileSources({
   const inProject = resolvedSources.filter(({ scope }) => scope === "repo");
   const byRepo = Map.groupBy(inProject, ({ sourcePath }) => findOwningProjectLayoutRepo(projectLayout, sourcePath));
   const eligible = await mapInParallel([...byRepo], async ([repo, sources]) =>
-    repo ? findIgnoredUntrackedRepoFiles(repo, sources) : [],
+    repo ? findIgnoredUntrackedRepoFiles(repo.repoRoot, sources) : [],
   );
   return new Set(eligible.flat());
 }
@@ -30,11 +30,21 @@ export function findOwningProjectLayoutRepo(
   return owners.sort((a, b) => b.repoRoot.length - a.repoRoot.length)[0] ?? null;
 }
 
-export async function findIgnoredUntrackedRepoFiles(
-  { repoRoot }: Pick<DesktopProjectLayoutRepo, "repoRoot">,
-  sources: readonly SetupArtifactSource[],
-): Promise<SetupArtifactSource[]> {
-  const toPath = ({ sourcePath }: SetupArtifactSource) => normalizeRepoRelativePath(relative(repoRoot, sourcePath));
+export async function isIgnoredUntrackedRepoFile({
+  repoRoot,
+  sourcePath,
+}: {
+  repoRoot: string;
+  sourcePath: string;
+}): Promise<boolean> {
+  return (await findIgnoredUntrackedRepoFiles(repoRoot, [{ sourcePath }])).length === 1;
+}
+
+async function findIgnoredUntrackedRepoFiles<Source extends Pick<SetupArtifactSource, "sourcePath">>(
+  repoRoot: string,
+  sources: readonly Source[],
+): Promise<Source[]> {
+  const toPath = ({ sourcePath }: Source) => normalizeRepoRelativePath(relative(repoRoot, sourcePath));
   const paths = sources.map(toPath).filter(isSafeRelativePath);
   const ignored = await listIgnored(repoRoot, paths).catch(() => new Set<string>());
   return sources.filter((source) => ignored.has(toPath(source)));
