@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { access, constants, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { removeOlderManagedCodexVersions } from "@orvane/forgebay-core/managed-versions";
 import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { removeOlderManagedCodexVersions } from "@orvane/forgebay-core/remove-older-managed-codex-versions";
 import { throwIfDesktopAgentAuthCanceled } from "../sign-in/desktop-agent-auth-cancellation.ts";
 import {
   type ManagedCodexInstallSource,

@@ -1,7 +1,7 @@
 import type { DesktopAuthStorage } from "./auth-storage.ts";
 import { startCallbackServer } from "./callback-server.ts";
+import { postSignInStep } from "./post-sign-in-step.ts";
 import { throwIfSignalAborted, untilCanceled } from "./sign-in-cancellation.ts";
-import { postSignInStep } from "./sign-in-request.ts";
 
 export interface DesktopBrowserSignIn {
   /** The control plane; only its scheme, host and port count. */

@@ -1,4 +1,4 @@
-import { compareSemver } from "@orvane/forgebay-core/managed-versions";
+import { compareSemver } from "@orvane/forgebay-core/compare-semver";
 import { UpdateError } from "./update-error.ts";
 
 export interface AppImageRelease {

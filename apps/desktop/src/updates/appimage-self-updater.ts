@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
-import { compareSemver } from "@orvane/forgebay-core/managed-versions";
+import { compareSemver } from "@orvane/forgebay-core/compare-semver";
 import { readAnswerText } from "@orvane/forgebay-core/read-answer-text";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { type AppImageRelease, parseAppImageRelease } from "./appimage-release.ts";

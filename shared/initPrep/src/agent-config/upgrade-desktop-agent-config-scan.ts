@@ -2,8 +2,8 @@ import { isRecord, type JsonRecord, readNumber } from "@orvane/forgebay-core/rea
 import { type AgentConfigSelection, readAgentConfigItems } from "./agent-config-selection.ts";
 import { buildClaudeHooksItem, CLAUDE_HOOKS_ITEM_ID, CLAUDE_SETTINGS_ITEM_ID } from "./rules/claude-settings.ts";
 import { parseJsonRecordBestEffort } from "./rules/parse-json-record.ts";
-import { withLocalItemMetadata } from "./scan/local-item-fields.ts";
 import { readFileIfExists } from "./scan/read-file-if-exists.ts";
+import { withLocalItemMetadata } from "./scan/with-local-item-metadata.ts";
 import { AGENT_CONFIG_SCAN_VERSION } from "./scan-desktop-agent-config.ts";
 
 interface StoredScan {

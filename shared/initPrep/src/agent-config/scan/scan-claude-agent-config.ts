@@ -12,9 +12,9 @@ import {
 import { buildClaudeHooksItem, buildClaudePermissionsItem } from "../rules/claude-settings.ts";
 import { parseJsonRecordBestEffort } from "../rules/parse-json-record.ts";
 import { buildClaudePortableFileItems } from "../rules/portable-file-items.ts";
-import { withLocalItemMetadata } from "./local-item-fields.ts";
 import { readFileIfExists, statIfExists } from "./read-file-if-exists.ts";
 import { scanFileItems } from "./scan-file-items.ts";
+import { withLocalItemMetadata } from "./with-local-item-metadata.ts";
 
 export async function scanClaudeAgentConfig({
   env,

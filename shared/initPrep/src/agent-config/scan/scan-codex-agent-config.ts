@@ -2,9 +2,9 @@ import { join } from "node:path";
 import type { AgentConfigItem } from "../agent-config-item.ts";
 import { classifyCodexAgentConfig, extractCodexImportConfig, parseCodexConfigToml } from "../rules/codex-config.ts";
 import { buildCodexPortableFileItems } from "../rules/portable-file-items.ts";
-import { withLocalItemMetadata } from "./local-item-fields.ts";
 import { readFileIfExists, statIfExists } from "./read-file-if-exists.ts";
 import { scanFileItems } from "./scan-file-items.ts";
+import { withLocalItemMetadata } from "./with-local-item-metadata.ts";
 
 export async function scanCodexAgentConfig({
   homeDir,

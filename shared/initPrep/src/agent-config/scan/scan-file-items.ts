@@ -1,6 +1,6 @@
 import type { AgentConfigItem, ClassifiedAgentConfigItem } from "../agent-config-item.ts";
-import { withLocalItemMetadata } from "./local-item-fields.ts";
 import { scanAgentSkillItems } from "./scan-agent-skill-items.ts";
+import { withLocalItemMetadata } from "./with-local-item-metadata.ts";
 
 /** Completes the items of files and folders; a skills folder splits into its skills where people may choose among them. */
 export async function scanFileItems(

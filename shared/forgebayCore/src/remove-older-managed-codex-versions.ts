@@ -2,8 +2,6 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { compareSemver } from "./compare-semver.ts";
 
-export { compareSemver };
-
 /** Removes the folders of versions older than the current one; answers their names. */
 export async function removeOlderManagedCodexVersions({
   currentVersion,
