@@ -25,10 +25,14 @@ installPrograms([
 const folder = mkdtempSync(join(tmpdir(), "test-"));
 // PostgreSQL refuses to run as root: its files lie in here, and it gets to them as somebody else.
 chmodSync(folder, 0o711);
-let running: ChildProcess | undefined;
-// A terminal gives Ctrl+C to the step as well.
+const running = new Set<ChildProcess>();
+// A terminal gives Ctrl+C to the steps as well.
 process.on("SIGINT", () => {});
-for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => running?.kill(signal));
+for (const signal of ["SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => {
+    for (const child of running) child.kill(signal);
+  });
+}
 try {
   process.exitCode = await runSteps();
 } finally {
@@ -37,15 +41,13 @@ try {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
-/** Ends with the first step that fails, and with its exit code. */
+/** Tests only what has passed the other steps, which run side by side; else ends with the exit code of one that failed. */
 async function runSteps(): Promise<number> {
-  if (filters.length === 0) {
-    const status =
-      (await step("Types", "tsc", ["-p", "."])) || (await step("Format and lint", "biome", ["check", "."]));
-    if (status !== 0) return status;
-  }
-  await Promise.all([buildDesktop(), buildPackagedDesktop()]);
-  return step("Tests", "vitest", ["run", ...filters]);
+  const checks =
+    filters.length === 0 ? [step("Types", "tsc", ["-p", "."]), step("Format and lint", "biome", ["check", "."])] : [];
+  const builds = Promise.all([buildDesktop(), buildPackagedDesktop()]);
+  const [, ...exitCodes] = await Promise.all([builds, ...checks]);
+  return exitCodes.find((exitCode) => exitCode !== 0) ?? step("Tests", "vitest", ["run", ...filters]);
 }
 
 function step(title: string, command: string, args: string[]): Promise<number> {
@@ -57,9 +59,10 @@ function step(title: string, command: string, args: string[]): Promise<number> {
     timeout: STEP_LIMIT_MS,
     killSignal: "SIGKILL",
   });
-  running = child;
+  running.add(child);
   return new Promise((resolve, reject) => {
     child.once("error", reject).once("exit", (code, signal) => {
+      running.delete(child);
       if (signal) console.error(`${title}: ended by ${signal}`);
       resolve(code ?? 1);
     });

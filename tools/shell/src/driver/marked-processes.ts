@@ -38,7 +38,7 @@ export async function areGone(mark: string, patienceMs: number): Promise<boolean
   const deadline = Date.now() + patienceMs;
   while (findMarkedProcesses(mark).length) {
     if (Date.now() > deadline) return false;
-    await sleep(20);
+    await sleep(50);
   }
   return true;
 }
