@@ -6,7 +6,7 @@ import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
-import { build } from "esbuild";
+import { build, stop as stopCompiler } from "esbuild";
 import {
   BACKEND_VARIABLES,
   ENV_FILES,
@@ -126,6 +126,8 @@ async function compileRoutes(): Promise<string> {
   const outfile = join(root, "node_modules/.cache/route-hosts.cjs");
   const entryPoints = [join(root, "tools/service/src/route-hosts.ts")];
   await build({ bundle: true, entryPoints, format: "cjs", outfile, platform: "node" });
+  // Nothing else is compiled, and its process would stay beside the client for as long as that runs.
+  await stopCompiler();
   return outfile;
 }
 
