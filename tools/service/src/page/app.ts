@@ -193,13 +193,16 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
 
   /** The client reads the machine from the address, too, so an address without one gets it. */
   function selectMachine(): void {
-    const { route } = state;
+    const { overview, route } = state;
     if (route.thread && state.thread === undefined) return;
-    const machine = selectedMachine(state);
+    const isOpen = route.box || route.thread;
+    const last = isOpen ? undefined : overview?.machines.find(({ alias }) => alias === localStorage.getItem("box"));
+    const machine = last ?? selectedMachine(state);
     if (machine && !route.box && route.view === "thread") {
       state.route = { ...route, box: machine.alias };
       history.replaceState(null, "", buildPath(state.route));
     }
+    if (machine) localStorage.setItem("box", machine.alias);
     client.select(machine);
   }
 

@@ -24,6 +24,7 @@ export interface ClientLink {
 }
 
 interface PortState {
+  executionInstanceId?: string | null;
   entries?: PageState["portEntries"];
   localhostOwner?: PageState["localhostOwner"];
   localPreview?: PageState["localPreview"];
@@ -39,15 +40,25 @@ interface ClientListeners {
 /** What the web application itself asks of the desktop client, and does for it. */
 export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: ClientListeners): ClientLink {
   let told = "";
+  let selection = describeSelection(undefined);
   let toldPasskeys = "null";
   // The client forgets the machine with every step of the history, be it one of this page.
   navigation.addEventListener("currententrychange", () => {
     toldPasskeys = "null";
   });
   const takePorts = (value: unknown) => {
-    const { entries = [], localhostOwner = null, localPreview = null } = (value ?? {}) as PortState;
+    const {
+      entries = [],
+      executionInstanceId,
+      localhostOwner = null,
+      localPreview = null,
+    } = (value ?? {}) as PortState;
+    // The client forgets the machine when it hears of a new sign-in, which can be after this page has selected one.
+    if (executionInstanceId === null && selection.ports) tellPorts();
     onPorts({ portEntries: entries, localhostOwner, localPreview });
   };
+  const tellPorts = () =>
+    void ask("desktopForgebay.setPortRuntimeContext", selection.ports, { localhostOwnerAware: true });
   clientMethod("desktopShell.subscribeBeforeCloseFlushRequest")?.(flush);
   clientMethod("desktopShell.subscribeNavigationRequested")?.((request: { path: string }) => onNavigate(request.path));
   clientMethod("desktopAuth.subscribeSignOutRequested")?.(onSignOut);
@@ -72,8 +83,9 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
       const text = JSON.stringify(message);
       if (text === told) return;
       told = text;
+      selection = message;
       void ask("desktopForgebay.setSelectedForgebayState", message.menu);
-      void ask("desktopForgebay.setPortRuntimeContext", message.ports, { localhostOwnerAware: true });
+      tellPorts();
       void ask("desktopForgebay.setLocalPreviewRuntimeContext", message.localPreview);
       // A page that was reloaded comes back to the client's old machine, which sends no news.
       if (machine) void ask("desktopForgebay.getPortState").then(takePorts);

@@ -1,0 +1,177 @@
+import { renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
+import { startService } from "@orvane/service/service";
+import { expect, test } from "vitest";
+import { installTestCodex, shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { buildAppImage } from "./support/build-app-image.ts";
+import { startClient } from "./support/start-client.ts";
+import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
+import { visitPage } from "./support/visit-page.ts";
+
+const SERVER = `
+require("node:http")
+  .createServer((_request, response) => response.end(require("node:fs").readFileSync("greeting.txt")))
+  .listen(0, process.env.HOST);
+`;
+
+test("a person works a day with the client, and finds everything where it was the next morning", async () => {
+  const { createRepo, homeDir: home, projectRoot } = createTestHome();
+  createRepo("work/app", {
+    "package.json": JSON.stringify({ scripts: { dev: "node server.cjs" } }),
+    "greeting.txt": "Good morning",
+    "server.cjs": SERVER,
+  });
+  const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
+  await shareTestCodex({ accountScope, homeDir: home, isPackaged: false });
+  renameSync(join(home, ".forgebay-dev"), join(home, ".forgebay"));
+  {
+    await using day = await startDay(home);
+    const { client, page, answer, choosesMira, reads, shows } = day;
+
+    await page.click("a, button", "Sign in");
+    await page.click("button", "Continue");
+    await choosesMira("Signed in to Orvane");
+    await page.click("nav a", "Agents");
+    await page.click("button", "Sign in with Claude");
+    await choosesMira("Claude sign-in received");
+    await shows("Claude account mira@orvane.example");
+
+    await page.click("nav a", "New project");
+    await page.click("#path");
+    await page.type(projectRoot);
+    await page.press("Enter");
+    for (const step of ["Start", "Start the scans", "Approve", "Make the bundle", "Upload it", "Open app"]) {
+      await page.click("main footer button:enabled", step);
+    }
+    expect(await reads()).toBe("Good morning");
+
+    await page.click("button", "Editor");
+    const editor = await day.findEditor();
+    await editor.click("nav a", "greeting.txt");
+    await editor.see(`document.querySelector("textarea").value === "Good morning"`);
+    await editor.click("textarea");
+    await editor.press("Control+a");
+    await editor.type("Good evening");
+    await editor.press("Control+s");
+    await expect.poll(reads).toBe("Good evening");
+    await page.click("summary", "Editor menu");
+    await page.click(".menu button", "Close");
+
+    await page.click("nav a", "Set up the project");
+    await page.click("button", "Terminal");
+    await shows("Ask Codex to do anything");
+    await page.type("Is anyone there?");
+    await shows("Is anyone there?");
+    await page.press("Enter");
+    await shows("I am the practice model");
+    await page.click("button", "Terminal");
+    await page.click("button", "Attach files…");
+    await client.waitFor(({ dialogs }) => dialogs.length > 0);
+    await client.controls.answerDialog({ paths: [join(projectRoot, "greeting.txt")] });
+    await page.see(`document.querySelector(".attachments li")?.innerText.includes("Ready")`);
+    await page.click(".composer textarea");
+    await page.type("Translate this.");
+    await page.press("Enter");
+    await page.see(`document.querySelector(".arrived-attachment")`);
+
+    await page.click("nav a", "This computer");
+    await page.click("button", "Turn on");
+    await answer("Turn on computer access?", "Turn on");
+    await page.click("form [name=text]");
+    await page.type("echo from $HOME");
+    await page.click("form button", "Ask");
+    await answer("Run this command", "Allow");
+    await shows(`from ${home}`);
+
+    await page.click("nav a", "app");
+    await page.click("button", "Browser");
+    await page.click(".site button", "Make a passkey");
+    await answer("Enable remote browser passkeys?", "Enable passkeys");
+    await answer("Remote browser passkey", "Create passkey");
+    await page.click(".site button", "Sign in with a passkey");
+    await answer("Remote browser passkey", "Use passkey");
+    await shows("Signed in as Mira Okafor");
+
+    await page.click("nav button", "Dark");
+    await client.controls.changePower("sleep");
+    await client.controls.changePower("wake");
+    await expect.poll(reads).toBe("Good evening");
+
+    client.service.control.updates.publish({ version: "2.0.0", file: await buildAppImage(home, "2.0.0") });
+    await client.controls.chooseMenuItem("File", "Check for Updates…");
+    await expect
+      .poll(() =>
+        client.controls.chooseMenuItem("File", "Restart to Update…").then(
+          () => true,
+          () => false,
+        ),
+      )
+      .toBe(true);
+    await client.relaunched();
+    await client.presented();
+    await client.controls.chooseMenuItem("File", "Quit");
+  }
+
+  await using day = await startDay(home);
+  const { page, reads, shows } = day;
+  await page.see(`document.documentElement.dataset.theme === "dark"`);
+  await shows("Signed in as Mira Okafor");
+  await expect.poll(reads).toBe("Good evening");
+  await page.click("nav a", "Set up the project");
+  await page.see(`document.querySelector(".arrived-attachment")`);
+  await page.click("button", "Terminal");
+  await shows("Is anyone there?");
+  await page.click("nav a", "This computer");
+  await shows("On: agents can ask");
+});
+
+/** The installed client and its service, which both remember what they have in this home folder. */
+async function startDay(home: string) {
+  const APPIMAGE = join(home, "Orvane.AppImage");
+  writeFileSync(APPIMAGE, "the running version");
+  const memoryFile = join(home, "service.json");
+  const service = await startService({ installCodex: installTestCodex, memoryFile, packaged: true });
+  service.control.store.model.codexStepMs = 0;
+  const client = await startClient({
+    service,
+    home,
+    packaged: true,
+    env: { APPIMAGE, ORVANE_BROWSER: SYSTEM_BROWSER },
+  });
+  const page = visitPage(client, await client.presented());
+  return {
+    client,
+    page,
+    /** Without the line breaks of a terminal's screen. */
+    shows: (text: string) =>
+      page.see(`document.querySelector("main")?.innerText.replaceAll("\\n", "").includes(${JSON.stringify(text)})`),
+    /** What the project's application says on localhost. */
+    reads: async () => (await fetch(String(await page.see(`document.querySelector(".ports a")?.href`)))).text(),
+    choosesMira: (heading: string) =>
+      inSystemBrowser(client, async (browser) => {
+        await browser.getByText("Mira Okafor").click();
+        await browser.getByRole("heading", { name: heading }).waitFor();
+      }),
+    /** Clicks in a window of the client's own, as soon as clicks count there. */
+    async answer(title: string, button: string): Promise<void> {
+      const { page: id } = await client.waitFor(({ windows }) =>
+        windows.find((window) => window.title.startsWith(title) && window.visible),
+      );
+      const card = visitPage(client, id);
+      await card.see(`!document.body.classList.contains("arming")`);
+      await card.click("button", button);
+    },
+    async findEditor() {
+      const view = await client.waitFor(({ windows }) =>
+        windows[0]?.views.find(({ url, visible }) => visible && url.startsWith("http://127.0.0.1")),
+      );
+      return visitPage(client, view.page);
+    },
+    async [Symbol.asyncDispose]() {
+      await client.stop();
+      await service.close();
+    },
+  };
+}
