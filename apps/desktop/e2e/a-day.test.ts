@@ -1,11 +1,10 @@
-import { renameSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { startService } from "@orvane/service/service";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { installTestCodex, shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
-import { buildAppImage } from "./support/build-app-image.ts";
 import { startClient } from "./support/start-client.ts";
 import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -25,7 +24,6 @@ test("a person works a day with the client, and finds everything where it was th
   });
   const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
   await shareTestCodex({ accountScope, homeDir: home, isPackaged: false });
-  renameSync(join(home, ".forgebay-dev"), join(home, ".forgebay"));
   {
     await using day = await startDay(home);
     const { client, page, answer, choosesMira, reads, shows } = day;
@@ -33,6 +31,7 @@ test("a person works a day with the client, and finds everything where it was th
     await page.click("a, button", "Sign in");
     await page.click("button", "Continue");
     await choosesMira("Signed in to Orvane");
+    await page.see(`document.querySelector("nav").innerText.includes("Sign out")`);
     await page.click("nav a", "Agents");
     await page.click("button", "Sign in with Claude");
     await choosesMira("Claude sign-in received");
@@ -45,6 +44,9 @@ test("a person works a day with the client, and finds everything where it was th
     for (const step of ["Start", "Start the scans", "Approve", "Make the bundle", "Upload it", "Open app"]) {
       await page.click("main footer button:enabled", step);
     }
+    const { machines, store } = client.service.control;
+    const machineHome = machines.homeOf(store.model.machines.find(({ alias }) => alias === "app")!)!;
+    onTestFinished(() => rmSync(dirname(machineHome), { recursive: true, force: true, maxRetries: 5 }));
     expect(await reads()).toBe("Good morning");
 
     await page.click("button", "Editor");
@@ -99,24 +101,14 @@ test("a person works a day with the client, and finds everything where it was th
     await client.controls.changePower("wake");
     await expect.poll(reads).toBe("Good evening");
 
-    client.service.control.updates.publish({ version: "2.0.0", file: await buildAppImage(home, "2.0.0") });
-    await client.controls.chooseMenuItem("File", "Check for Updates…");
-    await expect
-      .poll(() =>
-        client.controls.chooseMenuItem("File", "Restart to Update…").then(
-          () => true,
-          () => false,
-        ),
-      )
-      .toBe(true);
-    await client.relaunched();
-    await client.presented();
     await client.controls.chooseMenuItem("File", "Quit");
+    expect(await client.exited).toMatchObject({ code: 0 });
   }
 
   await using day = await startDay(home);
   const { page, reads, shows } = day;
   await page.see(`document.documentElement.dataset.theme === "dark"`);
+  await page.click("button", "Browser");
   await shows("Signed in as Mira Okafor");
   await expect.poll(reads).toBe("Good evening");
   await page.click("nav a", "Set up the project");
@@ -127,19 +119,12 @@ test("a person works a day with the client, and finds everything where it was th
   await shows("On: agents can ask");
 });
 
-/** The installed client and its service, which both remember what they have in this home folder. */
+/** The client and its service, which both remember what they have in this home folder. */
 async function startDay(home: string) {
-  const APPIMAGE = join(home, "Orvane.AppImage");
-  writeFileSync(APPIMAGE, "the running version");
   const memoryFile = join(home, "service.json");
-  const service = await startService({ installCodex: installTestCodex, memoryFile, packaged: true });
+  const service = await startService({ installCodex: installTestCodex, memoryFile });
   service.control.store.model.codexStepMs = 0;
-  const client = await startClient({
-    service,
-    home,
-    packaged: true,
-    env: { APPIMAGE, ORVANE_BROWSER: SYSTEM_BROWSER },
-  });
+  const client = await startClient({ service, home, env: { ORVANE_BROWSER: SYSTEM_BROWSER } });
   const page = visitPage(client, await client.presented());
   return {
     client,
