@@ -12,6 +12,8 @@ const startPrograms = [
 const waitMs = 20_000;
 const common = {
   setupFiles: "tools/test-setup.ts",
+  // Node strips types in WebAssembly. Where two threads do it at once, this optimization now and then crashes them.
+  execArgv: ["--wasm-wrapper-tiering-budget=1000000000"],
   expect: { poll: { timeout: waitMs } },
   provide: { waitMs },
 };
