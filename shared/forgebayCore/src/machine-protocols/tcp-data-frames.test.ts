@@ -16,6 +16,7 @@ test.each([
   '{"data":"größer","note":"ü\\n"}',
   '{"data":""}',
   '{"error":{"data":"within"},"data":"without"}',
+  '{"error":{"data":"within"},"data":""}',
   '{"error":{"data":"within"}}',
   '{"data":"\\\\"}',
   '["data","x"]',

@@ -20,10 +20,11 @@ export function parseFrame(frame: Buffer): unknown {
   const start = frame.indexOf(DATA_START) + DATA_START.length;
   const end = frame.indexOf('"', start);
   const backslash = frame.indexOf("\\", start);
-  if (start >= DATA_START.length && end !== -1 && (backslash === -1 || backslash > end)) {
+  // Behind a second brace it could belong to something within the frame.
+  const isFramesOwn = start >= DATA_START.length && frame.lastIndexOf("{", start) === 0;
+  if (isFramesOwn && end !== -1 && (backslash === -1 || backslash > end)) {
     const rest = JSON.parse(frame.toString("utf8", 0, start) + frame.toString("utf8", end));
-    // Otherwise it belongs to something within the frame.
-    if (rest?.data === "") return Object.assign(rest, { data: frame.toString("utf8", start, end) });
+    return Object.assign(rest, { data: frame.toString("utf8", start, end) });
   }
   return JSON.parse(String(frame));
 }
