@@ -11,7 +11,11 @@ export function createTurns(): Turns {
   return {
     take(step) {
       const turn = last.then(step);
-      last = turn.catch(() => {});
+      // Without what the step gave, which would stay in memory until the next one.
+      last = turn.then(
+        () => {},
+        () => {},
+      );
       return turn;
     },
     whenIdle: async () => void (await last),
