@@ -62,6 +62,12 @@ test("a command runs as in the person's own terminal, without the client's varia
   expect(log).not.toHaveBeenCalled();
 });
 
+test("a command may be longer than any argument of a program", async () => {
+  const text = "aé€😀".repeat(50_000);
+  const { result } = await run(`echo $0 $#; wc -c <<"END"\n${text}\nEND\nexit 3`);
+  expect(result).toMatchObject({ stdout: "/bin/bash 0\n500001\n", stderr: "", exitCode: 3 });
+});
+
 test("a start-up file that waits for an answer costs a command ten seconds, and only its settings", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());

@@ -11,6 +11,8 @@ export interface ShellCommand extends Omit<ProcessGroupOptions, "stderr"> {
 
 /** Longer timers fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
+/** Linux starts no program with a longer one. */
+const LONGEST_ARGUMENT_BYTES = 131_071;
 
 /** Resolves when the shell has ended. Rejects when it can't be started. */
 export async function runShellCommand({
@@ -20,7 +22,7 @@ export async function runShellCommand({
   timeoutMs,
   ...options
 }: ShellCommand): Promise<CapturedOutput & ProgramEnd> {
-  const group = startProcessGroup(shell, ["-c", command], options);
+  const group = startProcessGroup(shell, buildShellArguments(shell, command), options);
   const output = createOutputCapture();
   let isCollecting = true;
   for (const name of ["stdout", "stderr"] as const) {
@@ -45,6 +47,15 @@ export async function runShellCommand({
     signal.removeEventListener("abort", group.end);
     group.release();
   }
+}
+
+function buildShellArguments(shell: string, command: string): string[] {
+  if (process.platform !== "linux" || Buffer.byteLength(command) <= LONGEST_ARGUMENT_BYTES) return ["-c", command];
+  // A character takes up to four bytes.
+  const pieces = command.match(/.{1,32000}/gsu)!;
+  const whole = pieces.map((_, index) => `\${${index + 1}}`).join("");
+  // The command itself gets no arguments, as any other.
+  return ["-c", `eval "set --; ${whole}"`, shell, ...pieces];
 }
 
 function describeTimeout(timeoutMs: number): string {
