@@ -9,6 +9,7 @@ export const APPIMAGE_DESKTOP_ENTRY_NAME = "orvane-appimage.desktop";
 export const APPIMAGE_ICON_NAME = "orvane-appimage.png";
 
 const MODE = { mode: 0o644 };
+const DESKTOP_TIMEOUT_MS = 30_000;
 const run = promisify(execFile);
 
 export interface AppImageRun {
@@ -39,11 +40,10 @@ export async function installAppImageDesktopIntegration(appImage: AppImageRun): 
   const entryChanged = (await readIfExists(entryPath))?.toString() !== entry;
   if (entryChanged) await replaceFile(entryPath, entry, MODE);
 
-  const { stdout } = await run("xdg-mime", ["query", "default", DESKTOP_SCHEME_MIME_TYPE], { env });
+  const askDesktop = (...args: string[]) => run("xdg-mime", args, { env, timeout: DESKTOP_TIMEOUT_MS });
+  const { stdout } = await askDesktop("query", "default", DESKTOP_SCHEME_MIME_TYPE);
   const handlerChanged = stdout.trim() !== APPIMAGE_DESKTOP_ENTRY_NAME;
-  if (handlerChanged) {
-    await run("xdg-mime", ["default", APPIMAGE_DESKTOP_ENTRY_NAME, DESKTOP_SCHEME_MIME_TYPE], { env });
-  }
+  if (handlerChanged) await askDesktop("default", APPIMAGE_DESKTOP_ENTRY_NAME, DESKTOP_SCHEME_MIME_TYPE);
   return { entryChanged, entryPath, handlerChanged };
 }
 

@@ -68,7 +68,7 @@ export function createAppImageSelfUpdater({
       }
     } catch (error) {
       await rm(downloadPath, { force: true });
-      throw error;
+      throw explainDownloadFailure(error, dirname(downloadPath));
     }
     isDownloaded = true;
   }
@@ -78,6 +78,14 @@ export function createAppImageSelfUpdater({
     // Also where the name tells the old version: launchers, links and scripts know the file by it.
     renameSync(downloadPath, appImagePath);
   }
+}
+
+function explainDownloadFailure(cause: unknown, folder: string): UpdateError {
+  if (cause instanceof UpdateError) return cause;
+  // Of the two ends, only the file's errors name a call of the system.
+  const { code, syscall } = cause as NodeJS.ErrnoException;
+  if (!syscall || !code) return new UpdateError("The download of the update broke off.", "broken_off", { cause });
+  return new UpdateError(`Orvane needs room and write permission in ${folder} to update.`, code, { cause });
 }
 
 async function request(url: string, options?: Pick<RequestInit, "redirect">): Promise<Response> {

@@ -12,10 +12,12 @@ import { resolveSystemUpdateCommand } from "./linux-install-kind.ts";
 
 /** Plays an AppImage: a program that says which version it is. */
 const buildRelease = (version: string) => `#!/bin/sh\necho ${version}\n`;
+const BROKEN_OFF = "#!/bin";
 const files = new Map<string, string>();
 const server = createServer((request, response) => {
   const file = files.get(request.url ?? "");
   if (file?.startsWith("/")) response.writeHead(302, { location: file }).end();
+  else if (file === BROKEN_OFF) response.write(file, () => response.destroy());
   else response.writeHead(file === undefined ? 503 : 200).end(file);
 });
 let folder: string;
@@ -30,7 +32,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "orvane-updater-"));
   files.clear();
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 function publish(version: string, { content = buildRelease(version) } = {}) {
   const sha512 = createHash("sha512").update(buildRelease(version)).digest("hex");
@@ -122,6 +124,22 @@ test("a download that was tampered with is discarded, and the next check tries a
   await ready;
   updater.stop();
 });
+
+test.each([
+  ["breaks off", () => files.set("/mirror", BROKEN_OFF), "broke off", "broken_off"],
+  ["can't be saved", () => rmSync(folder, { recursive: true }), "permission in", "ENOENT"],
+])(
+  "a download that %s says so to the person, and the system's word to the report",
+  async (_name, spoil, text, code) => {
+    publish("2.0.0");
+    const { captureException, updater } = runAppImage();
+    spoil();
+    const failed = reach(updater, "error");
+    updater.checkNow();
+    expect(await failed).toMatchObject({ message: expect.stringContaining(text) });
+    expect(captureException.mock.lastCall?.[1].fingerprint.at(-1)).toBe(code);
+  },
+);
 
 test.each([
   ["no newer release", () => publish("1.0.0"), "idle", "Orvane is up to date."],
