@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
 import { replaceFile } from "@orvane/forgebay-core/replace-file";
 import { buildAppImageDesktopEntry, DESKTOP_SCHEME_MIME_TYPE } from "./appimage-desktop-entry.ts";
 
@@ -33,11 +34,11 @@ export async function installAppImageDesktopIntegration(appImage: AppImageRun): 
   const iconPath = join(dataDir, "icons", APPIMAGE_ICON_NAME);
   const entryPath = join(dataDir, "applications", APPIMAGE_DESKTOP_ENTRY_NAME);
 
-  if (!(await readIfExists(iconPath))) await replaceFile(iconPath, await readFile(iconSourcePath), MODE);
+  if (!(await readFileIfPresent(iconPath))) await replaceFile(iconPath, await readFile(iconSourcePath), MODE);
 
   const noSandbox = argv.includes("--no-sandbox");
   const entry = buildAppImageDesktopEntry({ appImagePath, iconPath, noSandbox });
-  const entryChanged = (await readIfExists(entryPath))?.toString() !== entry;
+  const entryChanged = (await readFileIfPresent(entryPath))?.toString() !== entry;
   if (entryChanged) await replaceFile(entryPath, entry, MODE);
 
   const askDesktop = (...args: string[]) => run("xdg-mime", args, { env, timeout: DESKTOP_TIMEOUT_MS });
@@ -51,13 +52,4 @@ function resolveDataDir({ env, homeDir }: AppImageRun): string {
   if (env.XDG_DATA_HOME?.trim()) return env.XDG_DATA_HOME;
   if (homeDir) return join(homeDir, ".local", "share");
   throw new Error("AppImage desktop integration needs a home folder.");
-}
-
-async function readIfExists(path: string): Promise<Buffer | null> {
-  try {
-    return await readFile(path);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
 }
