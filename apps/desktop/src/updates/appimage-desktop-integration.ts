@@ -50,6 +50,6 @@ export async function installAppImageDesktopIntegration(appImage: AppImageRun): 
 
 function resolveDataDir({ env, homeDir }: AppImageRun): string {
   if (env.XDG_DATA_HOME?.trim()) return env.XDG_DATA_HOME;
-  if (homeDir) return join(homeDir, ".local", "share");
+  if (homeDir?.trim()) return join(homeDir, ".local", "share");
   throw new Error("AppImage desktop integration needs a home folder.");
 }
