@@ -170,7 +170,11 @@ test("canceling ends a sign-in at any point and stores nothing", async () => {
   expect(requests).toEqual([]);
 
   const waiting = new AbortController();
-  const { outcome } = signIn([], { signal: waiting.signal, openExternal: () => waiting.abort() });
+  const openExternal = () => {
+    waiting.abort();
+    return new Promise(() => {});
+  };
+  const { outcome } = signIn([], { signal: waiting.signal, openExternal });
   await expect(outcome).rejects.toMatchObject(canceled);
 
   const finishing = new AbortController();

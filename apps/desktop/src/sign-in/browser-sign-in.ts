@@ -6,7 +6,7 @@ import { throwIfSignalAborted, untilCanceled } from "./sign-in-cancellation.ts";
 export interface DesktopBrowserSignIn {
   /** The control plane; only its scheme, host and port count. */
   baseUrl: string;
-  openExternal(url: string): unknown;
+  openExternal(url: string): Promise<unknown>;
   /** The flow that the control plane starts. */
   provider?: string;
   /** Where the page looks for its tokens. */
@@ -33,7 +33,7 @@ export async function signInWithDesktopBrowser(
     const verifier = started("verifier");
     if (!redirect || !verifier) throw new Error("Control plane sign-in failed to start.");
 
-    await openExternal(redirect);
+    await untilCanceled(openExternal(redirect), signal);
     const code = await untilCanceled(callback.waitForCode(), signal);
 
     const finished = await post("/auth/signin/finish", { code, verifier }, [code, verifier]);
