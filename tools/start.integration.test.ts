@@ -1,15 +1,23 @@
 import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTellOnce } from "./tell-once.ts";
 
-test("an address that the client would refuse is told in one sentence", () => {
+test.each([
+  ["DESKTOP_START_URL=localhost:9999", "DESKTOP_START_URL must "],
+  ["CONVEX_URL=http://127.0.0.1:3210", "The repository's env files can't be used: Unsupported Convex URL"],
+])("%s, which the client would refuse, is told in one line", (setting, beginning) => {
+  const repository = mkdtempSync(join(tmpdir(), "start-"));
+  writeFileSync(join(repository, ".env.local"), setting);
   const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, "start.ts")], {
     encoding: "utf8",
-    env: { ...process.env, DESKTOP_START_URL: "localhost:9999" },
+    env: { ...process.env, npm_package_json: join(repository, "apps/desktop/package.json") },
     timeout: 60_000,
   });
-  expect(stderr).toMatch(/^DESKTOP_START_URL must [^\n]*\n$/);
+  rmSync(repository, { recursive: true });
+  expect(stderr.split("\n")).toEqual([expect.stringContaining(beginning), ""]);
   expect(status).toBe(1);
 });
 

@@ -6,6 +6,7 @@ import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { build, stop as stopCompiler } from "esbuild";
 import {
   BACKEND_VARIABLES,
@@ -28,10 +29,9 @@ const SHELL = join(root, "tools/shell/src/run.ts");
 const RUN = "ORVANE_RUN";
 const LAST_WORDS_MS = 200;
 
-if (!isStartUrlAllowed()) {
-  console.error(
-    "DESKTOP_START_URL must be the web application's address on this computer, as in http://localhost:5173.",
-  );
+const mistake = findMistakenSetting();
+if (mistake) {
+  console.error(mistake);
   process.exit(1);
 }
 const electron = findElectron();
@@ -53,12 +53,17 @@ process.exitCode = await runClient(service);
 closing.abort();
 await service?.close();
 
-/** The client itself would refuse it only once it has started, with a stack trace. */
-function isStartUrlAllowed(): boolean {
+/** What the client itself would refuse only once it has started, with a stack trace. */
+function findMistakenSetting(): string | null {
   const env = { ...process.env };
-  loadDesktopControlPlaneEnv({ appDir: join(root, "apps/desktop"), env, isPackaged: false });
+  try {
+    loadDesktopControlPlaneEnv({ appDir: join(root, "apps/desktop"), env, isPackaged: false });
+  } catch (error) {
+    return `The repository's env files can't be used: ${errorMessage(error)} README.md says what they may hold.`;
+  }
   const url = env.DESKTOP_START_URL?.trim();
-  return !url || isAllowedDesktopAppUrl(url, { runtimeProfile: "dev" });
+  if (!url || isAllowedDesktopAppUrl(url, { runtimeProfile: "dev" })) return null;
+  return "DESKTOP_START_URL must be the web application's address on this computer, as in http://localhost:5173.";
 }
 
 /** Where a service address stands that the client will use, if one does. */
