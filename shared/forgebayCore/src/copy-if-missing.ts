@@ -1,6 +1,6 @@
-import { randomBytes } from "node:crypto";
 import { chmod, constants, copyFile, cp, lstat, mkdir, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { nameTemporary } from "./replace-file.ts";
 
 /**
  * Copies a folder that its destination lacks; answers whether it did. The copy grows in `stagingDir`, on the same disk,
@@ -19,7 +19,7 @@ export async function copyDirectoryIfMissing({
   complete?: (copy: string) => Promise<void>;
 }): Promise<boolean> {
   if ((await isDirectory(destination)) || !(await isDirectory(source))) return false;
-  const copy = join(stagingDir, `.tmp-${basename(destination)}-${randomBytes(6).toString("hex")}`);
+  const copy = nameTemporary(join(stagingDir, basename(destination)));
   try {
     await mkdir(dirname(destination), { recursive: true, mode: 0o700 });
     // Links within as they are: resolved ones would lead back into the old folder, as a link to it would.

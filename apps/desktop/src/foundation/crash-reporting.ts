@@ -54,8 +54,8 @@ export async function initDesktopMainSentry({
   }
   // Loaded only here: the client library would slow down every start without reporting.
   const { startCrashReporter } = await import("./start-crash-reporter.ts");
-  const reporter = startCrashReporter({ ...config, dsn, isPackaged: app.isPackaged });
   const { isPackaged } = app;
+  const reporter = startCrashReporter({ ...config, dsn, isPackaged });
   console.info("[desktop-sentry] initialized", {
     environment,
     isPackaged,
