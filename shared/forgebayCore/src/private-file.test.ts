@@ -38,15 +38,18 @@ test("readers find a whole file while it is written, and after its writer was ki
     import { writePrivateFile } from ${JSON.stringify(new URL("./private-file.ts", import.meta.url))};
     const bodies = ["a", "b"].map((letter) => letter.repeat(${size}));
     for (let turn = 1; ; turn++) await writePrivateFile(${JSON.stringify(path)}, bodies[turn % 2]);`;
-  const killed = killWhileWriting({ script, folder, size, signal });
-  for (let reads = 0; reads < 20; reads++) await expectWhole();
-  await killed;
+  const found = new Set<string>();
+  const meanwhile = async () => {
+    for (let reads = 0; reads < 20 || found.size < 2; reads++) await expectWhole();
+  };
+  await killWhileWriting({ script, folder, size, signal, meanwhile });
   await expectWhole();
 
   async function expectWhole() {
     const text = await readFile(path, "latin1");
     expect(text.length).toBe(size);
     expect(text === text[0]?.repeat(size)).toBe(true);
+    found.add(text[0]!);
     expect(await modeOf(path)).toBe(0o600);
   }
 });

@@ -1,36 +1,38 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, statSync } from "node:fs";
-import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 
 export interface KilledWriter {
   /** Writes files of more than `size` bytes into the folder, again and again. */
   script: string;
   folder: string;
+  /** More than a megabyte: smaller files are written in one step. */
   size: number;
   /** The test's own: the writer ends with it, whatever happens. */
   signal: AbortSignal;
+  /** The writer lives until this is done. */
+  meanwhile?(): Promise<void>;
 }
 
 /** Runs the script in a process of its own and kills it in the middle of a file. */
-export async function killWhileWriting({ script, folder, size, signal }: KilledWriter): Promise<void> {
-  using writer = spawn(process.execPath, ["--no-warnings", "--input-type=module", "--eval", script], {
-    stdio: ["ignore", "ignore", "inherit"],
+export async function killWhileWriting({ script, folder, size, signal, meanwhile }: KilledWriter): Promise<void> {
+  // It looks for itself, between the steps of a write: from outside, one could look past them for minutes.
+  const end = `
+    const { readdirSync, statSync } = process.getBuiltinModule("node:fs");
+    process.stdin.once("end", function look() {
+      for (const name of readdirSync(${JSON.stringify(folder)})) {
+        const written = statSync(${JSON.stringify(`${folder}/`)} + name, { throwIfNoEntry: false })?.size ?? 0;
+        if (written > ${size / 100} && written < ${size}) process.kill(process.pid, "SIGKILL");
+      }
+      setImmediate(look);
+    }).resume();`;
+  using writer = spawn(process.execPath, ["--no-warnings", "--input-type=module", "--eval", end + script], {
+    stdio: ["pipe", "ignore", "inherit"],
     signal,
     killSignal: "SIGKILL",
   });
   const exited = once(writer, "exit");
-  while (!hasPartOfFile(folder, size)) {
-    if (await Promise.race([exited, sleep(1)])) throw new Error("The writer ended by itself.");
-  }
-  writer.kill("SIGKILL");
-  await exited;
-}
-
-function hasPartOfFile(folder: string, size: number): boolean {
-  return readdirSync(folder).some((name) => {
-    const written = statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0;
-    return written > size / 100 && written < size;
-  });
+  await meanwhile?.();
+  writer.stdin.end();
+  const [, killedBy] = await exited;
+  if (killedBy !== "SIGKILL") throw new Error("The writer ended by itself.");
 }
