@@ -13,18 +13,14 @@ interface TrustOptions {
 
 /**
  * A request that still works where a company's proxy inspects the traffic: its certificate is in the operating system's
- * store, which is read only when a server turns out to be untrusted.
+ * store, which is read only when a server turns out to be untrusted. The body may then be sent a second time: no stream.
  */
 export function fetchWithSystemTrust(
   url: string | URL,
   options: RequestInit = {},
   { roots = processRoots }: Pick<TrustOptions, "roots"> = {},
 ): Promise<Response> {
-  const { body, signal } = options;
-  const attempt = () => fetch(url, options);
-  // A stream can be sent only once; its caller repeats the whole request.
-  const isStream = typeof body === "object" && body !== null && Symbol.asyncIterator in body;
-  return isStream ? attempt() : withSystemTrustRetry(attempt, { roots, signal });
+  return withSystemTrustRetry(() => fetch(url, options), { roots, signal: options.signal });
 }
 
 /** Runs an attempt, and once more when it failed on an untrusted server and the system's store had roots to add. */
