@@ -7,7 +7,6 @@ import { createSenderCheck } from "./bridge/sender.ts";
 import type { ExternalOpener } from "./external-opener.ts";
 import type { LaunchUrls } from "./launch-urls/launch-urls.ts";
 import { resolveLocalPages } from "./local-pages.ts";
-import type { MainWindowServices } from "./main-window-services.ts";
 import type { QuitSequence } from "./quit/quit-sequence.ts";
 import type { SettingsRuntime } from "./settings-runtime.ts";
 import type { WindowAccess } from "./window-access.ts";
@@ -26,7 +25,6 @@ export interface WindowsDeps
   dockIconPath: string | null;
   externalOpener: ExternalOpener;
   launchUrls: LaunchUrls;
-  mainWindowServices: MainWindowServices;
   platform: Platform;
   quit: QuitSequence;
   runtimeProfile: DesktopRuntimeProfile;
@@ -36,8 +34,7 @@ export interface WindowsDeps
 
 /** The client's windows, what pages in them may do, and who speaks when one asks for something. */
 export function createWindows(deps: WindowsDeps) {
-  const { externalOpener, getMainWindow, launchUrls, mainWindowServices, platform, quit, runtimeProfile, settings } =
-    deps;
+  const { externalOpener, getMainWindow, launchUrls, platform, quit, runtimeProfile, settings } = deps;
   const { app, BrowserWindow, clipboard, Menu } = platform;
   const pages = resolveLocalPages(deps.srcDir);
   const appIcon = loadImage(platform, deps.dockIconPath);
@@ -90,10 +87,7 @@ export function createWindows(deps: WindowsDeps) {
     windowRuntime,
     part: {
       bridge: {
-        mainWindowServices: {
-          ...mainWindowServices,
-          ...externalOpener,
-          openDesktopMcpHandoff: launchUrls.openDesktopMcpHandoff,
+        terminalContextMenu: {
           showDesktopTerminalContextMenu: createTerminalContextMenu({ ...senders, clipboard, getMainWindow, Menu }),
         },
         windows: windowRuntime,

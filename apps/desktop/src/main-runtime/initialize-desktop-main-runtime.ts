@@ -115,7 +115,6 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
       externalOpener,
       getDesktopUpdaterState: getRendererDesktopUpdaterState,
       launchUrls,
-      mainWindowServices,
       onMainWindowUrlChange: selectedAlias.syncSelectedAliasFromUrl,
       quit,
       settings,
@@ -125,7 +124,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   add(createComputerAccess({ ...core, ...ports, accounts, mainWindowServices }));
   add({
     part: {
-      bridge: { crashReporting: crashReports },
+      bridge: { crashReporting: crashReports, externalOpener, mainWindowServices },
       whenReady: { "bridge.register": () => registerDesktopIpc({ ...core, components: getComponents(), senders }) },
     },
   });

@@ -32,6 +32,7 @@ export function createStartPages(deps: StartPagesDeps) {
     defaultStartUrl,
     launchUrls,
     part: {
+      bridge: { launchUrls },
       whenReady: {
         "protocolClient.register": () =>
           registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir: env.HOME }),

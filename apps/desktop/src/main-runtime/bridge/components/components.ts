@@ -11,7 +11,9 @@ import { crashReporting } from "./crash-reporting.ts";
 import { debugOptions } from "./debug-options.ts";
 import { destroyedProjects } from "./destroyed-projects.ts";
 import type { EmbeddedIde } from "./embedded-ide.ts";
+import { externalOpener } from "./external-opener.ts";
 import { googleCloud } from "./google-cloud.ts";
+import { launchUrls } from "./launch-urls.ts";
 import { lifecycle } from "./lifecycle.ts";
 import { localPrep } from "./local-prep.ts";
 import { mainWindowServices } from "./main-window-services.ts";
@@ -22,6 +24,7 @@ import { onboardingStore } from "./onboarding-store.ts";
 import { passkeyBroker } from "./passkey-broker.ts";
 import { projectSelection } from "./project-selection.ts";
 import { settings } from "./settings.ts";
+import { terminalContextMenu } from "./terminal-context-menu.ts";
 import { tray } from "./tray.ts";
 import { unreadBadge } from "./unread-badge.ts";
 import { updater } from "./updater.ts";
@@ -41,7 +44,9 @@ export const standIns = {
   crashReporting,
   debugOptions,
   destroyedProjects,
+  externalOpener,
   googleCloud,
+  launchUrls,
   lifecycle,
   localPrep,
   mainWindowServices,
@@ -52,6 +57,7 @@ export const standIns = {
   passkeyBroker,
   projectSelection,
   settings,
+  terminalContextMenu,
   tray,
   unreadBadge,
   updater,

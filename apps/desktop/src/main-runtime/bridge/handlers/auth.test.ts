@@ -23,7 +23,7 @@ function openSignIns() {
         resolveDesktopControlPlaneBaseUrl: () => "https://api.example/",
         signInWithDesktopBrowser,
       },
-      mainWindowServices: { openValidatedExternalUrlOrThrow: async () => {} },
+      externalOpener: { openValidatedExternalUrlOrThrow: async () => {} },
       windows: { showMainWindow },
     },
   }).load();

@@ -8,10 +8,10 @@ interface Attempt {
   openedUrl: string | null;
 }
 
-type SignInComponents = Pick<Components, "authStorage" | "browserSignIn" | "mainWindowServices" | "windows">;
+type SignInComponents = Pick<Components, "authStorage" | "browserSignIn" | "externalOpener" | "windows">;
 
 /** One sign-in at a time; a newer one takes the place of the older. */
-export function createBrowserSignIn({ authStorage, browserSignIn, mainWindowServices, windows }: SignInComponents) {
+export function createBrowserSignIn({ authStorage, browserSignIn, externalOpener, windows }: SignInComponents) {
   let active: Attempt | null = null;
   return { run, cancel, getOpenedUrl: () => active?.openedUrl ?? null };
 
@@ -32,7 +32,7 @@ export function createBrowserSignIn({ authStorage, browserSignIn, mainWindowServ
         signal: attempt.controller.signal,
         openExternal: (url) => {
           if (active === attempt) attempt.openedUrl = url;
-          return mainWindowServices.openValidatedExternalUrlOrThrow(url, "desktop-auth");
+          return externalOpener.openValidatedExternalUrlOrThrow(url, "desktop-auth");
         },
       });
       windows.showMainWindow();

@@ -94,8 +94,8 @@ test("a recovery reload keeps to the fields that it may log", async () => {
 test("a hand-off link stays in the window; other links go to the browser", async () => {
   const openValidatedExternalUrlOrThrow = vi.fn();
   const openDesktopMcpHandoff = (url: unknown) => url === "https://app.example/app/mcps";
-  const mainWindowServices = { openDesktopMcpHandoff, openValidatedExternalUrlOrThrow };
-  const { desktopShell } = openBridge({ components: { mainWindowServices } }).load();
+  const components = { externalOpener: { openValidatedExternalUrlOrThrow }, launchUrls: { openDesktopMcpHandoff } };
+  const { desktopShell } = openBridge({ components }).load();
 
   expect(await desktopShell.openExternal("https://app.example/app/mcps")).toBe(true);
   expect(openValidatedExternalUrlOrThrow).not.toHaveBeenCalled();

@@ -22,6 +22,7 @@ import {
 
 export function serveShell({ components, platform, senders, serve, systemPlatform }: BridgeContext): void {
   const { applicationMenu, debugOptions, lifecycle, mainWindowServices, notifications, tray, windows } = components;
+  const { externalOpener, launchUrls, terminalContextMenu } = components;
   const { app, BrowserWindow, shell, systemPreferences } = platform;
   const windowOf = ({ sender }: IpcInvokeEvent) => BrowserWindow.fromWebContents(sender);
 
@@ -54,7 +55,7 @@ export function serveShell({ components, platform, senders, serve, systemPlatfor
         mainWindowServices.downloadValidatedWorkspaceUrlToDesktop(normalizeDesktopDownloadRequest(request)),
       showItemInFolder: (path) => shell.showItemInFolder(normalizeDownloadedFilePath(path)),
       captureAppScreenshot: () => mainWindowServices.captureMainWindowScreenshot(),
-      showTerminalContextMenu: (request, event) => mainWindowServices.showDesktopTerminalContextMenu(event, request),
+      showTerminalContextMenu: (request, event) => terminalContextMenu.showDesktopTerminalContextMenu(event, request),
       openSettings: () => done(mainWindowServices.ensureSettingsWindow()),
       openFindBar: ({ sender }) => windows.setMainWindowFindBarOpen(sender, true),
       closeFindBar: ({ sender }) => windows.setMainWindowFindBarOpen(sender, false),
@@ -136,7 +137,7 @@ export function serveShell({ components, platform, senders, serve, systemPlatfor
   }
 
   async function openExternal(url: unknown): Promise<true> {
-    if (mainWindowServices.openDesktopMcpHandoff(url)) return true;
-    return done(mainWindowServices.openValidatedExternalUrlOrThrow(url as string, "desktop-shell"));
+    if (launchUrls.openDesktopMcpHandoff(url)) return true;
+    return done(externalOpener.openValidatedExternalUrlOrThrow(url as string, "desktop-shell"));
   }
 }
