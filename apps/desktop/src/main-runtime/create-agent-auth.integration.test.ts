@@ -25,7 +25,8 @@ test("a credential doesn't reach the account to which the person has switched me
   onTestFinished(() => service.close());
   await reachProviders(service);
   openValidatedExternalUrlOrThrow.mockImplementation(async (url) => void followLink(url, "continue"));
-  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "claude", alias: "harbor-api" });
+  const credentials = { anthropicApiKey: null, claudeCodeOauthToken: null };
+  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "claude", method: "browser", ...credentials });
   expect(await connect()).toEqual({ expiresAt: 9, updatedAt: 5 });
 
   controlPlaneClient.readStoredViewerUserId.mockResolvedValueOnce("mira").mockResolvedValueOnce("tomas");
@@ -35,7 +36,7 @@ test("a credential doesn't reach the account to which the person has switched me
 
 test("Codex needs to know whose it is before a browser opens, and can be canceled until then", async () => {
   openValidatedExternalUrlOrThrow.mockClear();
-  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "codex", alias: "harbor-api" });
+  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "codex", method: "browser", apiKey: null });
   resolveDesktopAccountScope.mockRejectedValueOnce(new Error("Sign in to Orvane before using local project state."));
   await expect(connect()).rejects.toThrow("Sign in to Orvane");
 

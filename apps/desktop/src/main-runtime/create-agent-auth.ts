@@ -25,8 +25,8 @@ export function createAgentAuth({
   const codex = createCodexCredentials();
   const component: typeof agentAuth = {
     async refreshDesktopAgentAuth(request) {
-      if (request.agent === "codex") return refreshCodex("method" in request ? request : { method: "browser" });
-      if (!("method" in request) || request.method === "browser") return refreshClaude({});
+      if (request.agent === "codex") return refreshCodex(request);
+      if (request.method === "browser") return refreshClaude({});
       return request.method === "api_key"
         ? claude.storeGlobalClaudeCredentialsFromApiKey(
             request.anthropicApiKey,

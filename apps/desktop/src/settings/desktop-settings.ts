@@ -12,12 +12,11 @@ import { normalizeServerBaseUrl } from "./server-base-url.ts";
 import { type DesktopTerminalSettings, normalizeTerminalSettings } from "./terminal-settings.ts";
 
 export type { DesktopAppSettings, DesktopAppThemeMode } from "./app-settings.ts";
-export { type LocalPreviewPin, normalizeDesktopLocalPreviewPins } from "./local-preview-pins.ts";
+export type { LocalPreviewPin } from "./local-preview-pins.ts";
 export {
   type DesktopLocalhostOwner,
   type DesktopLocalhostOwners,
   normalizeDesktopLocalhostOwner,
-  normalizeDesktopLocalhostOwners,
 } from "./localhost-owners.ts";
 export { normalizeServerBaseUrl } from "./server-base-url.ts";
 export type { DesktopTerminalSettings } from "./terminal-settings.ts";

@@ -26,7 +26,7 @@ export function normalizeDesktopLocalhostOwner(value: unknown): DesktopLocalhost
 /** `reject` hears of each owner that can't be read; it throws to refuse them all. */
 export function normalizeDesktopLocalhostOwners(
   value: unknown,
-  reject: (error: unknown) => void = rethrow,
+  reject: (error: unknown) => void,
 ): DesktopLocalhostOwners {
   const owners = new Map<string, DesktopLocalhostOwner>();
   for (const [key, entry] of Object.entries(readRecord(value))) {
@@ -40,8 +40,4 @@ export function normalizeDesktopLocalhostOwners(
     }
   }
   return Object.fromEntries(owners);
-}
-
-function rethrow(error: unknown): never {
-  throw error;
 }

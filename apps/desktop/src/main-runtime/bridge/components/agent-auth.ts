@@ -8,16 +8,14 @@ import type {
 import { answering, missing } from "./operation.ts";
 
 interface Progress {
-  onProgress(event: DesktopAgentAuthProgressEvent): void;
+  onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }
 
 /** Sign-ins of the coding agents. */
 export const agentAuth = {
-  refreshDesktopAgentAuth: missing<
-    (
-      request: (DesktopOnboardingAgentAuthRefreshRequest & Progress) | { agent: Agent; alias: string },
-    ) => Promise<unknown>
-  >("Desktop agent auth refresh unavailable."),
+  refreshDesktopAgentAuth: missing<(request: DesktopOnboardingAgentAuthRefreshRequest & Progress) => Promise<unknown>>(
+    "Desktop agent auth refresh unavailable.",
+  ),
   acquireDesktopAgentAuth: missing<
     (request: DesktopOnboardingAgentAuthAcquisitionRequest & Progress) => Promise<unknown>
   >("Desktop agent auth acquisition unavailable."),

@@ -113,11 +113,12 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
 });
 
 test("refreshing an agent's credentials answers or fails with the sign-in's own words", async () => {
-  const refreshDesktopAgentAuth = vi.fn(async (): Promise<unknown> => ({ expiresAt: 5 }));
+  const refreshDesktopAgentAuth = vi.fn(async (_request: object): Promise<unknown> => ({ expiresAt: 5 }));
   const { desktopForgebay } = openBridge({ components: { agentAuth: { refreshDesktopAgentAuth } } }).load();
   const request = { agent: "codex", alias: "box" } as const;
 
   expect(await desktopForgebay.refreshAgentAuth(request)).toBe(true);
+  expect(refreshDesktopAgentAuth).toHaveBeenCalledWith({ agent: "codex", method: "browser", apiKey: null });
   refreshDesktopAgentAuth.mockRejectedValue(new Error("No browser."));
   await expect(desktopForgebay.refreshAgentAuth(request)).rejects.toThrow(/^No browser\.$/);
   await expect(desktopForgebay.refreshAgentAuth({ ...request, alias: "" })).rejects.toThrow(

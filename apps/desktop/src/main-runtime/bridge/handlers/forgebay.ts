@@ -3,6 +3,7 @@ import type { BridgeContext } from "../bridge-context.ts";
 import { boolean, text } from "../checks.ts";
 import { forgebayAgentChannels, forgebayChannels } from "../contract/forgebay.ts";
 import { done } from "../done.ts";
+import { normalizeDesktopOnboardingAgentAuthRefreshRequest } from "./agent-auth-requests.ts";
 import {
   normalizeDesktopAgentAuthRefreshRequest,
   normalizeDesktopForgebayAlias,
@@ -60,7 +61,9 @@ export function serveForgebay({ components, serve }: BridgeContext): void {
   serve(forgebayAgentChannels, {
     refreshAgentAuth: async (request) => {
       try {
-        await agentAuth.refreshDesktopAgentAuth(normalizeDesktopAgentAuthRefreshRequest(request));
+        // The sign-in is for the whole account: the machine only says where it was missed.
+        const { agent } = normalizeDesktopAgentAuthRefreshRequest(request);
+        await agentAuth.refreshDesktopAgentAuth(normalizeDesktopOnboardingAgentAuthRefreshRequest({ agent }));
         return { ok: true };
       } catch (error) {
         return { ok: false, error: errorMessage(error) };
