@@ -22,7 +22,7 @@ const ANSI_THEME_KEYS = [
 ] as const;
 
 /** The widget's options for a preview, from the settings that the user is editing. */
-export function buildPreviewOptions(
+export function buildPreviewTerminalOptions(
   scheme: TerminalColorScheme,
   { appearance, behavior }: DesktopTerminalSettings,
 ): ITerminalOptions {
@@ -47,7 +47,7 @@ export function buildPreviewOptions(
 }
 
 /** Lays the user's own background over the scheme; the character under the cursor follows it. */
-export function withBackgroundOverride(
+export function withSchemeBackgroundOverride(
   scheme: TerminalColorScheme,
   overrides: Readonly<Record<string, string>>,
 ): TerminalColorScheme {

@@ -1,4 +1,4 @@
-import { resolveEffectiveSchemeId, resolveEffectiveThemeMode } from "../settings/effective-appearance.ts";
+import { resolveEffectiveDesktopThemeMode, resolveEffectiveSchemeId } from "../settings/effective-appearance.ts";
 import { type DesktopSettingsChanges, mergeSettingsChanges } from "../settings/merge-settings-changes.ts";
 import type { DesktopSettingsState } from "../settings/settings-state.ts";
 import type { DesktopSettingsBridge } from "./bridge.ts";
@@ -37,7 +37,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
     return {
       ...arrived,
       settings,
-      effectiveThemeMode: resolveEffectiveThemeMode(settings, prefersDark),
+      effectiveThemeMode: resolveEffectiveDesktopThemeMode(settings, prefersDark),
       effectiveColorScheme: colorSchemes.find(({ id }) => id === schemeId) ?? arrived.effectiveColorScheme,
     };
   }

@@ -11,7 +11,7 @@ import { createServerAddress } from "./server-address.ts";
 import { createSettingControls, fillOptions } from "./setting-controls.ts";
 import { createSettingsEditor, type SettingsEdits } from "./settings-editor.ts";
 import { createStatusLine } from "./status-line.ts";
-import { createTerminalPreview, loadTerminalWidget, type TerminalWidget } from "./terminal-preview.ts";
+import { createTerminalPreview, loadPreviewTerminalModules, type TerminalWidget } from "./terminal-preview.ts";
 
 const bridge = (window as { desktopSettings?: DesktopSettingsBridge }).desktopSettings;
 const unavailable = () => Promise.reject(new Error("Desktop app settings are unavailable."));
@@ -61,7 +61,7 @@ async function start({ getState, listFonts, subscribe, ...rest }: DesktopSetting
     () => {},
   );
   try {
-    widget = await loadTerminalWidget(rest);
+    widget = await loadPreviewTerminalModules(rest);
     drawPreviews();
   } catch (error) {
     status.set(failureText(error, "Failed to load terminal preview."), "error");

@@ -5,7 +5,7 @@ import type { DesktopTerminalSettings } from "../settings/desktop-settings.ts";
 import type { DesktopSettingsBridge } from "./bridge.ts";
 import { findElement } from "./find-element.ts";
 import { loadPageScript } from "./load-page-script.ts";
-import { buildPreviewOptions, withBackgroundOverride } from "./preview-options.ts";
+import { buildPreviewTerminalOptions, withSchemeBackgroundOverride } from "./preview-options.ts";
 
 export interface TerminalWidget {
   FitAddon: typeof FitAddon;
@@ -29,7 +29,7 @@ const PREVIEW_SAMPLE_LINES = [
 ];
 
 /** Loads the same widget that the main window's terminals use; it ships beside the page. */
-export async function loadTerminalWidget(
+export async function loadPreviewTerminalModules(
   bridge: Pick<DesktopSettingsBridge, "getPreviewAssets">,
 ): Promise<TerminalWidget> {
   const assets = await bridge.getPreviewAssets();
@@ -60,14 +60,14 @@ export function createTerminalPreview(areaId: string) {
     if (!widget || !scheme || !isDisplayed(area)) return;
     view ??= buildView(area, widget);
     const { fit, frame, name, swatches, terminal } = view;
-    const shown = withBackgroundOverride(scheme, settings.colorScheme.backgroundOverrides);
+    const shown = withSchemeBackgroundOverride(scheme, settings.colorScheme.backgroundOverrides);
     name.textContent = shown.name;
     frame.style.background = shown.background;
     frame.style.color = shown.foreground;
     frame.classList.toggle("blinking", settings.appearance.cursorBlink);
     for (const [index, swatch] of swatches.entries()) swatch.style.background = shown.ansi[index] ?? "#000000";
 
-    terminal.options = buildPreviewOptions(shown, settings);
+    terminal.options = buildPreviewTerminalOptions(shown, settings);
     fit();
     // Large type leaves room for fewer lines: the first ones stay.
     const lines = PREVIEW_SAMPLE_LINES.slice(0, terminal.rows);

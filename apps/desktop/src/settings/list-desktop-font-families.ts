@@ -61,11 +61,11 @@ async function detectFontFamilies(platform: NodeJS.Platform): Promise<string[]> 
 
 function readSources(platform: NodeJS.Platform): Promise<string[]>[] {
   if (platform === "win32") {
-    return [run("powershell.exe", ["-NoProfile", "-Command", WINDOWS_FONT_SCRIPT], readRegistryNames)];
+    return [run("powershell.exe", ["-NoProfile", "-Command", WINDOWS_FONT_SCRIPT], parseWindowsRegistryFontFamilies)];
   }
-  const fontconfig = run("fc-list", [":spacing=mono", "family"], readFontconfigFamilies);
+  const fontconfig = run("fc-list", [":spacing=mono", "family"], parseFcListFontFamilies);
   return platform === "darwin"
-    ? [fontconfig, run("system_profiler", ["SPFontsDataType"], readProfilerFamilies)]
+    ? [fontconfig, run("system_profiler", ["SPFontsDataType"], parseSystemProfilerFontFamilies)]
     : [fontconfig];
 }
 
@@ -80,15 +80,15 @@ async function run(command: string, args: string[], parse: (output: string) => s
 }
 
 /** Commas part the names of one font; within a name, commas and hyphens have a backslash before them. */
-function readFontconfigFamilies(output: string): string[] {
+function parseFcListFontFamilies(output: string): string[] {
   return output.split(/[\r\n]|(?<!\\),/).map((name) => name.replace(/\\(.)/g, "$1"));
 }
 
-function readProfilerFamilies(output: string): string[] {
+function parseSystemProfilerFontFamilies(output: string): string[] {
   return Array.from(output.matchAll(/^[ \t]+Family:[ \t]+(.*)$/gm), ([, family]) => family!);
 }
 
-function readRegistryNames(output: string): string[] {
+function parseWindowsRegistryFontFamilies(output: string): string[] {
   const names: unknown = JSON.parse(output);
   return [names].flat().filter((name) => typeof name === "string");
 }

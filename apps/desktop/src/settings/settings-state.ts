@@ -3,8 +3,8 @@ import { getDesktopColorSchemeById, listDesktopColorSchemes, type TerminalColorS
 import { type DesktopSettings, normalizeDesktopSettings } from "./desktop-settings.ts";
 import {
   type EffectiveThemeMode,
+  resolveEffectiveDesktopThemeMode,
   resolveEffectiveSchemeId,
-  resolveEffectiveThemeMode,
 } from "./effective-appearance.ts";
 
 export { applyDesktopSettingsPatch, type DesktopSettingsPatch } from "./settings-patch.ts";
@@ -44,7 +44,7 @@ export function buildDesktopSettingsPayload({
     settings,
     colorSchemes: listDesktopColorSchemes(),
     prefersDark,
-    effectiveThemeMode: resolveEffectiveThemeMode(settings, prefersDark),
+    effectiveThemeMode: resolveEffectiveDesktopThemeMode(settings, prefersDark),
     effectiveColorScheme: getDesktopColorSchemeById(resolveEffectiveSchemeId(settings, prefersDark)),
     ...(security && { security }),
   };

@@ -1,4 +1,4 @@
-import type { InitProgressRequest, InitRequest } from "../contract/init.ts";
+import type { DesktopInitProgressSubscriptionRequest, InitRequest } from "../contract/init.ts";
 import type { DesktopCodingAgentPreference } from "../contract/onboarding.ts";
 import { missing } from "./operation.ts";
 
@@ -11,7 +11,7 @@ export interface InitProgressSubscription {
 }
 
 export type SubscribeInitProgress = (
-  subscription: Omit<InitProgressRequest, "subscriptionId"> & {
+  subscription: Omit<DesktopInitProgressSubscriptionRequest, "subscriptionId"> & {
     onUpdate(progress: unknown): void;
     onError(error: unknown): void;
   },

@@ -74,20 +74,20 @@ export const localPrepEvents = {
 
 /** The lines under `desktopInit.subscribeProgress`: one subscription each, told apart by an id of the page's making. */
 export const initProgressChannels = {
-  subscribe: request<(request: InitProgressRequest) => { ok: true; subscriptionId: string }>(
+  subscribe: request<(request: DesktopInitProgressSubscriptionRequest) => { ok: true; subscriptionId: string }>(
     "desktop-init:subscribe-progress",
     1,
   ),
   unsubscribe: request<(request: { subscriptionId: string }) => { ok: true }>("desktop-init:unsubscribe-progress", 1),
-  changed: event("desktop-init:progress-changed", asSent<InitProgressEvent>()),
+  changed: event("desktop-init:progress-changed", asSent<DesktopInitProgressEvent>()),
 };
 
-export interface InitProgressRequest {
+export interface DesktopInitProgressSubscriptionRequest {
   subscriptionId: string;
   jobId: string;
   projectFingerprint: string;
   projectId: string;
 }
 
-export type InitProgressEvent =
+export type DesktopInitProgressEvent =
   { subscriptionId: string; progress: unknown } | { subscriptionId: string; error: string };

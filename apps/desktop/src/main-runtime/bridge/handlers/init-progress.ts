@@ -3,7 +3,11 @@ import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { text } from "../checks.ts";
 import type { InitProgressSubscription } from "../components/control-plane-client.ts";
-import { type InitProgressEvent, type InitProgressRequest, initProgressChannels } from "../contract/init.ts";
+import {
+  type DesktopInitProgressEvent,
+  type DesktopInitProgressSubscriptionRequest,
+  initProgressChannels,
+} from "../contract/init.ts";
 import { normalizeDesktopInitRequest } from "./init.ts";
 
 export function serveInitProgress({ components, sendEvent, serve }: BridgeContext): void {
@@ -18,7 +22,7 @@ export function serveInitProgress({ components, sendEvent, serve }: BridgeContex
       const follower = createFollower(sender, () => followers.delete(key));
       followers.set(key, follower);
 
-      const tell = (event: InitProgressEvent) => {
+      const tell = (event: DesktopInitProgressEvent) => {
         if (follower.isFollowing() && !sendEvent(sender, initProgressChannels.changed, event)) follower.end();
       };
       try {
@@ -69,7 +73,9 @@ function createFollower(page: PlatformWebContents, onEnd: () => void) {
   }
 }
 
-export function normalizeDesktopInitProgressSubscriptionRequest(value: unknown): InitProgressRequest {
+export function normalizeDesktopInitProgressSubscriptionRequest(
+  value: unknown,
+): DesktopInitProgressSubscriptionRequest {
   const request = normalizeDesktopInitRequest(value);
   return {
     subscriptionId: text(request.subscriptionId, "Desktop init progress subscription id is required."),

@@ -1,6 +1,6 @@
 import { fieldOf } from "../contract/event-readers.ts";
 import {
-  type InitProgressRequest,
+  type DesktopInitProgressSubscriptionRequest,
   initChannels,
   initProgressChannels,
   type LocalPrepSnapshot,
@@ -47,7 +47,10 @@ function followInitProgress(ipc: PageIpc) {
 
   return {
     /** Tells the progress of one job as it changes, or `{ error }`. */
-    subscribeProgress(request: Omit<InitProgressRequest, "subscriptionId">, listener: ProgressListener): Unsubscribe {
+    subscribeProgress(
+      request: Omit<DesktopInitProgressSubscriptionRequest, "subscriptionId">,
+      listener: ProgressListener,
+    ): Unsubscribe {
       if (!isListener(listener)) return neverSubscribed;
       const subscriptionId = `desktop-init-progress-${nextNumber++}`;
       const stopListening = lines.changed((event) => {
