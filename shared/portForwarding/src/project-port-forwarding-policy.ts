@@ -77,12 +77,16 @@ export function normalizeProjectPortForwardingConfiguration(value: unknown): Pro
   return { defaultAction, rules };
 }
 
-export function assertPort(value: unknown, label: string): number {
-  const valid =
+export function isPort(value: unknown): value is number {
+  return (
     Number.isInteger(value) &&
     Number(value) >= PROJECT_PORT_FORWARDING_MIN_PORT &&
-    Number(value) <= PROJECT_PORT_FORWARDING_MAX_PORT;
-  if (valid) return Number(value);
+    Number(value) <= PROJECT_PORT_FORWARDING_MAX_PORT
+  );
+}
+
+export function assertPort(value: unknown, label: string): number {
+  if (isPort(value)) return value;
   throw new ProjectPortForwardingPolicyError(`${label} must be an integer from 1 through 65535.`, "invalid_port");
 }
 

@@ -1,6 +1,6 @@
 import { DesktopClaudeOauthError } from "../../../agent-auth/claude/desktop-claude-oauth-error.ts";
+import { isDesktopAgentAuthCanceledError } from "../../../sign-in/desktop-agent-auth-cancellation.ts";
 import type { Components } from "../components/components.ts";
-import { fieldOf } from "../contract/event-readers.ts";
 import type {
   DesktopOnboardingAgentAuthAcquisitionRequest,
   DesktopOnboardingAgentAuthRefreshRequest,
@@ -15,7 +15,7 @@ export function captureDesktopBrowserAgentAuthFailure(
   error: unknown,
   request: DesktopOnboardingAgentAuthAcquisitionRequest | DesktopOnboardingAgentAuthRefreshRequest | null,
 ): void {
-  if (request?.method !== "browser" || isCancellation(error)) return;
+  if (request?.method !== "browser" || isDesktopAgentAuthCanceledError(error)) return;
   const { agent, method } = request;
   const { code: errorCode, stage } =
     error instanceof DesktopClaudeOauthError ? error : { code: "unknown", stage: "provider_auth" };
@@ -32,8 +32,4 @@ export function captureDesktopBrowserAgentAuthFailure(
     },
     contexts: { desktop_agent_auth: { agent, errorCode, method, stage } },
   });
-}
-
-function isCancellation(error: unknown): boolean {
-  return fieldOf(error, "name") === "AbortError";
 }

@@ -3,6 +3,7 @@ import {
   type DesktopPortRuntimeContext,
   normalizeDesktopPortRuntimeContext as readPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import { isPort } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import { type DesktopLocalhostOwner, normalizeDesktopLocalhostOwner } from "../../../settings/desktop-settings.ts";
 import { object, oneOf, record, text } from "../checks.ts";
 import type {
@@ -74,9 +75,7 @@ export function requireLocalhostOwner(value: unknown): DesktopLocalhostOwner {
 }
 
 export function normalizeDesktopRemotePort(value: unknown): number {
-  if (typeof value !== "number" || !Number.isInteger(value) || value < 1 || value > 65_535) {
-    throw new Error("Invalid desktop remote port.");
-  }
+  if (!isPort(value)) throw new Error("Invalid desktop remote port.");
   return value;
 }
 

@@ -1,3 +1,5 @@
+import { isPort } from "@orvane/port-forwarding/project-port-forwarding-policy";
+
 /** What the labels read of a port forward; every value may be missing or of another type. */
 export interface ForwardLabelRecord {
   remotePort?: unknown;
@@ -19,7 +21,7 @@ export function normalizeForwardProtocol(value: unknown): "http" | "https" | nul
 
 export function buildForwardLocalAddress(forward: ForwardLabelRecord): string {
   const port = Number(forward.localPort);
-  return Number.isInteger(port) && port >= 1 && port <= 65_535 ? `localhost:${port}` : UNKNOWN_LOCAL_ADDRESS;
+  return isPort(port) ? `localhost:${port}` : UNKNOWN_LOCAL_ADDRESS;
 }
 
 /** Gives null for a forward that a browser can't open. */

@@ -3,15 +3,15 @@ import {
   type DesktopPortRuntimeContext,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import { MAX_PORT } from "../../../foundation/listen-on-loopback-port.ts";
+import { isPort } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import type { McpCallbackHoldRequest } from "../../bridge/contract/forgebay.ts";
 
 export function readMcpCallbackHoldRequest(value: unknown): McpCallbackHoldRequest {
   const request = readRecord(value);
+  const { callbackPort } = request;
   const holdId = readText(request.holdId);
-  const callbackPort = Number.isInteger(request.callbackPort) ? Number(request.callbackPort) : 0;
   const context = readContext(request.context);
-  if (!holdId || callbackPort < 1 || callbackPort > MAX_PORT || !context) throw invalid();
+  if (!holdId || !isPort(callbackPort) || !context) throw invalid();
   return { holdId, callbackPort, context };
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { buildTcpDataFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isPort } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import type { RawData, WebSocket } from "ws";
 import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "../../../machine-daemon/daemon-frames.ts";
 import { DaemonControlClosedError, openDaemonControl } from "../../../machine-daemon/open-daemon-control.ts";
@@ -282,8 +283,7 @@ function parseHandshake(text: string): { host: string; port: number | null } | n
   if (!handshake) return null;
   const { host } = handshake;
   const port = typeof handshake.port === "string" ? Number(handshake.port) : handshake.port;
-  const isPort = typeof port === "number" && Number.isInteger(port) && port >= 1 && port <= 65_535;
-  return { host: typeof host === "string" ? host : "localhost", port: isPort ? port : null };
+  return { host: typeof host === "string" ? host : "localhost", port: isPort(port) ? port : null };
 }
 
 function readError(frame: DaemonFrame): Error {
