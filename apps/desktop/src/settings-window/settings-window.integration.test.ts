@@ -231,6 +231,18 @@ test("an edit just made is saved when the page ends, as when its window is close
   await expect.poll(() => settings().app.workbench.defaultLayout).toBe("agent");
 });
 
+test("a save that never ends keeps the window open for one click only", async () => {
+  const { page } = await open();
+  await page.evaluate(
+    `desktopSettings.save = () => new Promise(() => {}); close = () => { document.title = "closed"; }`,
+  );
+  await page.click("text=Agent only");
+  await page.click("#close");
+  expect(await page.title()).toBe("Orvane desktop app settings");
+  await page.click("#close");
+  expect(await page.title()).toBe("closed");
+});
+
 test("a refused server address stays in its field; an installed client has none to change", async () => {
   const development = (await open()).page;
   await development.click("[data-tab=appDevOnly]");

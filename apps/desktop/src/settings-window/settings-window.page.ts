@@ -74,13 +74,13 @@ async function restoreDefaults(): Promise<void> {
   if (isRestored && id === "appDevOnly") serverAddress.forgetTyped();
 }
 
-let closesRegardless = false;
+let hasTriedToClose = false;
 
 async function close(): Promise<void> {
-  const isSaved = await editor.flush();
-  if (isSaved || closesRegardless) window.close();
-  // The user has read by now why the last edit could not be saved.
-  closesRegardless = true;
+  // Whoever asks again has read why the last edit could not be saved, or has waited long enough for it.
+  const waitsForEdits = !hasTriedToClose;
+  hasTriedToClose = true;
+  if (!waitsForEdits || (await editor.flush())) window.close();
 }
 
 function renderCurrent(): void {
