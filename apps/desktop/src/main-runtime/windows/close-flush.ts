@@ -9,6 +9,8 @@ import { getWindowUrl } from "./window-queries.ts";
 const TIMEOUT_MS = 3_000;
 /** For a page that is being left: it may not hear the question any more. */
 const LEAVING_TIMEOUT_MS = 500;
+/** For a disk that never takes the settings. A quit would be forced soon after. */
+const SETTINGS_TIMEOUT_MS = 6_000;
 
 interface FlushResult {
   ok: boolean;
@@ -37,7 +39,7 @@ export function createCloseFlush({
 
   return {
     async destroyAfterFlush(window) {
-      const [{ ok, reason }] = await Promise.all([flush(window), finishSettings()]);
+      const [{ ok, reason }] = await Promise.all([flush(window), within(finishSettings(), SETTINGS_TIMEOUT_MS)]);
       const url = describeBlockedDesktopUrl(getWindowUrl(window));
       console.info(LOG_TAG, "main window close flush finished", { ok, reason, url });
       if (!window.isDestroyed()) window.destroy();

@@ -44,6 +44,14 @@ test("a page that never answers holds its window for three seconds", async () =>
   expect([window.isDestroyed(), quitAgain.mock.calls.length]).toEqual([true, 0]);
 });
 
+test("settings that never reach the disk don't hold the window for ever", async () => {
+  const client = openTestClient({ whenSettingsSaved: () => new Promise(() => {}) });
+  const window = await client.openPresentedWindow();
+  window.close();
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(window.isDestroyed()).toBe(true);
+});
+
 test.each<[string, number, (client: ReturnType<typeof openTestClient>) => Promise<unknown>]>([
   ["has no document yet", 0, async ({ runtime }) => runtime.createMainWindow().close()],
   [
