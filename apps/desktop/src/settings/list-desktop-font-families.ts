@@ -1,5 +1,4 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
+import { runProgram } from "@orvane/forgebay-core/run-program";
 
 /** Offered whether installed or not, in this order, ahead of all others. */
 const COMMON_MONO_FONT_FAMILIES = [
@@ -72,8 +71,8 @@ function readSources(platform: NodeJS.Platform): Promise<string[]>[] {
 /** A source that is missing, fails or takes too long offers nothing. */
 async function run(command: string, args: string[], parse: (output: string) => string[]): Promise<string[]> {
   try {
-    const limits = { timeout: 4000, maxBuffer: 8 * 1024 * 1024, windowsHide: true };
-    return parse((await promisify(execFile)(command, args, limits)).stdout);
+    const { exitCode, stdout } = await runProgram(command, args, { maxBuffer: 8 * 1024 * 1024, timeoutMs: 4000 });
+    return exitCode === 0 ? parse(stdout) : [];
   } catch {
     return [];
   }
