@@ -94,10 +94,10 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   await see("You have no machines yet.");
   expect(await readReportedUser()).toBe("user_tomas");
   // The next thing that the client does for him moves what it follows.
-  await workbench.evaluate("desktopInit.preflightProject({})");
+  await workbench.evaluate(`desktopInit.getProgress(${JSON.stringify(JOB)})`);
   await workbench.waitForFunction("heard.length === 2");
   setPhase("second");
-  await workbench.evaluate("desktopInit.preflightProject({})");
+  await workbench.evaluate(`desktopInit.getProgress(${JSON.stringify(JOB)})`);
   expect(await workbench.evaluate("heard")).toEqual(["first", null]);
 
   await client.stop();

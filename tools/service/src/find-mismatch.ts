@@ -7,6 +7,15 @@ export interface ExpectedRecord {
   [member: string]: Expected;
 }
 
+/** What a value that is as expected holds. */
+export type ValueOf<Wanted> = Wanted extends (value: unknown) => value is infer Value
+  ? Value
+  : Wanted extends (value: unknown) => boolean
+    ? unknown
+    : Wanted extends ExpectedRecord
+      ? { [Member in keyof Wanted]: ValueOf<Wanted[Member]> }
+      : Wanted;
+
 /** The path of the first member that is wrong, missing or too many; null when all is as expected. */
 export function findMismatch(value: unknown, expected: Expected, path = ""): string | null {
   if (typeof expected === "function") return expected(value) ? null : path;
@@ -21,6 +30,28 @@ export function findMismatch(value: unknown, expected: Expected, path = ""): str
 }
 
 export const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+
+export const isAnyText = (value: unknown): value is string => typeof value === "string";
+
+export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
+
+export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
+
+export const isOneOf =
+  <Choice extends string>(...choices: Choice[]) =>
+  (value: unknown): value is Choice =>
+    choices.includes(value as Choice);
+
+export const orNull =
+  <const Wanted extends Expected>(expected: Wanted) =>
+  (value: unknown): value is ValueOf<Wanted> | null =>
+    value === null || findMismatch(value, expected) === null;
+
+/** For a member that may be missing. */
+export const optional =
+  <const Wanted extends Expected>(expected: Wanted) =>
+  (value: unknown): value is ValueOf<Wanted> | undefined =>
+    value === undefined || findMismatch(value, expected) === null;
 
 /** A number of bytes; nothing that is sent is empty. */
 export const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;

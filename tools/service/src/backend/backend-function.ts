@@ -1,4 +1,4 @@
-import { type Expected, findMismatch } from "../find-mismatch.ts";
+import { type Expected, type ExpectedRecord, findMismatch, type ValueOf } from "../find-mismatch.ts";
 import type { ControlGrants } from "../machines/control-grants.ts";
 import type { Account, Machine, Model, Upload } from "../model/model.ts";
 import type { AskProvider } from "../providers/ask-provider.ts";
@@ -22,6 +22,8 @@ export type FunctionArguments = Record<string, unknown>;
 
 export interface BackendFunction {
   kind: FunctionKind;
+  /** What a call has to say, and nothing else. */
+  args: ExpectedRecord;
   run(context: CallContext, args: FunctionArguments): unknown;
 }
 
@@ -29,7 +31,10 @@ export type BackendFunctions = Record<string, BackendFunction>;
 
 const make =
   (kind: FunctionKind) =>
-  (run: BackendFunction["run"]): BackendFunction => ({ kind, run });
+  <const Args extends ExpectedRecord>(
+    args: Args,
+    run: (context: CallContext, args: ValueOf<Args>) => unknown,
+  ): BackendFunction => ({ kind, args, run: run as BackendFunction["run"] });
 export const query = make("query");
 export const mutation = make("mutation");
 export const action = make("action");
@@ -68,14 +73,7 @@ export async function completeUpload({ storage }: CallContext, upload: Upload, p
   if (outcome === "damaged") throw new BackendError("What was uploaded is not what was announced.");
 }
 
-/** For calls that the client alone makes, and always in the same form. */
 export function requireArguments(args: FunctionArguments, expected: Expected): void {
   const path = findMismatch(args, expected);
   if (path !== null) throw new BackendError(`Argument "${path}" is wrong.`);
-}
-
-export function textArgument(args: FunctionArguments, name: string): string {
-  const value = args[name];
-  if (typeof value !== "string" || value.trim() === "") throw new BackendError(`Argument "${name}" must be a text.`);
-  return value;
 }

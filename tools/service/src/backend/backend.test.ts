@@ -92,6 +92,8 @@ test("refusals reach the caller with message and data", async () => {
   const client = connect();
   await expect(client.query(query("hello:getViewer"), {})).rejects.toThrow("Not signed in.");
   await expect(client.action(action("hello:getViewer"), {})).rejects.toThrow("Could not find public function");
+  await expect(client.query(query("hello:getViewer"), { more: 1 })).rejects.toThrow('Argument "more" is wrong.');
+  await expect(client.query(query("workbench:thread"), {})).rejects.toThrow('Argument "threadId" is wrong.');
   backend.failFunction("*", { kind: "error", message: "client_upgrade_required", data: "client_upgrade_required" });
   await expect(client.mutation(mutation("claudeTokens:clearForViewer"), {})).rejects.toMatchObject({
     message: expect.stringContaining("client_upgrade_required"),

@@ -6,7 +6,7 @@ import type { Store } from "../model/store.ts";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
 import type { AskProvider } from "../providers/ask-provider.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
-import { BackendError, type FunctionArguments, type FunctionKind } from "./backend-function.ts";
+import { BackendError, type FunctionArguments, type FunctionKind, requireArguments } from "./backend-function.ts";
 import { backendFunctions } from "./backend-functions.ts";
 import { createFileStorage } from "./file-storage.ts";
 import { createInitWorkflow } from "./init-workflow.ts";
@@ -113,6 +113,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
     function execute(): unknown {
       const found = Object.hasOwn(backendFunctions, name) ? backendFunctions[name] : undefined;
       if (found?.kind !== kind) throw new BackendError(`Could not find public function for '${name}' as a ${kind}.`);
+      requireArguments(args, found.args);
       const userId = (token && tokens.verify(token)?.sub.split("|")[0]) ?? null;
       const account = store.model.accounts.find(({ id }) => id === userId) ?? null;
       const context = { model: store.model, account, now: Date.now(), grants, storage, askProvider, createUploadUrl };

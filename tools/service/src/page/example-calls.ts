@@ -19,6 +19,10 @@ const PROJECT_IDS = { projectFingerprint: "project_1", projectId: "project_1" };
 const JOB = { jobId: "job_1", ...PROJECT_IDS };
 /** As `desktopOnboarding.validateProjectDirectory` names it. */
 const REPO = { repoRoot: "/home/me/harbor-api", projectId: "project_1", alias: "harbor-api" };
+const NEW_PROJECT = {
+  ...{ origin: "git@git.example:harbor/api.git", normalizedOrigin: "git.example/harbor/api" },
+  ...{ ...PROJECT_IDS, repoRoot: REPO.repoRoot, selectedAgents: { codex: true, claudeCode: true } },
+};
 const PROJECT = { repo: REPO };
 /** As a scan finds it. */
 const DATABASE = {
@@ -172,10 +176,10 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       cancelAgentAuth: [{ agent: "codex" }],
     },
     desktopInit: {
-      preflightProject: [{ alias, ...PROJECT_IDS }],
+      preflightProject: [{ alias, ...NEW_PROJECT }],
       upsertRegistryStatus: [{ alias, ...PROJECT_IDS, initStatus: "local_required" }],
       removeRegistryProject: [{ alias, ...PROJECT_IDS }],
-      startOrResumeJob: [{ alias, ...PROJECT_IDS }],
+      startOrResumeJob: [{ alias, ...NEW_PROJECT, forkStartupScript: "", repoFolderName: "harbor-api" }],
       createUploadSession: [
         {
           ...JOB,

@@ -1,5 +1,6 @@
 import { readChatGptJwtClaims } from "@orvane/forgebay-core/codex-chatgpt-auth-json";
 import { readRecord } from "@orvane/forgebay-core/read-value";
+import { isOneOf, isText, optional, orNull } from "../../find-mismatch.ts";
 import type { AgentLogins, ClaudeCredential, CodexCredential } from "../../model/model.ts";
 import {
   BackendError,
@@ -8,7 +9,6 @@ import {
   mutation,
   query,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
 
 const YEAR_MS = 365 * 24 * 3_600_000;
@@ -19,9 +19,19 @@ const NEVER_CHECKED = {
   lastRuntimeAuthFailureReason: null,
 };
 
+const CLAUDE_CREDENTIAL = {
+  authMode: isOneOf("oauth", "api_key"),
+  token: isText,
+  exchangeIdentity: optional({
+    accountEmail: orNull(isText),
+    accountUuid: orNull(isText),
+    organizationUuid: orNull(isText),
+  }),
+};
+
 /** The coding agents' logins that the service keeps for its machines. */
 export const agentCredentialFunctions: BackendFunctions = {
-  "claudeTokens:getForViewer": query((context) => {
+  "claudeTokens:getForViewer": query({}, (context) => {
     const { claude } = findLogins(context);
     if (!claude) return { hasToken: false };
     const { authMode, accountEmail, expiresAt, updatedAt, token } = claude;
@@ -37,27 +47,24 @@ export const agentCredentialFunctions: BackendFunctions = {
     };
   }),
 
-  "claudeTokens:setForViewer": mutation((context, args) => {
-    const token = textArgument(args, "token");
-    const authMode = args.authMode === "api_key" ? "api_key" : "oauth";
-    const identity = args.exchangeIdentity as { accountEmail?: string | null } | undefined;
+  "claudeTokens:setForViewer": mutation(CLAUDE_CREDENTIAL, (context, { authMode, exchangeIdentity, token }) => {
     const expiresAt = authMode === "oauth" ? context.now + YEAR_MS : null;
     findLogins(context).claude = {
       authMode,
       token,
-      accountEmail: identity?.accountEmail ?? null,
+      accountEmail: exchangeIdentity?.accountEmail ?? null,
       expiresAt,
       updatedAt: context.now,
     };
     return { updatedAt: context.now, ...(expiresAt === null ? {} : { expiresAt }) };
   }),
 
-  "claudeTokens:clearForViewer": mutation((context) => {
+  "claudeTokens:clearForViewer": mutation({}, (context) => {
     findLogins(context).claude = null;
     return null;
   }),
 
-  "codexAuthCaches:getForViewer": query((context) => {
+  "codexAuthCaches:getForViewer": query({}, (context) => {
     const { codex } = findLogins(context);
     if (!codex) return { hasAuth: false };
     const { claims, key } = readCodexAuth(codex.authJson);
@@ -72,19 +79,18 @@ export const agentCredentialFunctions: BackendFunctions = {
     };
   }),
 
-  "codexAuthCaches:getAuthJsonForViewer": query((context) => {
+  "codexAuthCaches:getAuthJsonForViewer": query({}, (context) => {
     const { codex } = findLogins(context);
     return { hasAuth: Boolean(codex), authJson: codex?.authJson ?? null, updatedAt: codex?.updatedAt ?? null };
   }),
 
-  "codexAuthCaches:setForViewer": mutation((context, args) => {
-    const authJson = textArgument(args, "authJson");
+  "codexAuthCaches:setForViewer": mutation({ authJson: isText }, (context, { authJson }) => {
     parseAuthJson(authJson);
     findLogins(context).codex = { authJson, updatedAt: context.now };
     return { updatedAt: context.now };
   }),
 
-  "codexAuthCaches:clearForViewer": mutation((context) => {
+  "codexAuthCaches:clearForViewer": mutation({}, (context) => {
     findLogins(context).codex = null;
     return null;
   }),

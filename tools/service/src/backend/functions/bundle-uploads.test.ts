@@ -46,7 +46,11 @@ function connect(userId = "user_mira"): Call {
 /** A new project's job and a session for its bundle, with what the client says about it. */
 async function begin(call: Call, bundle = BUNDLE) {
   const sizeBytes = bundle.length;
-  const project = { projectFingerprint: randomUUID(), projectId: "project", alias: "shop" };
+  const project = {
+    ...{ alias: "shop", origin: null, normalizedOrigin: null, repoRoot: "/shop", repoFolderName: "shop" },
+    ...{ projectFingerprint: randomUUID(), projectId: "project", forkStartupScript: "" },
+    selectedAgents: { codex: true, claudeCode: true },
+  };
   const { job } = await call(functions.startOrResumeJob, project);
   const { jobId, projectFingerprint, projectId } = job;
   const summary = { uncompressedSizeBytes: 20, tarGzipSizeBytes: sizeBytes, categories: { repositories: 20 } };

@@ -5,7 +5,7 @@ import {
   evaluateDesktopInitBundleSize,
 } from "@orvane/forgebay-core/init-contract/bundle";
 import { isRecord } from "@orvane/forgebay-core/read-value";
-import { type ExpectedRecord, isSha256, isSize, isText } from "../../find-mismatch.ts";
+import { isSha256, isSize, isText } from "../../find-mismatch.ts";
 import type { Upload } from "../../model/model.ts";
 import {
   action,
@@ -14,24 +14,26 @@ import {
   type CallContext,
   completeUpload,
   type FunctionArguments,
-  requireArguments,
 } from "../backend-function.ts";
 import { STORAGE_PLACE } from "../expected-records.ts";
 import { JOB_ARGUMENTS, requireInitJob, requireWaitingJob } from "../find-init-job.ts";
 
+const NEW_BUNDLE = {
+  ...JOB_ARGUMENTS,
+  encryptedSizeBytes: isSize,
+  ciphertextSha256: isSha256,
+  bundleSizeSummary: { uncompressedSizeBytes: isSize, tarGzipSizeBytes: isSize, categories: isRecord },
+};
+const MULTIPART_UPLOAD = { ...JOB_ARGUMENTS, sessionId: isText, uploadId: isText };
+
 /** The way of a new machine's bundle into storage, in one piece or in parts. */
 export const bundleUploadFunctions: BackendFunctions = {
-  "projectInitJobsNode:createUploadSessionForViewer": action((context, args) => {
-    const { encryptedSizeBytes, ciphertextSha256, bundleSizeSummary } = args as unknown as UploadRequest;
-    requireArguments(args, {
-      ...JOB_ARGUMENTS,
-      encryptedSizeBytes: isSize,
-      ciphertextSha256: isSha256,
-      // Encryption adds no byte to the compressed bundle.
-      bundleSizeSummary: { uncompressedSizeBytes: isSize, tarGzipSizeBytes: encryptedSizeBytes, categories: isRecord },
-    });
+  "projectInitJobsNode:createUploadSessionForViewer": action(NEW_BUNDLE, (context, args) => {
+    const { encryptedSizeBytes, ciphertextSha256 } = args;
+    const { categories, tarGzipSizeBytes, uncompressedSizeBytes } = args.bundleSizeSummary;
+    // Encryption adds no byte to the compressed bundle.
+    if (tarGzipSizeBytes !== encryptedSizeBytes) throw new BackendError("The bundle's sizes contradict each other.");
     const { jobId, ownerId } = requireWaitingJob(context, args);
-    const { uncompressedSizeBytes, categories } = bundleSizeSummary;
     const { reasons } = evaluateDesktopInitBundleSize({ uncompressedSizeBytes, encryptedSizeBytes });
     if (reasons.length > 0) throw new BackendError(`The bundle is too large: ${reasons.join(", ")}.`);
 
@@ -60,25 +62,31 @@ export const bundleUploadFunctions: BackendFunctions = {
     };
   }),
 
-  "projectInitJobsNode:refreshMultipartUploadPartsForViewer": action((context, args) => {
-    const upload = requireMultipartUpload(context, args, { partNumbers: Array.isArray });
-    const wanted = args.partNumbers as unknown[];
-    const expiresAt = findExpiry(context);
-    const parts = context.storage.sign(upload, expiresAt).filter(({ partNumber }) => wanted.includes(partNumber));
-    if (parts.length !== wanted.length) throw new BackendError("The upload has no such parts.");
-    return { parts: parts.map(({ partNumber, uploadUrl }) => ({ partNumber, uploadUrl })), expiresAt };
-  }),
+  "projectInitJobsNode:refreshMultipartUploadPartsForViewer": action(
+    { ...MULTIPART_UPLOAD, partNumbers: Array.isArray },
+    (context, args) => {
+      const upload = requireMultipartUpload(context, args);
+      const wanted = args.partNumbers;
+      const expiresAt = findExpiry(context);
+      const parts = context.storage.sign(upload, expiresAt).filter(({ partNumber }) => wanted.includes(partNumber));
+      if (parts.length !== wanted.length) throw new BackendError("The upload has no such parts.");
+      return { parts: parts.map(({ partNumber, uploadUrl }) => ({ partNumber, uploadUrl })), expiresAt };
+    },
+  ),
 
-  "projectInitJobsNode:listMultipartUploadedPartsForViewer": action((context, args) => ({
+  "projectInitJobsNode:listMultipartUploadedPartsForViewer": action(MULTIPART_UPLOAD, (context, args) => ({
     parts: context.storage.listParts(requireMultipartUpload(context, args)),
   })),
 
-  "projectInitJobsNode:completeMultipartUploadForViewer": action(async (context, args) => {
-    await completeUpload(context, requireMultipartUpload(context, args, { parts: Array.isArray }), args.parts);
-    return { ok: true };
-  }),
+  "projectInitJobsNode:completeMultipartUploadForViewer": action(
+    { ...MULTIPART_UPLOAD, parts: Array.isArray },
+    async (context, args) => {
+      await completeUpload(context, requireMultipartUpload(context, args), args.parts);
+      return { ok: true };
+    },
+  ),
 
-  "projectInitJobsNode:abortMultipartUploadForViewer": action((context, args) => {
+  "projectInitJobsNode:abortMultipartUploadForViewer": action(MULTIPART_UPLOAD, (context, args) => {
     const upload = requireMultipartUpload(context, args);
     requireWaitingJob(context, args);
     context.storage.remove(upload);
@@ -86,14 +94,7 @@ export const bundleUploadFunctions: BackendFunctions = {
   }),
 };
 
-interface UploadRequest {
-  encryptedSizeBytes: number;
-  ciphertextSha256: string;
-  bundleSizeSummary: { uncompressedSizeBytes: number; categories: unknown };
-}
-
-function requireMultipartUpload(context: CallContext, args: FunctionArguments, more: ExpectedRecord = {}): Upload {
-  requireArguments(args, { ...JOB_ARGUMENTS, sessionId: isText, uploadId: isText, ...more });
+function requireMultipartUpload(context: CallContext, args: FunctionArguments): Upload {
   const { jobId } = requireInitJob(context, args);
   const upload = context.model.uploads.find(
     ({ uploadId, sessionId, partSizeBytes, bundle }) =>

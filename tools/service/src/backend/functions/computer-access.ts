@@ -1,5 +1,16 @@
 import { isRecord } from "@orvane/forgebay-core/read-value";
-import { type ExpectedRecord, isSha256, isSize, isText } from "../../find-mismatch.ts";
+import {
+  type ExpectedRecord,
+  isAnyText,
+  isBoolean,
+  isCount,
+  isOneOf,
+  isSha256,
+  isSize,
+  isText,
+  optional,
+  orNull,
+} from "../../find-mismatch.ts";
 import type { ComputerRequest, PhonePairing } from "../../model/model.ts";
 import {
   type BackendFunctions,
@@ -22,9 +33,40 @@ import {
 const TIMED_ALWAYS_MS = 3 * 3_600_000;
 const INLINE_OUTPUT_BYTES = 65_536;
 
+const COMPUTER = { computerId: isText };
+const REQUEST = { ...COMPUTER, requestId: isText };
+const PAIRING = { ...COMPUTER, pairingId: isText };
+const NEW_COMPUTER = {
+  ...COMPUTER,
+  name: isText,
+  platform: isOneOf("darwin", "linux"),
+  shell: isText,
+  appVersion: isAnyText,
+};
+const INSPECTION = {
+  itemKind: isOneOf("file", "folder"),
+  sizeBytes: isCount,
+  fileCount: isCount,
+  cloudOnlyCount: isCount,
+  sensitive: isBoolean,
+};
+const APPROVAL = isOneOf("always_allow", "click", "phone");
+const DENIAL = { ...REQUEST, reason: isText, failureReason: optional(isText) };
+const COMPLETION = {
+  ...REQUEST,
+  outcome: isOneOf("completed", "failed", "stopped"),
+  failureReason: orNull(isText),
+  result: orNull(isRecord),
+};
+const SETTING = {
+  scope: isOneOf("forgebay", "project"),
+  id: isText,
+  choice: isOneOf("always", "always_3h", "ask", "off"),
+};
+
 /** What the desktop client says and asks about its computer, on which agents may act. */
 export const computerAccessFunctions: BackendFunctions = {
-  "computerAccess:pendingForComputer": query((context, { computerId }) => {
+  "computerAccess:pendingForComputer": query(COMPUTER, (context, { computerId }) => {
     const viewer = requireViewer(context);
     const active = findActiveComputer(context);
     const computer = active?.computerId === computerId ? active : null;
@@ -41,60 +83,49 @@ export const computerAccessFunctions: BackendFunctions = {
     };
   }),
 
-  "computerAccess:registerForViewer": mutation((context, args) => {
+  "computerAccess:registerForViewer": mutation(NEW_COMPUTER, (context, { computerId, name, platform }) => {
     const { id: ownerId } = requireViewer(context);
-    const isPlatform = (value: unknown) => value === "darwin" || value === "linux";
-    const isAnyText = (value: unknown) => typeof value === "string";
-    requireArguments(args, {
-      ...{ computerId: isText, name: isText, platform: isPlatform, shell: isText, appVersion: isAnyText },
-    });
     const { computers } = context.model;
-    const {
-      appVersion: _,
-      shell: __,
-      ...details
-    } = args as Record<"computerId" | "name" | "platform", string> & FunctionArguments;
+    const details = { computerId, name, platform };
     for (const other of computers) {
-      if (other.ownerId !== ownerId || other.computerId === details.computerId) continue;
+      if (other.ownerId !== ownerId || other.computerId === computerId) continue;
       other.isActive = false;
       endPending(other.requests, "moved");
     }
-    const known = computers.find(
-      (computer) => computer.computerId === details.computerId && computer.ownerId === ownerId,
-    );
+    const known = computers.find((each) => each.computerId === computerId && each.ownerId === ownerId);
     const computer = known ?? { ownerId, requests: [], ...details, isActive: true, paused: false };
     if (known) Object.assign(known, details, { isActive: true, paused: false });
     else computers.push(computer);
     return { ok: true };
   }),
 
-  "computerAccess:forgetForViewer": mutation((context, args) => {
+  "computerAccess:forgetForViewer": mutation(COMPUTER, (context, args) => {
     const computer = requireComputer(context, args);
     computer.isActive = false;
     endPending(computer.requests, "turned_off");
     return { ok: true };
   }),
 
-  "computerAccess:setPausedForViewer": mutation((context, args) => {
+  "computerAccess:setPausedForViewer": mutation({ ...COMPUTER, paused: isBoolean }, (context, args) => {
     const computer = requireComputer(context, args);
-    computer.paused = args.paused === true;
+    computer.paused = args.paused;
     if (computer.paused) endPending(computer.requests, "paused");
     return { ok: true };
   }),
 
-  "computerAccess:acknowledgeForViewer": mutation((context, args) => {
+  "computerAccess:acknowledgeForViewer": mutation({ ...REQUEST, needsApproval: isBoolean }, (context, args) => {
     const request = findRequest(context, args, "pending");
-    if (request) request.needsApproval = args.needsApproval === true;
+    if (request) request.needsApproval = args.needsApproval;
     return { ok: request !== undefined };
   }),
 
-  "computerAccess:reportCopyInspectionForViewer": mutation((context, args) => {
+  "computerAccess:reportCopyInspectionForViewer": mutation({ ...REQUEST, inspection: INSPECTION }, (context, args) => {
     const request = findRequest(context, args, "pending");
     if (request) request.inspection = args.inspection;
     return { ok: request !== undefined };
   }),
 
-  "computerAccess:claimForViewer": mutation((context, args) => {
+  "computerAccess:claimForViewer": mutation({ ...REQUEST, approvedBy: APPROVAL }, (context, args) => {
     const request = findRequest(context, args, "pending");
     if (!request) return { ok: false, code: "ended" };
     if (!isApproved(context, request, args.approvedBy)) return { ok: false, code: "needs_approval" };
@@ -102,18 +133,12 @@ export const computerAccessFunctions: BackendFunctions = {
     return { ok: true, payload: request.payload };
   }),
 
-  "computerAccess:completeForViewer": mutation((context, args) => {
+  "computerAccess:completeForViewer": mutation(COMPLETION, (context, args) => {
     const request = findRequest(context, args, "running");
     if (!request) return { ok: false };
-    const {
-      outcome: kind,
-      failureReason: reason,
-      result,
-    } = args as { outcome: string; failureReason: string | null } & FunctionArguments;
+    const { outcome: kind, failureReason: reason, result } = args;
     requireArguments(args, {
-      computerId: isText,
-      requestId: isText,
-      outcome: (value) => ["completed", "failed", "stopped"].includes(value as string),
+      ...COMPLETION,
       failureReason: kind === "failed" ? isText : null,
       result: result === null ? () => kind !== "completed" : expectResult(context, request),
     });
@@ -121,13 +146,13 @@ export const computerAccessFunctions: BackendFunctions = {
     return { ok: true };
   }),
 
-  "computerAccess:denyForViewer": mutation((context, args) => {
+  "computerAccess:denyForViewer": mutation(DENIAL, (context, args) => {
     const request = findRequest(context, args, "pending");
-    if (request) endPending([request], String(args.reason), (args.failureReason as string | undefined) ?? null);
+    if (request) endPending([request], args.reason, args.failureReason);
     return { ok: request !== undefined };
   }),
 
-  "computerAccess:endInterruptedForViewer": mutation((context, args) => {
+  "computerAccess:endInterruptedForViewer": mutation(COMPUTER, (context, args) => {
     for (const request of requireComputer(context, args).requests) {
       const outcome = { kind: "interrupted", reason: null, result: null };
       if (request.status === "running") Object.assign(request, { status: "ended", outcome });
@@ -135,33 +160,27 @@ export const computerAccessFunctions: BackendFunctions = {
     return { ok: true };
   }),
 
-  "computerAccess:outputUploadUrlForViewer": mutation((context, args) => {
+  "computerAccess:outputUploadUrlForViewer": mutation(REQUEST, (context, args) => {
     requireComputer(context, args);
     return { uploadUrl: context.createUploadUrl() };
   }),
 
-  "onboxAgentComputerAccess:setForViewer": mutation((context, args) => {
-    const choices = ["always", "always_3h", "ask", "off"];
-    requireArguments(args, {
-      scope: (value) => value === "forgebay" || value === "project",
-      id: isText,
-      choice: (value) => choices.includes(value as string),
-    });
+  "onboxAgentComputerAccess:setForViewer": mutation(SETTING, (context, { choice, id, scope }) => {
     const { settings } = accessOf(context, requireViewer(context).id);
-    const key = `${args.scope}:${args.id}`;
-    if (args.choice === "ask") delete settings[key];
-    else if (args.choice === "always_3h") settings[key] = { choice: "always", endsAt: context.now + TIMED_ALWAYS_MS };
-    else settings[key] = { choice: args.choice as "always" | "off", endsAt: null };
+    const key = `${scope}:${id}`;
+    if (choice === "ask") delete settings[key];
+    else if (choice === "always_3h") settings[key] = { choice: "always", endsAt: context.now + TIMED_ALWAYS_MS };
+    else settings[key] = { choice, endsAt: null };
     return { ok: true };
   }),
 
-  "computerAccess:turnOffPhoneApprovalForViewer": mutation((context, args) => {
+  "computerAccess:turnOffPhoneApprovalForViewer": mutation(COMPUTER, (context, args) => {
     requireComputer(context, args);
     accessOf(context, requireViewer(context).id).phone = null;
     return { ok: true };
   }),
 
-  "computerAccessPhone:confirmPhonePairingForViewer": mutation((context, args) => {
+  "computerAccessPhone:confirmPhonePairingForViewer": mutation(PAIRING, (context, args) => {
     const pairing = takePairing(context, args);
     if (pairing) {
       const { name, pairingId } = pairing;
@@ -170,7 +189,7 @@ export const computerAccessFunctions: BackendFunctions = {
     return { ok: pairing !== null };
   }),
 
-  "computerAccessPhone:declinePhonePairingForViewer": mutation((context, args) => ({
+  "computerAccessPhone:declinePhonePairingForViewer": mutation(PAIRING, (context, args) => ({
     ok: takePairing(context, args) !== null,
   })),
 };
@@ -216,7 +235,6 @@ function expectResult(
   context: CallContext,
   { operation }: ComputerRequest,
 ): ExpectedRecord | ((value: unknown) => boolean) {
-  const isCount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0;
   if (operation === "get") {
     const { uploads } = context.model;
     return (value) =>
@@ -229,7 +247,6 @@ function expectResult(
         ({ isComplete, sessionId, sha256 }) => isComplete && sessionId === value.transferId && sha256 === value.sha256,
       );
   }
-  const orNull = (test: (value: unknown) => boolean) => (value: unknown) => value === null || test(value);
   const isOutput = (value: unknown) => typeof value === "string" && Buffer.byteLength(value) <= INLINE_OUTPUT_BYTES;
   return {
     kind: "run",
@@ -237,7 +254,7 @@ function expectResult(
     signal: orNull(isText),
     stdout: isOutput,
     stderr: isOutput,
-    truncated: (value) => typeof value === "boolean",
+    truncated: isBoolean,
     outputBytes: isCount,
     outputStorageId: orNull(isText),
     durationMs: isCount,

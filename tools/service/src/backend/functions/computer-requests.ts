@@ -1,5 +1,6 @@
 import { randomInt, randomUUID } from "node:crypto";
 import { readText } from "@orvane/forgebay-core/read-value";
+import { isAnyText, isOneOf, isText, optional, type ValueOf } from "../../find-mismatch.ts";
 import type { Account, Computer, ComputerRequest } from "../../model/model.ts";
 import {
   BackendError,
@@ -8,7 +9,6 @@ import {
   type FunctionArguments,
   mutation,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
 import {
   accessOf,
@@ -22,9 +22,20 @@ import {
 const KEPT_REQUESTS = 20;
 const PAIRING_TIMEOUT_MS = 2 * 60_000;
 
+const REQUEST = { requestId: isText };
+/** As the workbench's form has it. */
+const QUESTION = {
+  threadId: isText,
+  operation: isOneOf("get", "run"),
+  text: isText,
+  folder: optional(isAnyText),
+  timeoutSeconds: optional(isAnyText),
+  reason: optional(isAnyText),
+};
+
 /** The agents' and the phone's part in computer access, which a person plays at the workbench. */
 export const computerRequestFunctions: BackendFunctions = {
-  "workbench:askComputer": mutation((context, args) => {
+  "workbench:askComputer": mutation(QUESTION, (context, args) => {
     const source = findSource(context, args.threadId);
     if (!source) throw new BackendError("This thread no longer exists.");
     const computer = requireReadyComputer(context);
@@ -46,12 +57,12 @@ export const computerRequestFunctions: BackendFunctions = {
     return { requestId: request.requestId };
   }),
 
-  "workbench:cancelComputerRequest": mutation((context, args) => {
+  "workbench:cancelComputerRequest": mutation(REQUEST, (context, args) => {
     endPending([requirePending(context, args)], "cancelled");
     return null;
   }),
 
-  "workbench:pairPhone": mutation((context) => {
+  "workbench:pairPhone": mutation({}, (context) => {
     requireReadyComputer(context);
     accessOf(context, requireViewer(context).id).phonePairing = {
       pairingId: randomUUID(),
@@ -62,12 +73,12 @@ export const computerRequestFunctions: BackendFunctions = {
     return null;
   }),
 
-  "workbench:unpairPhone": mutation((context) => {
+  "workbench:unpairPhone": mutation({}, (context) => {
     Object.assign(accessOf(context, requireViewer(context).id), { phone: null, phonePairing: null });
     return null;
   }),
 
-  "workbench:approveOnPhone": mutation((context, args) => {
+  "workbench:approveOnPhone": mutation(REQUEST, (context, args) => {
     const { phone } = accessOf(context, requireViewer(context).id);
     if (!phone) throw new BackendError("No phone is paired.");
     requirePending(context, args).phoneApproval = { at: context.now, pairingId: phone.pairingId };
@@ -117,9 +128,8 @@ function requirePending(context: CallContext, { requestId }: FunctionArguments):
 }
 
 /** The text goes on as it is: agents may write anything. */
-function readPayload(args: FunctionArguments): Pick<ComputerRequest, "operation" | "payload"> {
+function readPayload(args: ValueOf<typeof QUESTION>): Pick<ComputerRequest, "operation" | "payload"> {
   const reason = readText(args.reason);
-  textArgument(args, "text");
   if (args.operation === "get") return { operation: "get", payload: { path: args.text, reason } };
   const timeoutMs = Number(args.timeoutSeconds) * 1_000 || 120_000;
   return { operation: "run", payload: { command: args.text, cwd: readText(args.folder) || null, timeoutMs, reason } };

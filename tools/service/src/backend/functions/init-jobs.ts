@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { readRecord } from "@orvane/forgebay-core/read-value";
+import { isRecord, readRecord } from "@orvane/forgebay-core/read-value";
+import { isAnyText, isBoolean, isText, optional, orNull } from "../../find-mismatch.ts";
 import type { InitJob } from "../../model/model.ts";
 import {
   BackendError,
@@ -8,14 +9,33 @@ import {
   query,
   requireArguments,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
 import { expectKeyEnvelope, expectUploadManifest } from "../expected-records.ts";
 import { describeInitJob, findInitJob, JOB_ARGUMENTS, requireInitJob, requireWaitingJob } from "../find-init-job.ts";
 
+/** How the client describes a folder that is to become a machine's project. */
+const PROJECT = {
+  alias: isText,
+  origin: orNull(isText),
+  normalizedOrigin: orNull(isText),
+  projectFingerprint: isText,
+  projectId: isText,
+  repoRoot: isText,
+  selectedAgents: { codex: isBoolean, claudeCode: isBoolean },
+};
+const NEW_JOB = {
+  ...PROJECT,
+  forkStartupScript: isAnyText,
+  repoFolderName: isText,
+  resourceConfigKey: optional(isText),
+  managedGithubAccess: optional(isRecord),
+  projectConfigurationInput: optional(isRecord),
+  setupThreadModelChoice: optional(isRecord),
+};
+
 /** The jobs that turn a local project into a machine. */
 export const initJobFunctions: BackendFunctions = {
-  "projectInitJobs:preflightProjectForViewer": query((context, args) => {
+  "projectInitJobs:preflightProjectForViewer": query(PROJECT, (context, args) => {
     const viewer = requireViewer(context);
     const machines = context.model.machines.filter((machine) => machine.ownerId === viewer.id);
     const entry = (machine: (typeof machines)[number] | undefined) =>
@@ -33,9 +53,9 @@ export const initJobFunctions: BackendFunctions = {
     };
   }),
 
-  "projectInitJobs:startOrResumeForViewer": mutation((context, args) => {
+  "projectInitJobs:startOrResumeForViewer": mutation(NEW_JOB, (context, args) => {
+    const { alias, projectFingerprint, projectId, resourceConfigKey = null } = args;
     const viewer = requireViewer(context);
-    const projectFingerprint = textArgument(args, "projectFingerprint");
     const known = context.model.initJobs.find(
       (job) => job.ownerId === viewer.id && job.projectFingerprint === projectFingerprint && job.phase !== "destroyed",
     );
@@ -43,18 +63,18 @@ export const initJobFunctions: BackendFunctions = {
     const job: InitJob = {
       jobId: `job_${randomUUID()}`,
       ownerId: viewer.id,
-      alias: textArgument(args, "alias"),
-      projectId: textArgument(args, "projectId"),
+      alias,
+      projectId,
       projectFingerprint,
       phase: "awaiting_bundle_upload",
       status: "waiting_for_desktop",
-      resourceConfigKey: typeof args.resourceConfigKey === "string" ? args.resourceConfigKey : null,
+      resourceConfigKey,
     };
     context.model.initJobs.push(job);
     return { job: describeInitJob(job) };
   }),
 
-  "projectInitJobs:commitUploadForViewer": mutation((context, args) => {
+  "projectInitJobs:commitUploadForViewer": mutation({ ...JOB_ARGUMENTS, manifest: isRecord }, (context, args) => {
     const sessionId = readSessionId(args.manifest);
     const known = requireInitJob(context, args);
     // Who missed the answer commits once more.
@@ -73,29 +93,32 @@ export const initJobFunctions: BackendFunctions = {
     return { job: describeInitJob(job) };
   }),
 
-  "projectInitJobs:commitDecryptKeyEnvelopeForViewer": mutation((context, args) => {
-    const job = requireInitJob(context, args);
-    const { remoteDecryptPublicKey: publicKey, uploadManifest } = job;
-    if (!publicKey || uploadManifest?.encryption.keyEnvelopeStatus === "extracted") {
-      throw new BackendError("This setup is not waiting for a key.");
-    }
-    const envelope = readRecord(args.envelope);
-    requireArguments(args, { ...JOB_ARGUMENTS, envelope: expectKeyEnvelope(job, envelope) });
-    job.keyEnvelope = envelope;
-    Object.assign(uploadManifest!.encryption, {
-      keyEnvelopeStatus: "envelope_committed",
-      remotePublicKeyId: publicKey.id,
-      envelopeSha256: envelope.envelopeSha256,
-    });
-    if (job.phase === "awaiting_decrypt_key_envelope") job.phase = "downloading_bundle_to_box";
-    return { job: describeInitJob(job) };
-  }),
+  "projectInitJobs:commitDecryptKeyEnvelopeForViewer": mutation(
+    { ...JOB_ARGUMENTS, envelope: isRecord },
+    (context, args) => {
+      const job = requireInitJob(context, args);
+      const { remoteDecryptPublicKey: publicKey, uploadManifest } = job;
+      if (!publicKey || uploadManifest?.encryption.keyEnvelopeStatus === "extracted") {
+        throw new BackendError("This setup is not waiting for a key.");
+      }
+      const { envelope } = args;
+      requireArguments(args, { ...JOB_ARGUMENTS, envelope: expectKeyEnvelope(job, envelope) });
+      job.keyEnvelope = envelope;
+      Object.assign(uploadManifest!.encryption, {
+        keyEnvelopeStatus: "envelope_committed",
+        remotePublicKeyId: publicKey.id,
+        envelopeSha256: envelope.envelopeSha256,
+      });
+      if (job.phase === "awaiting_decrypt_key_envelope") job.phase = "downloading_bundle_to_box";
+      return { job: describeInitJob(job) };
+    },
+  ),
 
-  "projectInitJobs:getProgressForViewer": query((context, args) => ({
+  "projectInitJobs:getProgressForViewer": query(JOB_ARGUMENTS, (context, args) => ({
     job: describeInitJob(findInitJob(context, args)),
   })),
 
-  "projectInitJobs:destroyStartOverForViewer": mutation((context, args) => {
+  "projectInitJobs:destroyStartOverForViewer": mutation(JOB_ARGUMENTS, (context, args) => {
     const job = findInitJob(context, args);
     if (!job || job.phase === "destroyed") return { destroyed: false };
     job.phase = "destroying";
@@ -103,7 +126,7 @@ export const initJobFunctions: BackendFunctions = {
     return { destroyed: true };
   }),
 
-  "projectInitJobs:retryRecoverableFailureForViewer": mutation((context, args) => {
+  "projectInitJobs:retryRecoverableFailureForViewer": mutation(JOB_ARGUMENTS, (context, args) => {
     const job = requireInitJob(context, args);
     if (job.phase === "failed_recoverable") {
       job.phase = "remote_provisioning";
@@ -113,7 +136,7 @@ export const initJobFunctions: BackendFunctions = {
     return { job: describeInitJob(job) };
   }),
 
-  "projectInitJobs:getMarkerRepairStateForViewer": query((context, args) => {
+  "projectInitJobs:getMarkerRepairStateForViewer": query(JOB_ARGUMENTS, (context, args) => {
     const job = findInitJob(context, args);
     return { repairable: job?.phase === "complete", job: describeInitJob(job) };
   }),

@@ -1,48 +1,49 @@
 import { randomUUID } from "node:crypto";
-import { type ExpectedRecord, isText } from "../../find-mismatch.ts";
+import { isRecord } from "@orvane/forgebay-core/read-value";
+import { type ExpectedRecord, isCount, isOneOf, isText, orNull, type ValueOf } from "../../find-mismatch.ts";
 import type { McpBinding, McpServer } from "../../model/model.ts";
 import {
   BackendError,
   type BackendFunctions,
   type CallContext,
-  type FunctionArguments,
   mutation,
   requireArguments,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
 
 const ATTEMPT_MS = 10 * 60_000;
+const ATTEMPT = { bindingId: isText, attemptNonce: isText };
 
 /** The MCP servers that people's agents may use, each agent with a sign-in of its own. */
 export const mcpServerFunctions: BackendFunctions = {
-  "mcpAgentBindings:startAuthorizationForViewer": mutation((context, args) => {
-    requireArguments(args, { connectionId: isText, agent: (value) => value === "codex" || value === "claude" });
-    const { agent, connectionId } = args as Record<string, string>;
-    const server = listServers(context).find((each) => each.connectionId === connectionId);
-    if (!server) throw new BackendError("This MCP server is not connected.");
-    const bindingId = `${connectionId}:${agent}`;
-    const attemptNonce = randomUUID();
-    // An earlier sign-in serves until there is a new one.
-    server.bindings[bindingId] = { agent: agent!, grant: null, ...server.bindings[bindingId], attemptNonce };
-    return {
-      bindingId,
-      attemptNonce,
-      attemptExpiresAt: context.now + ATTEMPT_MS,
-      serverName: server.name,
-      serverUrl: server.url,
-      profileVersion: `${agent}-1`,
-    };
-  }),
+  "mcpAgentBindings:startAuthorizationForViewer": mutation(
+    { connectionId: isText, agent: isOneOf("codex", "claude") },
+    (context, { agent, connectionId }) => {
+      const server = listServers(context).find((each) => each.connectionId === connectionId);
+      if (!server) throw new BackendError("This MCP server is not connected.");
+      const bindingId = `${connectionId}:${agent}`;
+      const attemptNonce = randomUUID();
+      // An earlier sign-in serves until there is a new one.
+      server.bindings[bindingId] = { agent, grant: null, ...server.bindings[bindingId], attemptNonce };
+      return {
+        bindingId,
+        attemptNonce,
+        attemptExpiresAt: context.now + ATTEMPT_MS,
+        serverName: server.name,
+        serverUrl: server.url,
+        profileVersion: `${agent}-1`,
+      };
+    },
+  ),
 
-  "mcpAgentBindings:completeAuthorizationForViewer": mutation((context, args) => {
+  "mcpAgentBindings:completeAuthorizationForViewer": mutation({ ...ATTEMPT, grant: isRecord }, (context, args) => {
     const { binding, server } = findBinding(context, args);
-    requireArguments(args, { bindingId: isText, attemptNonce: isText, grant: expectGrant(binding, server) });
+    requireArguments(args, { ...ATTEMPT, grant: expectGrant(binding, server) });
     Object.assign(binding, { attemptNonce: null, grant: args.grant });
     return { ok: true };
   }),
 
-  "mcpAgentBindings:cancelAuthorizationForViewer": mutation((context, args) => {
+  "mcpAgentBindings:cancelAuthorizationForViewer": mutation(ATTEMPT, (context, args) => {
     findBinding(context, args).binding.attemptNonce = null;
     return { ok: true };
   }),
@@ -61,9 +62,7 @@ function listServers(context: CallContext): McpServer[] {
   return context.model.mcpServers.filter(({ ownerId }) => ownerId === id);
 }
 
-function findBinding(context: CallContext, args: FunctionArguments): { binding: McpBinding; server: McpServer } {
-  const bindingId = textArgument(args, "bindingId");
-  const attemptNonce = textArgument(args, "attemptNonce");
+function findBinding(context: CallContext, { attemptNonce, bindingId }: ValueOf<typeof ATTEMPT>) {
   for (const server of listServers(context)) {
     const binding = server.bindings[bindingId];
     if (binding?.attemptNonce === attemptNonce) return { binding, server };
@@ -73,7 +72,6 @@ function findBinding(context: CallContext, args: FunctionArguments): { binding: 
 
 /** What the agent needs on its machine. */
 function expectGrant({ agent }: McpBinding, { name, url }: McpServer): ExpectedRecord {
-  const isTextOrNull = (value: unknown) => value === null || isText(value);
   return {
     protocolVersion: 1,
     agent,
@@ -84,15 +82,15 @@ function expectGrant({ agent }: McpBinding, { name, url }: McpServer): ExpectedR
     issuer: isText,
     redirectUri: isText,
     clientId: isText,
-    clientSecret: isTextOrNull,
+    clientSecret: orNull(isText),
     accessToken: isText,
-    refreshToken: isTextOrNull,
+    refreshToken: orNull(isText),
     tokenType: isText,
-    expiresAt: (value) => value === null || Number.isSafeInteger(value),
-    scope: isTextOrNull,
-    authorizationEndpoint: isTextOrNull,
-    tokenEndpoint: isTextOrNull,
-    registrationEndpoint: isTextOrNull,
-    resourceMetadataUrl: isTextOrNull,
+    expiresAt: orNull(isCount),
+    scope: orNull(isText),
+    authorizationEndpoint: orNull(isText),
+    tokenEndpoint: orNull(isText),
+    registrationEndpoint: orNull(isText),
+    resourceMetadataUrl: orNull(isText),
   };
 }

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readText } from "@orvane/forgebay-core/read-value";
-import { isSha256, isSize, isText } from "../../find-mismatch.ts";
+import { isOneOf, isSha256, isSize, isText, optional, orNull } from "../../find-mismatch.ts";
 import type { Upload } from "../../model/model.ts";
 import {
   action,
@@ -16,59 +15,69 @@ import {
 const ADDRESS_LIFETIME_MS = 15 * 60_000;
 const MAX_FILE_BYTES = 5 * 1024 ** 3;
 
+const NEW_TRANSFER = {
+  contentType: orNull(isText),
+  fileName: isText,
+  purpose: isOneOf("computer_file_get", "thread_attachment"),
+  sha256: isSha256,
+  sizeBytes: (value: unknown): value is number => isSize(value) && value <= MAX_FILE_BYTES,
+};
+const FINISHED_TRANSFER = {
+  transferId: isText,
+  uploadStrategy: isOneOf("multipart", "single_put"),
+  completedParts: optional(Array.isArray),
+};
+
 /** Files that people and agents hand over through object storage. */
 export const objectTransferFunctions: BackendFunctions = {
-  "desktopObjectTransfersNode:createUploadSessionForViewer": action((context, args) => {
-    const { id: ownerId } = requireViewer(context);
-    requireArguments(args, {
-      contentType: (value) => value === null || isText(value),
-      fileName: isText,
-      purpose: isText,
-      sha256: isSha256,
-      sizeBytes: (value) => isSize(value) && value <= MAX_FILE_BYTES,
-    });
-    const sizeBytes = args.sizeBytes as number;
-    const expiresAt = new Date(context.now + ADDRESS_LIFETIME_MS).toISOString();
-    const upload = context.storage.open({
-      sessionId: `transfer_${randomUUID()}`,
-      ownerId,
-      fileName: args.fileName as string,
-      objectKey: `transfers/${randomUUID()}`,
-      sizeBytes,
-      sha256: args.sha256 as string,
-      contentType: readText(args.contentType) || "application/octet-stream",
-      expiresAt,
-      bundle: null,
-    });
-    const { uploadId, partSizeBytes } = upload;
-    const parts = context.storage.sign(upload, expiresAt);
-    return {
-      transferId: upload.sessionId,
-      sizeBytes,
-      contentType: args.contentType,
-      uploadStrategy: findStrategy(upload),
-      singlePutUpload: partSizeBytes === null ? { uploadUrl: parts[0]!.uploadUrl } : null,
-      multipartUpload: partSizeBytes === null ? null : { uploadId, partSizeBytes, parts },
-    };
-  }),
+  "desktopObjectTransfersNode:createUploadSessionForViewer": action(
+    NEW_TRANSFER,
+    (context, { contentType, fileName, sha256, sizeBytes }) => {
+      const { id: ownerId } = requireViewer(context);
+      const expiresAt = new Date(context.now + ADDRESS_LIFETIME_MS).toISOString();
+      const upload = context.storage.open({
+        sessionId: `transfer_${randomUUID()}`,
+        ownerId,
+        fileName,
+        objectKey: `transfers/${randomUUID()}`,
+        sizeBytes,
+        sha256,
+        contentType: contentType || "application/octet-stream",
+        expiresAt,
+        bundle: null,
+      });
+      const { uploadId, partSizeBytes } = upload;
+      const parts = context.storage.sign(upload, expiresAt);
+      return {
+        transferId: upload.sessionId,
+        sizeBytes,
+        contentType,
+        uploadStrategy: findStrategy(upload),
+        singlePutUpload: partSizeBytes === null ? { uploadUrl: parts[0]!.uploadUrl } : null,
+        multipartUpload: partSizeBytes === null ? null : { uploadId, partSizeBytes, parts },
+      };
+    },
+  ),
 
-  "desktopObjectTransfersNode:completeUploadForViewer": action(async (context, args) => {
+  "desktopObjectTransfersNode:completeUploadForViewer": action(FINISHED_TRANSFER, async (context, args) => {
     const upload = requireTransfer(context, args);
-    const isMultipart = upload.partSizeBytes !== null;
+    const uploadStrategy = findStrategy(upload);
+    const isMultipart = uploadStrategy === "multipart";
     requireArguments(args, {
-      transferId: isText,
-      uploadStrategy: findStrategy(upload),
+      ...{ transferId: isText, uploadStrategy },
       ...(isMultipart && { completedParts: Array.isArray }),
     });
     await completeUpload(context, upload, isMultipart ? args.completedParts : context.storage.listParts(upload));
     return { transferId: upload.sessionId, status: "uploaded" };
   }),
 
-  "desktopObjectTransfersNode:failTransferForViewer": action((context, args) => {
-    requireArguments(args, { transferId: isText, failureReason: isText });
-    context.storage.remove(requireTransfer(context, args));
-    return { status: "failed" };
-  }),
+  "desktopObjectTransfersNode:failTransferForViewer": action(
+    { transferId: isText, failureReason: isText },
+    (context, args) => {
+      context.storage.remove(requireTransfer(context, args));
+      return { status: "failed" };
+    },
+  ),
 };
 
 function requireTransfer(context: CallContext, { transferId }: FunctionArguments): Upload {
@@ -80,6 +89,6 @@ function requireTransfer(context: CallContext, { transferId }: FunctionArguments
   return upload;
 }
 
-function findStrategy({ partSizeBytes }: Upload): string {
+function findStrategy({ partSizeBytes }: Upload): "multipart" | "single_put" {
   return partSizeBytes === null ? "single_put" : "multipart";
 }

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { GOOGLE, resolveAwsIdentityCenterOrigin } from "@orvane/forgebay-core/provider-addresses";
-import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
+import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import { isText } from "../../find-mismatch.ts";
 import type { ConnectionAttempt, OutsideAccounts } from "../../model/model.ts";
 import { createCodeChallenge } from "../../providers/authorization-codes.ts";
@@ -15,33 +15,40 @@ import {
   mutation,
   requireArguments,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
 
 const ATTEMPT_MS = 10 * 60_000;
-const isLoopbackCallback = (value: unknown) => /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/.test(String(value));
+const isLoopbackCallback = (value: unknown): value is string =>
+  isText(value) && /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/.test(value);
+const LAUNCH = { attemptId: isText, authorizationUrl: isText };
+const OUTCOME = { attemptId: isText, result: isRecord };
 
 /** People's accounts at AWS and Google Cloud. The web application begins an attempt and the client brings its code. */
 export const outsideAccountFunctions: BackendFunctions = {
-  "awsIdentityCenterPkce:startForViewer": mutation((context, args) => {
-    const region = textArgument(args, "region");
-    return begin(context, { account: "aws", region }, `${resolveAwsIdentityCenterOrigin(region)}/authorize`, {
-      client_id: AWS_CLIENT_ID,
-      redirect_uri: textArgument(args, "redirectUri"),
-      scopes: "sso:account:access",
-    });
-  }),
+  "awsIdentityCenterPkce:startForViewer": mutation(
+    { region: isText, redirectUri: isText },
+    (context, { redirectUri, region }) => {
+      return begin(context, { account: "aws", region }, `${resolveAwsIdentityCenterOrigin(region)}/authorize`, {
+        client_id: AWS_CLIENT_ID,
+        redirect_uri: redirectUri,
+        scopes: "sso:account:access",
+      });
+    },
+  ),
 
-  "awsIdentityCenterPkceNode:authorizePkceBrowserLaunchForViewer": action((context, args) => {
-    const attempt = findAttempt(context, args, "aws");
-    const { authorizationUrl } = attempt;
-    const redirectUri = new URL(authorizationUrl).searchParams.get("redirect_uri");
-    requireArguments(args, { attemptId: isText, authorizationUrl, redirectUri });
-    attempt.returnUri = redirectUri;
-    return { authorizationUrl };
-  }),
+  "awsIdentityCenterPkceNode:authorizePkceBrowserLaunchForViewer": action(
+    { ...LAUNCH, redirectUri: isText },
+    (context, args) => {
+      const attempt = findAttempt(context, args, "aws");
+      const { authorizationUrl } = attempt;
+      const redirectUri = new URL(authorizationUrl).searchParams.get("redirect_uri");
+      requireArguments(args, { attemptId: isText, authorizationUrl, redirectUri });
+      attempt.returnUri = redirectUri;
+      return { authorizationUrl };
+    },
+  ),
 
-  "awsIdentityCenterPkceNode:completePkceAuthorizationForViewer": action((context, args) =>
+  "awsIdentityCenterPkceNode:completePkceAuthorizationForViewer": action(OUTCOME, (context, args) =>
     complete(context, findAttempt(context, args, "aws"), args, async ({ codeVerifier, region, returnUri }, code) => {
       const tokens = await context.askProvider(`${resolveAwsIdentityCenterOrigin(region!)}/token`, {
         clientId: AWS_CLIENT_ID,
@@ -54,7 +61,7 @@ export const outsideAccountFunctions: BackendFunctions = {
     }),
   ),
 
-  "googleCloud:startForViewer": mutation((context) =>
+  "googleCloud:startForViewer": mutation({ redirectUri: isText }, (context) =>
     begin(context, { account: "googleCloud", region: null }, `${GOOGLE.accounts}/o/oauth2/v2/auth`, {
       client_id: GOOGLE_CLIENT_ID,
       redirect_uri: GOOGLE_CALLBACK_URL,
@@ -64,15 +71,18 @@ export const outsideAccountFunctions: BackendFunctions = {
     }),
   ),
 
-  "googleCloudActions:authorizeBrowserLaunchForViewer": action((context, args) => {
-    const attempt = findAttempt(context, args, "googleCloud");
-    const { authorizationUrl } = attempt;
-    requireArguments(args, { attemptId: isText, authorizationUrl, returnUri: isLoopbackCallback });
-    attempt.returnUri = String(args.returnUri);
-    return { authorizationUrl };
-  }),
+  "googleCloudActions:authorizeBrowserLaunchForViewer": action(
+    { ...LAUNCH, returnUri: isLoopbackCallback },
+    (context, args) => {
+      const attempt = findAttempt(context, args, "googleCloud");
+      const { authorizationUrl } = attempt;
+      requireArguments(args, { attemptId: isText, authorizationUrl, returnUri: isText });
+      attempt.returnUri = args.returnUri;
+      return { authorizationUrl };
+    },
+  ),
 
-  "googleCloudActions:completeAuthorizationForViewer": action((context, args) =>
+  "googleCloudActions:completeAuthorizationForViewer": action(OUTCOME, (context, args) =>
     complete(context, findAttempt(context, args, "googleCloud"), args, async ({ codeVerifier }, code) => {
       const form = {
         client_id: GOOGLE_CLIENT_ID,

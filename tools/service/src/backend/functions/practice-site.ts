@@ -1,14 +1,17 @@
 import { randomUUID } from "node:crypto";
+import { isOneOf, isText } from "../../find-mismatch.ts";
 import type { Machine, Model } from "../../model/model.ts";
 import { describePasskeyOptions, PRACTICE_SITE, PROMPT_LIFETIME_MS } from "../../practice-site/practice-site.ts";
 import { BackendError, type BackendFunctions, mutation, requireMachine, requireViewer } from "../backend-function.ts";
 
+const MACHINE = { instanceId: isText };
+
 /** What a person does at the practice site, in a machine's browser. */
 export const practiceSiteFunctions: BackendFunctions = {
-  "practiceSite:usePasskey": mutation(async (context, args) => {
+  "practiceSite:usePasskey": mutation({ ...MACHINE, operation: isOneOf("create", "get") }, async (context, args) => {
     const { alias, instanceId, power } = requireMachine(context, args);
     if (power !== "running") throw new BackendError(`${alias} is asleep.`);
-    const operation = args.operation === "create" ? "create" : "get";
+    const { operation } = args;
     const options = await describePasskeyOptions(operation, requireViewer(context));
     context.model.passkeyPrompts.push({
       ...{ promptId: randomUUID(), instanceId, operation, origin: PRACTICE_SITE.origin },
@@ -19,14 +22,14 @@ export const practiceSiteFunctions: BackendFunctions = {
   }),
 
   /** The site takes back what it has asked the browser for. */
-  "practiceSite:stopWaiting": mutation((context, args) => {
+  "practiceSite:stopWaiting": mutation(MACHINE, (context, args) => {
     const { instanceId } = requireMachine(context, args);
     const { model } = context;
     model.passkeyPrompts = model.passkeyPrompts.filter((prompt) => prompt.instanceId !== instanceId);
     return null;
   }),
 
-  "practiceSite:signOut": mutation((context, args) => {
+  "practiceSite:signOut": mutation(MACHINE, (context, args) => {
     delete requireMachine(context, args).site;
     return null;
   }),

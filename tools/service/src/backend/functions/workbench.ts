@@ -4,6 +4,7 @@ import {
   normalizeProjectPortForwardingSettings,
   type ProjectPortForwardingSettings,
 } from "@orvane/port-forwarding/project-port-forwarding-policy";
+import { isBoolean, isOneOf, isText, optional } from "../../find-mismatch.ts";
 import type { Account, Machine, Thread, ThreadAttachment } from "../../model/model.ts";
 import {
   BackendError,
@@ -15,7 +16,6 @@ import {
   query,
   requireMachine,
   requireViewer,
-  textArgument,
 } from "../backend-function.ts";
 import { describeConnections } from "./agent-credentials.ts";
 import { describeComputerAccess } from "./computer-requests.ts";
@@ -23,9 +23,13 @@ import { describeMcpServers } from "./mcp-servers.ts";
 import { describeOutsideAccounts } from "./outside-accounts.ts";
 import { describePracticeSite } from "./practice-site.ts";
 
+const MACHINE = { instanceId: isText };
+const MESSAGE = { text: isText, attachments: optional(Array.isArray) };
+const PORT_RULES = { ...MACHINE, enabled: isBoolean, defaultAction: isText, rules: Array.isArray };
+
 /** What the workbench page shows. Visitors without an account look at the sample workspace. */
 export const workbenchFunctions: BackendFunctions = {
-  "workbench:overview": query((context) => {
+  "workbench:overview": query({}, (context) => {
     const owner = ownerOf(context);
     const machines = context.model.machines.filter((machine) => machine.ownerId === owner?.id);
     return {
@@ -42,21 +46,21 @@ export const workbenchFunctions: BackendFunctions = {
     };
   }),
 
-  "workbench:thread": query((context, { threadId }) => {
+  "workbench:thread": query({ threadId: isText }, (context, { threadId }) => {
     const owner = ownerOf(context);
     const thread = context.model.threads.find(({ id }) => id === threadId);
     const machine = context.model.machines.find(({ instanceId }) => instanceId === thread?.instanceId);
     return thread && machine?.ownerId === owner?.id ? thread : null;
   }),
 
-  "workbench:startThread": mutation((context, args) => {
+  "workbench:startThread": mutation({ ...MACHINE, ...MESSAGE, agent: isOneOf("claude", "codex") }, (context, args) => {
     const machine = requireMachine(context, args);
-    const text = textArgument(args, "text").trim();
+    const text = args.text.trim();
     const thread: Thread = {
       id: `th_${randomUUID().slice(0, 8)}`,
       instanceId: machine.instanceId,
       title: text.split("\n")[0]!.slice(0, 60),
-      agent: args.agent === "claude" ? "claude" : "codex",
+      agent: args.agent,
       status: "working",
       updatedAt: context.now,
       entries: [{ kind: "request", at: context.now, text, attachments: findAttachments(context, args) }],
@@ -66,11 +70,11 @@ export const workbenchFunctions: BackendFunctions = {
     return { threadId: thread.id };
   }),
 
-  "workbench:send": mutation((context, args) => {
+  "workbench:send": mutation({ ...MESSAGE, threadId: isText }, (context, args) => {
     const thread = context.model.threads.find(({ id }) => id === args.threadId);
     const machine = thread && findMachine(context, thread.instanceId);
     if (!machine) throw new BackendError("This thread no longer exists.");
-    const text = textArgument(args, "text").trim();
+    const text = args.text.trim();
     thread.entries.push({ kind: "request", at: context.now, text, attachments: findAttachments(context, args) });
     thread.status = "working";
     thread.updatedAt = context.now;
@@ -78,13 +82,13 @@ export const workbenchFunctions: BackendFunctions = {
     return null;
   }),
 
-  "workbench:setPower": mutation((context, args) => {
+  "workbench:setPower": mutation({ ...MACHINE, power: isOneOf("running", "sleeping") }, (context, args) => {
     const machine = requireMachine(context, args);
-    machine.power = args.power === "sleeping" ? "sleeping" : "running";
+    machine.power = args.power;
     return null;
   }),
 
-  "workbench:setPortRules": mutation((context, args) => {
+  "workbench:setPortRules": mutation(PORT_RULES, (context, args) => {
     const { project } = requireMachine(context, args);
     const { defaultAction, enabled, rules } = args;
     const configurationRevision = (project.portForwarding?.configurationRevision ?? 0) + 1;
@@ -100,10 +104,10 @@ export const workbenchFunctions: BackendFunctions = {
     return null;
   }),
 
-  "workbench:stopProcesses": mutation((context, args) => {
+  "workbench:stopProcesses": mutation({ ...MACHINE, restart: isBoolean }, (context, args) => {
     const machine = requireMachine(context, args);
     machine.ports = machine.ports.filter(({ internal }) => internal);
-    if (args.restart === true) machine.power = "running";
+    if (args.restart) machine.power = "running";
     for (const thread of context.model.threads) {
       if (thread.instanceId !== machine.instanceId || thread.status !== "working") continue;
       thread.entries.push({ kind: "answer", at: context.now, text: "I was stopped. Shall I go on?" });
@@ -112,7 +116,7 @@ export const workbenchFunctions: BackendFunctions = {
     return null;
   }),
 
-  "workbench:deleteMachine": mutation((context, args) => {
+  "workbench:deleteMachine": mutation(MACHINE, (context, args) => {
     const { instanceId } = requireMachine(context, args);
     const { model } = context;
     model.machines = model.machines.filter((machine) => machine.instanceId !== instanceId);
