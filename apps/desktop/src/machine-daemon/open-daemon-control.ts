@@ -39,7 +39,8 @@ export interface DaemonControlRequest {
   /** Asked anew for each attempt. */
   resolveConnectInfo(): Promise<ManagedDaemonConnectInfo>;
   allowWake: boolean;
-  requestId: string;
+  /** Asked anew for each attempt, too. */
+  createRequestId(): string;
   /** Ends the attempt at any stage. */
   signal: AbortSignal;
   terms?: DaemonControlTerms;
@@ -99,13 +100,13 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
 
 async function authorise(
   { issueGrant, target, wsUrl }: ManagedDaemonConnectInfo,
-  { onReady, requestId, signal, terms = TUNNEL_TERMS }: DaemonControlRequest,
+  { createRequestId, onReady, signal, terms = TUNNEL_TERMS }: DaemonControlRequest,
 ): Promise<void> {
   const handshake = createManagedDaemonControlAuthHandshake({
     audience: "exec",
     capabilities: TTY_CONTROL_REQUIRED_CAPABILITIES,
     issueGrant,
-    requestId,
+    requestId: createRequestId(),
     target,
   });
   const { promise, resolve, reject } = Promise.withResolvers<void>();

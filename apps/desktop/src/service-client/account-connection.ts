@@ -2,7 +2,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../foundation/log-tag.ts";
-import { readAccessTokenSubject } from "./access-token.ts";
+import { readTokenSubject } from "./access-token.ts";
 import type { BackendConnection, BackendConnectionOptions } from "./backend-connection.ts";
 
 export const AUTH_MISSING_MESSAGE = "Desktop control plane auth is missing.";
@@ -43,10 +43,10 @@ export function createAccountConnection(deps: {
   loadToken(namespace: string, refusedToken?: string | null): Promise<string | null>;
   /** Called between the new connection's making and the old one's end. */
   onReplaced(connection: BackendConnection): void;
-  resolveNamespace(): Promise<string>;
+  resolveActiveAuthNamespace(): Promise<string>;
   resolveUrl(): string;
 }): AccountConnection {
-  const { connect, loadToken, onReplaced, resolveNamespace, resolveUrl } = deps;
+  const { connect, loadToken, onReplaced, resolveActiveAuthNamespace, resolveUrl } = deps;
   let entry: Entry | null = null;
   let uses = 0;
   /** Grows while one connection after the other fails. */
@@ -73,11 +73,11 @@ export function createAccountConnection(deps: {
   /** Makes sure that the connection belongs to the session that is signed in now, or that it replaces the failed one. */
   async function followAccount(failed?: Entry): Promise<void> {
     const use = ++uses;
-    const namespace = await resolveNamespace();
+    const namespace = await resolveActiveAuthNamespace();
     const token = await loadToken(namespace);
     if (!token) throw new Error(AUTH_MISSING_MESSAGE);
     if (failed && entry !== failed) return;
-    const session: Session = { url: resolveUrl(), namespace, subject: readAccessTokenSubject(token) };
+    const session: Session = { url: resolveUrl(), namespace, subject: readTokenSubject(token) };
 
     if (entry && !entry.isLost && isSameSession(entry.session, session)) {
       entry.lastUse = Math.max(entry.lastUse, use);

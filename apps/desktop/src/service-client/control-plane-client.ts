@@ -17,12 +17,12 @@ import {
   connectBackend,
 } from "./backend-connection.ts";
 import { type BackendFunctionOperations, createBackendFunctionOperations } from "./backend-functions.ts";
+import { callConvexViewerFunction } from "./call-convex-viewer-function.ts";
 import { type ComputerAccessFunctionName, findComputerAccessFunction } from "./computer-access-functions.ts";
 import { createControlPlaneRequests, readTokenMember } from "./control-plane-requests.ts";
 import { createLiveSubscriptions, type LiveSubscriptionOperations } from "./live-subscriptions.ts";
 import { type ManagedDaemonRecovery, recoverManagedDaemon } from "./recover-managed-daemon.ts";
 import { createSessionTokens } from "./session-tokens.ts";
-import { callViewerFunction } from "./viewer-function-call.ts";
 
 /** The one way from the main process to the service, always for the account that is signed in at the moment. */
 export interface DesktopControlPlaneClient extends BackendFunctionOperations, LiveSubscriptionOperations {
@@ -57,8 +57,8 @@ export function createDesktopControlPlaneClient({
   const account = createAccountConnection({
     connect,
     loadToken: tokens.load,
-    onReplaced: (connection) => subscriptions.rebind(connection),
-    resolveNamespace,
+    onReplaced: (connection) => subscriptions.rebindActiveSubscriptions(connection),
+    resolveActiveAuthNamespace,
     resolveUrl: () => resolveDesktopConvexUrl({ env, isPackaged }),
   });
   const subscriptions = createLiveSubscriptions(account.use);
@@ -67,7 +67,8 @@ export function createDesktopControlPlaneClient({
     ...createBackendFunctionOperations(callBackend),
     ...subscriptions.operations,
     loadControlPlaneToken,
-    readStoredViewerUserId: async () => readAccessTokenUserId(await tokens.readStored(await resolveNamespace())),
+    readStoredViewerUserId: async () =>
+      readAccessTokenUserId(await tokens.readStored(await resolveActiveAuthNamespace())),
     async callComputerAccess(name, args = {}) {
       const [kind, functionName] = findComputerAccessFunction(name);
       return callBackend(kind, functionName, args);
@@ -82,15 +83,16 @@ export function createDesktopControlPlaneClient({
   };
 
   async function callBackend(kind: BackendFunctionKind, name: string, args: object): Promise<unknown> {
-    return account.use((connection) => callViewerFunction(connection, kind, name, args));
+    return account.use((connection) => callConvexViewerFunction(connection, kind, name, args));
   }
 
   async function loadControlPlaneToken(): Promise<string | null> {
-    return tokens.load(await resolveNamespace());
+    return tokens.load(await resolveActiveAuthNamespace());
   }
 
   async function fetchInitRelayTokenForLocalCodexProxy(): Promise<string> {
-    const ask = (token: string) => requests.requestJson({ method: "POST", path: "/codex/init-relay-token", token });
+    const ask = (token: string) =>
+      requests.requestControlPlaneJson({ method: "POST", path: "/codex/init-relay-token", token });
     const token = await requireControlPlaneToken();
     const answer = await ask(token).catch(async (error: unknown) => {
       if (!(error instanceof CodedError) || error.code !== "http_401") throw error;
@@ -102,13 +104,13 @@ export function createDesktopControlPlaneClient({
   }
 
   async function requireControlPlaneToken(refusedToken?: string): Promise<string> {
-    const token = await tokens.load(await resolveNamespace(), refusedToken);
+    const token = await tokens.load(await resolveActiveAuthNamespace(), refusedToken);
     if (!token) throw new Error(AUTH_MISSING_MESSAGE);
     return token;
   }
 
   /** Read anew for each operation, so that the page's account switch counts at once. */
-  async function resolveNamespace(): Promise<string> {
+  async function resolveActiveAuthNamespace(): Promise<string> {
     // As written, not as a URL: the page names its entries so.
     const base = readFirstVariable(env, CONVEX_URL_VARIABLES) || resolveDesktopConvexUrl({ env, isPackaged });
     const key = buildConvexAuthStorageKey(AUTH_ACCOUNTS_STORAGE_KEY, base);

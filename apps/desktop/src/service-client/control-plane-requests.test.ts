@@ -38,7 +38,7 @@ test.each([
 
 test("an authenticated request shows its token to the control plane alone", async () => {
   const request = { method: "POST", path: "/codex/init-relay-token", token: "secret" };
-  expect(await begin(204, null).requestJson(request)).toEqual({});
+  expect(await begin(204, null).requestControlPlaneJson(request)).toEqual({});
   const { url, init } = fetched[0]!;
   expect(url).toBe("https://api.example/codex/init-relay-token");
   expect(init).not.toHaveProperty("body");
@@ -54,8 +54,8 @@ test("an authenticated request shows its token to the control plane alone", asyn
     ["[desktop-main]", "control-plane-http-response", { ...fields, status: 204 }],
   ]);
 
-  await begin(200, "{}").requestJson({ ...request, body: { a: 1 } });
+  await begin(200, "{}").requestControlPlaneJson({ ...request, body: { a: 1 } });
   expect(fetched[1]?.init).toMatchObject({ body: '{"a":1}', headers: { "content-type": "application/json" } });
   const failure = "Control plane request failed: 503 busy with (left out)";
-  await expect(begin(503, "busy with secret").requestJson(request)).rejects.toThrow(failure);
+  await expect(begin(503, "busy with secret").requestControlPlaneJson(request)).rejects.toThrow(failure);
 });

@@ -19,12 +19,12 @@ export interface ControlPlaneRequests {
   /** Fails with an `InvalidRefreshTokenError` when the session is over; every other failure may pass. */
   refreshSession(refreshToken: string): Promise<RenewedSession>;
   /** Fails with a `CodedError` such as "http_401". */
-  requestJson(request: { method: string; path: string; token: string; body?: object }): Promise<unknown>;
+  requestControlPlaneJson(request: { method: string; path: string; token: string; body?: object }): Promise<unknown>;
 }
 
 /** Requests to the service's HTTP API. The base URL is asked for anew each time. */
 export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(): string }): ControlPlaneRequests {
-  return { refreshSession, requestJson };
+  return { refreshSession, requestControlPlaneJson };
 
   async function refreshSession(refreshToken: string): Promise<RenewedSession> {
     const url = resolveControlPlaneUrl("/auth/refresh", resolveBaseUrl());
@@ -49,7 +49,7 @@ export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(
     return rotated ? { token, refreshToken: rotated } : { token };
   }
 
-  async function requestJson(request: { method: string; path: string; token: string; body?: object }) {
+  async function requestControlPlaneJson(request: { method: string; path: string; token: string; body?: object }) {
     const { body, method, path, token } = request;
     const url = resolveControlPlaneUrl(path, resolveBaseUrl());
     const headers = buildHeaders({

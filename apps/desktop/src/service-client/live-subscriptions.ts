@@ -46,7 +46,7 @@ interface LiveRecord {
 /** Subscriptions that belong to the service client: they move along when its connection is replaced. */
 export function createLiveSubscriptions(use: AccountConnection["use"]): {
   operations: LiveSubscriptionOperations;
-  rebind(connection: BackendConnection): void;
+  rebindActiveSubscriptions(connection: BackendConnection): void;
   endAll(): void;
 } {
   const computerRequests = new Set<LiveRecord>();
@@ -81,7 +81,7 @@ export function createLiveSubscriptions(use: AccountConnection["use"]): {
 
   return {
     operations,
-    rebind(connection) {
+    rebindActiveSubscriptions(connection) {
       for (const records of kinds) for (const record of records) record.bind(connection);
     },
     endAll() {

@@ -3,7 +3,7 @@ import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import type { AccountConnection } from "./account-connection.ts";
-import { callWithTimeLimit } from "./viewer-function-call.ts";
+import { callWithTimeLimit } from "./call-convex-viewer-function.ts";
 
 /** Waking or repairing a machine takes minutes. */
 export const MANAGED_DAEMON_CONNECT_INFO_REQUEST_TIMEOUT_MS = 5 * 60_000;

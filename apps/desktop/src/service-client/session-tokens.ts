@@ -2,7 +2,7 @@ import { delay, withTimeout } from "@orvane/forgebay-core/time-limit";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
 import { isInvalidRefreshTokenError } from "../sign-in/invalid-refresh-token.ts";
-import { isAccessTokenDue, isAccessTokenExpired, readAccessTokenUserId } from "./access-token.ts";
+import { isAccessTokenExpired, readAccessTokenUserId, shouldRefreshToken } from "./access-token.ts";
 import {
   buildConvexAuthStorageKey,
   CONVEX_AUTH_JWT_STORAGE_KEY,
@@ -43,7 +43,7 @@ export function createSessionTokens({
   async function load(namespace: string, refusedToken: string | null = null): Promise<string | null> {
     const token = await readStored(namespace);
     const isRefused = token === refusedToken;
-    if (token && !isRefused && (token === untimedToken || !isAccessTokenDue(token))) return token;
+    if (token && !isRefused && (token === untimedToken || !shouldRefreshToken(token))) return token;
     const refreshToken = await readRefreshToken(namespace);
     if (!refreshToken.trim()) return token || null;
     const renewed = await renew(namespace, refreshToken).catch((error: unknown) => {
@@ -82,7 +82,7 @@ export function createSessionTokens({
         session.token,
         session.refreshToken ?? refreshToken,
       );
-      if (isAccessTokenDue(session.token)) untimedToken = session.token;
+      if (shouldRefreshToken(session.token)) untimedToken = session.token;
       return isStored ? session.token : null;
     } catch (error) {
       if (!isInvalidRefreshTokenError(error)) throw error;

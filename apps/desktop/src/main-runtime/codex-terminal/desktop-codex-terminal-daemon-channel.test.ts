@@ -114,9 +114,16 @@ test.each([
 });
 
 test("a machine that hangs up is recovered once, and one that is silent never", async () => {
-  const { heard, info, outcome } = open();
-  for (let attempt = 0; attempt < 2; attempt += 1) (await server.accept()).socket.close();
+  const issueGrant = vi.fn(server.describe().issueGrant);
+  const { heard, info, outcome } = open({ issueGrant });
+  for (let attempt = 0; attempt < 2; attempt += 1) {
+    const daemon = await server.accept();
+    daemon.send(FAKE_CHALLENGE);
+    await vi.waitFor(() => expect(issueGrant).toHaveBeenCalledTimes(attempt + 1));
+    daemon.socket.close();
+  }
   expect(await outcome).toBe(HUNG_UP);
+  expect(new Set(issueGrant.mock.calls.map(([{ requestId }]) => requestId)).size).toBe(2);
   expect(heard).toEqual([["closed", HUNG_UP]]);
   expect(info.recover).toHaveBeenCalledOnce();
 

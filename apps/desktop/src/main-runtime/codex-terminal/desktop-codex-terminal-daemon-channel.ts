@@ -79,8 +79,8 @@ export class DesktopCodexTerminalDaemonChannel {
     try {
       const connecting = openDaemonControl({
         allowWake,
+        createRequestId: randomUUID,
         onReady: (socket, ready) => this.#begin(socket, ready),
-        requestId: randomUUID(),
         resolveConnectInfo: () => resolveConnectInfo({ controlPlaneClient, instanceId, wakeSource }),
         signal,
         terms: TERMS,

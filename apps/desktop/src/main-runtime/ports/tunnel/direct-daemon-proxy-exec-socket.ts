@@ -69,7 +69,7 @@ export class DirectDaemonProxyExecSocket {
     void openDaemonControl({
       resolveConnectInfo: async () => resolveConnectInfo({ alias, allowWake, ...(instanceId && { instanceId }) }),
       allowWake,
-      requestId: this.requestId,
+      createRequestId: () => this.requestId,
       signal: this.#closing.signal,
       onReady: (socket) => this.#begin(socket),
     }).catch((error: unknown) => {

@@ -11,7 +11,7 @@ import type { BackendConnection, BackendFunctionKind } from "./backend-connectio
 export const CONVEX_REQUEST_TIMEOUT_MS = 15_000;
 
 /** Calls a backend function for the signed-in user, with a time limit and log lines. */
-export async function callViewerFunction(
+export async function callConvexViewerFunction(
   connection: BackendConnection,
   kind: BackendFunctionKind,
   functionName: string,
