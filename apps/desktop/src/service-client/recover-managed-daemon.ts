@@ -48,7 +48,7 @@ export async function recoverManagedDaemon(
     expectedProvider: target.provider,
     expectedProviderInstanceId: target.providerInstanceId,
   };
-  const deadline = Date.now() + MANAGED_DAEMON_WAKING_TIMEOUT_MS;
+  const deadline = performance.now() + MANAGED_DAEMON_WAKING_TIMEOUT_MS;
   for (;;) {
     const answer = await ask(request);
     if (answer.ok === false && answer.code === MANAGED_DAEMON_NOT_READY_CODE) {
@@ -58,7 +58,7 @@ export async function recoverManagedDaemon(
       if (isRunning(answer, target)) return;
       throw new Error(quoteAnswer(readText(answer.detail)) || "This box could not be reached.");
     }
-    if (Date.now() >= deadline) {
+    if (performance.now() >= deadline) {
       throw new Error(quoteAnswer(readText(answer.detail)) || "Managed daemon stayed in waking state too long.");
     }
     await delay(readWaitMs(answer.retryAfterMs));
