@@ -1,4 +1,8 @@
 import { randomUUID } from "node:crypto";
+import {
+  DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES,
+  DESKTOP_OBJECT_TRANSFER_UPLOAD_URL_TTL_SECONDS,
+} from "@orvane/forgebay-core/desktop-object-transfers";
 import { isOneOf, isSha256, isSize, isText, optional, orNull } from "../../find-mismatch.ts";
 import type { Upload } from "../../model/model.ts";
 import {
@@ -12,15 +16,12 @@ import {
   requireViewer,
 } from "../backend-function.ts";
 
-const ADDRESS_LIFETIME_MS = 15 * 60_000;
-const MAX_FILE_BYTES = 5 * 1024 ** 3;
-
 const NEW_TRANSFER = {
   contentType: orNull(isText),
   fileName: isText,
   purpose: isOneOf("computer_file_get", "thread_attachment"),
   sha256: isSha256,
-  sizeBytes: (value: unknown): value is number => isSize(value) && value <= MAX_FILE_BYTES,
+  sizeBytes: (value: unknown): value is number => isSize(value) && value <= DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES,
 };
 const FINISHED_TRANSFER = {
   transferId: isText,
@@ -34,7 +35,7 @@ export const objectTransferFunctions: BackendFunctions = {
     NEW_TRANSFER,
     (context, { contentType, fileName, sha256, sizeBytes }) => {
       const { id: ownerId } = requireViewer(context);
-      const expiresAt = new Date(context.now + ADDRESS_LIFETIME_MS).toISOString();
+      const expiresAt = new Date(context.now + DESKTOP_OBJECT_TRANSFER_UPLOAD_URL_TTL_SECONDS * 1_000).toISOString();
       const upload = context.storage.open({
         sessionId: `transfer_${randomUUID()}`,
         ownerId,
@@ -63,11 +64,9 @@ export const objectTransferFunctions: BackendFunctions = {
     const upload = requireTransfer(context, args);
     const uploadStrategy = findStrategy(upload);
     const isMultipart = uploadStrategy === "multipart";
-    requireArguments(args, {
-      ...{ transferId: isText, uploadStrategy },
-      ...(isMultipart && { completedParts: Array.isArray }),
-    });
-    await completeUpload(context, upload, isMultipart ? args.completedParts : context.storage.listParts(upload));
+    const completedParts = isMultipart ? Array.isArray : undefined;
+    requireArguments(args, { ...FINISHED_TRANSFER, uploadStrategy, completedParts });
+    await completeUpload(context, upload, args.completedParts ?? context.storage.listParts(upload));
     return { transferId: upload.sessionId, status: "uploaded" };
   }),
 
