@@ -48,6 +48,7 @@ test("a state of an older client, or a damaged one, is still shown", () => {
     initialProjectConfigurationHash: "2430f1a2ad2982d0067885488a4c89e21ad1d7c83b115ba8f1b20acc88dfaea8",
   });
   expect(() => show({ resourceConfigKey: " " })).toThrow("Desktop local prep instance type is invalid.");
+  expect(show({ backendJob: { resourceConfigKey: " " } }).resourceConfigKey).toBeNull();
 });
 
 test("the agents' settings and conversations say what travels", () => {

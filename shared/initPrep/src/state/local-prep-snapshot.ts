@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
+import { readText } from "@orvane/forgebay-core/read-value";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import { createBundleOptions } from "./bundle-options.ts";
@@ -22,9 +23,10 @@ export function createSnapshotFromState(
     version: DESKTOP_INIT_CONTRACT_VERSION,
     phase: state.phase,
     repo: state.repo,
+    // Whatever the service has answered, the project can still be shown, and given up.
     resourceConfigKey:
       normalizeOptionalProjectInstanceTypeKey(state.resourceConfigKey) ??
-      normalizeOptionalProjectInstanceTypeKey(state.backendJob?.resourceConfigKey),
+      (readText(state.backendJob?.resourceConfigKey) || null),
     selectedAgents: state.selectedAgents,
     scanFocus: state.scanFocus,
     scanState: state.scanState,
