@@ -34,7 +34,14 @@ export async function commitPreviouslyUploadedBundle(upload: BundleUpload): Prom
   const { manifest: stored } = (await upload.requireState()).upload;
   const manifest = assertUploadedManifestMatchesRepo({ manifest: stored, repo: upload.repo });
   const joined = await joinInitJob(upload, { manifest, currentMessage: "Reconciling uploaded bundle." });
-  if (joined) return joined;
+  return joined ?? commitStoredBundle(upload, manifest);
+}
+
+/** Has the service take over what it should find in storage. Nothing is noted when it refuses. */
+export async function commitStoredBundle(
+  upload: BundleUpload,
+  manifest: DesktopInitUploadManifest,
+): Promise<DesktopLocalPrepSnapshot> {
   await upload.changeState((state) => {
     state.currentMessage = "Committing uploaded bundle.";
   });

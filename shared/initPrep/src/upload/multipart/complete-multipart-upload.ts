@@ -2,16 +2,32 @@ import type { DesktopLocalPrepSnapshot } from "../../state/local-prep-snapshot.t
 import type { CompletedMultipartPart } from "../../state/multipart-upload-state.ts";
 import type { DesktopInitUploadManifest } from "../../state/upload-manifest.ts";
 import type { BundleUpload } from "../bundle-upload.ts";
-import { commitCompleteUpload } from "../commit-upload.ts";
+import { commitCompleteUpload, commitStoredBundle } from "../commit-upload.ts";
 import { buildMultipartUploadRequest } from "./multipart-upload-calls.ts";
+
+interface SentParts {
+  completedParts: CompletedMultipartPart[];
+  manifest: DesktopInitUploadManifest;
+}
 
 /** Has storage make one object of the parts, and the service take it over. */
 export async function completeAndCommitMultipartUpload(
   upload: BundleUpload,
-  { completedParts, manifest }: { completedParts: CompletedMultipartPart[]; manifest: DesktopInitUploadManifest },
+  sent: SentParts,
 ): Promise<DesktopLocalPrepSnapshot> {
-  const request = { ...buildMultipartUploadRequest(manifest), parts: completedParts };
-  await upload.call("completeDesktopInitMultipartUpload", request);
-  const object = { ...manifest.object, completedPartCount: completedParts.length };
-  return commitCompleteUpload(upload, { completedParts, manifest: { ...manifest, object } });
+  const { completedParts: parts, manifest } = sent;
+  await upload.call("completeDesktopInitMultipartUpload", { ...buildMultipartUploadRequest(manifest), parts });
+  return commitCompleteUpload(upload, { completedParts: parts, manifest: describeObject(sent) });
+}
+
+/** The same when the answer of storage was lost. */
+export function commitCompletedMultipartUpload(
+  upload: BundleUpload,
+  sent: SentParts,
+): Promise<DesktopLocalPrepSnapshot> {
+  return commitStoredBundle(upload, describeObject(sent));
+}
+
+function describeObject({ completedParts, manifest }: SentParts): DesktopInitUploadManifest {
+  return { ...manifest, object: { ...manifest.object, completedPartCount: completedParts.length } };
 }

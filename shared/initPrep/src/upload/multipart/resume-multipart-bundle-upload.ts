@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { isRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import type { RepoIdentity } from "../../project/repo-identity.ts";
 import type { DesktopLocalPrepSnapshot } from "../../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../../state/local-prep-state.ts";
@@ -9,7 +10,8 @@ import type { UploadState } from "../../state/upload-progress.ts";
 import type { BundleUpload } from "../bundle-upload.ts";
 import { assertUploadedManifestMatchesRepo, joinInitJob } from "../join-init-job.ts";
 import { sha256File } from "../packing/encrypt-bundle.ts";
-import { completeAndCommitMultipartUpload } from "./complete-multipart-upload.ts";
+import { calculateCompletedMultipartBytes } from "../transport/multipart-parts.ts";
+import { commitCompletedMultipartUpload, completeAndCommitMultipartUpload } from "./complete-multipart-upload.ts";
 import { findMissingParts, uploadMissingMultipartParts } from "./upload-missing-multipart-parts.ts";
 
 /** Whether an earlier run has left an upload in parts, with the file that it was sending. */
@@ -38,7 +40,15 @@ export async function resumeMultipartBundleUpload(upload: BundleUpload): Promise
   if (joined) return joined;
 
   const encryptedPath = bundle?.encryptedPath ?? "";
-  const { completedParts, parts } = await findMissingParts(upload, { allParts: multipartUpload.parts, manifest });
+  const { completedParts: knownParts, parts: allParts } = multipartUpload;
+  const found = await findMissingParts(upload, { allParts, manifest }).catch((error: unknown) => {
+    const isWhole = calculateCompletedMultipartBytes(knownParts, allParts) === manifest.encryptedSizeBytes;
+    if (!isWhole || !isServiceRefusal(error)) throw error;
+    return null;
+  });
+  // Storage no longer knows the parts once it has put them together.
+  if (!found) return commitCompletedMultipartUpload(upload, { completedParts: knownParts, manifest });
+  const { completedParts, parts } = found;
   const hasRest = parts.length > 0;
   if (hasRest && (await sha256File(encryptedPath, upload)) !== manifest.object.ciphertextSha256) return null;
   await upload.changeState((state) => {

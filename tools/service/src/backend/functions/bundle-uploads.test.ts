@@ -128,8 +128,7 @@ test("a bundle goes up in parts, past expired addresses and a service that was k
     expect((await putPart({ ...(partNumber === 2 ? second! : third!), uploadUrl })).status).toBe(200);
   }
   await complete(call, upload);
-  // Its client died before it knew.
-  await complete(call, upload);
+  await expect(complete(call, upload)).rejects.toThrow("This upload no longer exists.");
   const content = service.control.storage.read(upload.session.objectKey)!;
   expect((await buffer(content)).toString()).toBe(BUNDLE);
 

@@ -74,9 +74,12 @@ export const bundleUploadFunctions: BackendFunctions = {
     },
   ),
 
-  "projectInitJobsNode:listMultipartUploadedPartsForViewer": action(MULTIPART_UPLOAD, (context, args) => ({
-    parts: context.storage.listParts(requireMultipartUpload(context, args)),
-  })),
+  "projectInitJobsNode:listMultipartUploadedPartsForViewer": action(MULTIPART_UPLOAD, (context, args) => {
+    const upload = requireMultipartUpload(context, args);
+    // Storage knows no parts any more once it has made one object of them.
+    if (upload.isComplete) throw new BackendError("This upload no longer exists.");
+    return { parts: context.storage.listParts(upload) };
+  }),
 
   "projectInitJobsNode:completeMultipartUploadForViewer": action(
     { ...MULTIPART_UPLOAD, parts: Array.isArray },
