@@ -6,11 +6,11 @@ const RECOVERIES: Partial<Record<LocalPrepPhase, (state: DesktopLocalPrepState) 
   local_scan_running: recoverAbandonedLocalScanState,
   packaging_bundle(state) {
     state.phase = "awaiting_setup_review";
-    state.currentMessage = "The app closed before the bundle was ready. Prepare it again.";
+    state.currentMessage = "The bundle wasn't finished. Prepare it again.";
   },
   uploading_bundle(state) {
     state.phase = "bundle_prepared";
-    state.currentMessage = "The app closed during the upload. Upload the bundle to go on where it ended.";
+    state.currentMessage = "The upload was interrupted. Upload the bundle to go on where it ended.";
   },
 };
 
