@@ -107,13 +107,16 @@ test("an operation keeps the account that it began with", async () => {
 });
 
 test("local state goes only when the service has nothing of the project any more", async () => {
-  const { controlPlaneClient, repo, resolveStateDir, service, writeState } = createClient();
+  const { accountScopeProvider, controlPlaneClient, repo, resolveStateDir, service, writeState } = createClient();
   const { destroyDesktopInitAndStartOver: destroy, fetchDesktopInitJobProgress: progress } = controlPlaneClient;
   await service.initializeLocalPrep({ repo });
   writeState({ backendJob: { jobId: " job-1 " } });
 
+  // Nobody can say who is signed in, either.
+  accountScopeProvider.mockResolvedValueOnce(mira!).mockRejectedValue(new Error("no answer"));
   destroy.mockRejectedValueOnce(new Error("offline"));
   await expect(service.destroyLocalState({ repo })).rejects.toThrow("offline");
+  accountScopeProvider.mockResolvedValue(mira!);
   progress.mockResolvedValueOnce({ job: { cleanupStatus: "failed", lastError: { message: "stuck" } } });
   await expect(service.destroyLocalState({ repo })).rejects.toThrow("stuck");
   progress.mockResolvedValueOnce({ job: { cleanupStatus: "failed" } });

@@ -1,3 +1,4 @@
+import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 
@@ -34,11 +35,14 @@ export function createInitJobCalls({
 }): CallInitJobService {
   return async (operation, request) => {
     signal?.throwIfAborted();
-    try {
-      const answer = controlPlaneClient[operation]({ ...request, projectFingerprint, projectId });
-      return await (signal ? untilAborted(answer, signal) : answer);
-    } finally {
-      await confirmAccount();
-    }
+    const call = controlPlaneClient[operation]({ ...request, projectFingerprint, projectId });
+    const answer = signal ? untilAborted(call, signal) : call;
+    const failure = await answer.then(
+      () => null,
+      (error: unknown) => error,
+    );
+    // Where no answer came, nobody could say who is signed in, either: that would only take as long again.
+    if (failure === null || isServiceRefusal(failure)) await confirmAccount();
+    return answer;
   };
 }
