@@ -1,10 +1,23 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync } from "node:fs";
+import { createHash } from "node:crypto";
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
 import { inspectGit } from "./inspection-git.ts";
 import { buildProgramOverrides } from "./override-repository-programs.ts";
 import { summarizeGitNullSeparatedPaths } from "./stream-git-paths.ts";
+
+/** End every index. */
+const CHECKSUM_BYTES = 20;
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -62,6 +75,18 @@ test("looking at a repository writes nothing and runs nothing that it or its sub
   touch(project, 2);
   project.git("repo", "diff", "--name-only");
   expect(readTraces()).toEqual(expect.arrayContaining(["repo-clean", "repo-hook", "repo-sub-clean"]));
+});
+
+test("a hostile index hides no submodule", async () => {
+  const { project, repoRoot, readTraces } = createHostileRepo();
+  // Git hands on to submodules what is turned off in the repository.
+  project.git("repo", "config", "--remove-section", "filter.evil");
+  const path = join(repoRoot, ".git/index");
+  const index = readFileSync(path).subarray(0, -CHECKSUM_BYTES);
+  index.writeUInt32BE(0o160001, index.indexOf(Buffer.from([0, 0, 0xe0, 0])));
+  writeFileSync(path, Buffer.concat([index, createHash("sha1").update(index).digest()]));
+  await inspectGit(repoRoot, ["diff", "--name-only"]);
+  expect(readTraces()).toEqual([]);
 });
 
 test("a partial clone isn't completed by the program that it names", async () => {

@@ -17,7 +17,7 @@ export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
   await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
     cwd: repoRoot,
     onEntry(entry) {
-      if (!entry.startsWith("160000 ")) return;
+      if (!isSubmodule(entry)) return;
       const path = entry.slice(entry.indexOf("\t") + 1);
       assertInRepository(path);
       paths.push(path);
@@ -29,6 +29,12 @@ export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
   const submodules = paths.map((path) => ({ path, folder: join(topLevel, path) }));
   const entries = await Promise.all(submodules.map(({ folder }) => lstat(join(folder, ".git")).catch(() => null)));
   return submodules.filter((_submodule, index) => entries[index]);
+}
+
+/** Takes a line of `git ls-files --stage`. As git does, it overlooks what a hostile index adds to the kind of an entry. */
+function isSubmodule(line: string): boolean {
+  const mode = Number.parseInt(line, 8);
+  return (mode & 0o170000) === 0o160000;
 }
 
 /** By their paths. Submodules that the repository has no name for are just folders with a repository, which somebody added. */
