@@ -42,8 +42,10 @@ function createHostileRepo() {
     ["repo/sub", "repo/.git/modules/sub"],
   ] as const) {
     const name = folder.replace("/", "-");
-    project.git(folder, "config", "filter.evil.clean", `${leaveTrace(`${name}-clean`)}; cat`);
-    project.git(folder, "config", "filter.evil.required", "true");
+    const included = join(project.root, gitDir, "included");
+    project.git(folder, "config", "include.path", "included");
+    project.git(folder, "config", "--file", included, "filter.evil.clean", `${leaveTrace(`${name}-clean`)}; cat`);
+    project.git(folder, "config", "--file", included, "filter.evil.required", "true");
     project.git(folder, "config", "core.fsmonitor", leaveTrace(`${name}-monitor`));
     project.git(folder, "config", "diff.evil.command", leaveTrace(`${name}-diff`));
     project.git(folder, "config", "diff.external", leaveTrace(`${name}-external`));
@@ -80,7 +82,7 @@ test("looking at a repository writes nothing and runs nothing that it or its sub
 test("a hostile index hides no submodule", async () => {
   const { project, repoRoot, readTraces } = createHostileRepo();
   // Git hands on to submodules what is turned off in the repository.
-  project.git("repo", "config", "--remove-section", "filter.evil");
+  project.git("repo", "config", "--unset", "include.path");
   const path = join(repoRoot, ".git/index");
   const index = readFileSync(path).subarray(0, -CHECKSUM_BYTES);
   index.writeUInt32BE(0o160001, index.indexOf(Buffer.from([0, 0, 0xe0, 0])));

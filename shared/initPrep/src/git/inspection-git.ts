@@ -48,8 +48,10 @@ export async function withInspectionGit<Result>(
   try {
     // Git would keep the index locked for a while, and note in it what it found.
     const index = join(folder, "index");
-    const [overrides] = await Promise.all([overrideRepositoryPrograms(repoRoot), copyIndex(repoRoot, index)]);
-    return await run([...withoutHooks, ...overrides, ...args], { ...env, GIT_INDEX_FILE: index });
+    const { gitDir } = await locateGitDir(repoRoot);
+    const [overrides] = await Promise.all([overrideRepositoryPrograms(repoRoot), copyIndex(gitDir, index)]);
+    // Where it found no repository, git would go on to the folders above, of whose programs nothing is known.
+    return await run([...withoutHooks, ...overrides, ...args], { ...env, GIT_DIR: gitDir, GIT_INDEX_FILE: index });
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
@@ -77,8 +79,8 @@ function isContentFree(args: readonly string[]): boolean {
   );
 }
 
-async function copyIndex(repoRoot: string, copy: string): Promise<void> {
-  const index = join((await locateGitDir(repoRoot)).gitDir, "index");
+async function copyIndex(gitDir: string, copy: string): Promise<void> {
+  const index = join(gitDir, "index");
   // A new repository has none.
   if (!(await isFile(index))) return;
   const { mtimeMs } = await stat(index);

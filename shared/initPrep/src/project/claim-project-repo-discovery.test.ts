@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
 import { discoverProjectRepos } from "./discover-project-repos.ts";
-import { readLocalGitConfig } from "./local-git-config.ts";
+import { readLocalGitConfigs } from "./local-git-config.ts";
 import { readProjectRepoInventory } from "./project-repo-inventory.ts";
 import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "./project-repo-selection.ts";
 import {
@@ -49,11 +49,12 @@ test("ids are plain folder names wherever they come from", async () => {
   const project = createTestProject();
   const { root, createRepo, git, write } = project;
   createRepo("repo");
+  const readId = async () => readGitRootProjectId((await readLocalGitConfigs([join(root, "repo/.git")]))[0]!);
   for (const id of ["../..", "..", "a/b", " "]) {
     write({ ".forgebay/project.json": JSON.stringify({ version: 1, projectId: id, createdAt: "now" }) });
     expect(await readProjectRootMarker(root)).toBeNull();
     git("repo", "config", "forgebay.projectId", id);
-    expect(readGitRootProjectId(await readLocalGitConfig(join(root, "repo")))).toBeNull();
+    expect(await readId()).toBeNull();
     await expect(writeProjectRootMarker({ projectId: id.trim(), projectRoot: root })).rejects.toThrow(
       "plain folder name",
     );
@@ -68,7 +69,7 @@ test("ids are plain folder names wherever they come from", async () => {
     '{\n  "version": 1,\n  "projectId": "shop",\n  "createdAt": "now"\n}\n',
   );
   await writeGitRootProjectId(join(root, "repo"), "--edit");
-  expect(readGitRootProjectId(await readLocalGitConfig(join(root, "repo")))).toBe("--edit");
+  expect(await readId()).toBe("--edit");
 });
 
 test.each(["", "{", "[]", '{"version":2,"projectId":"a","createdAt":"now"}'])(

@@ -101,11 +101,14 @@ test("git directories elsewhere count only where the folder is their checkout", 
 });
 
 test("names with line ends, blanks and backslashes are names like others", async () => {
-  const { root, createRepo } = createTestProject();
-  const names = [" a ", "b\n.git\n.git", "c\\d", "e\n"];
+  const { root, createRepo, git } = createTestProject();
+  const names = [" a ", "b\n.git\n.git", 'c\\d"', "e\n"];
   for (const name of names) createRepo(name);
+  for (const name of names) git(name, "config", "forgebay.repoId", "id");
   const { repos } = await discoverProjectRepos(root);
-  expect(repos.map(({ relPath }) => relPath)).toEqual(names);
+  expect(repos.map(({ existingRepoId, relPath }) => [existingRepoId, relPath])).toEqual(
+    names.map((name) => ["id", name]),
+  );
   rmSync(root, { recursive: true });
   await expect(discoverProjectRepos(root)).rejects.toThrow("ENOENT");
 });

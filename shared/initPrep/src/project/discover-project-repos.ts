@@ -2,9 +2,10 @@ import { readdir } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { readGit } from "../git/inspection-git.ts";
+import { readGitPointer } from "../git/locate-git-dir.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
 import { hasOwnGitDir } from "./has-own-git-dir.ts";
-import { readLocalGitConfig } from "./local-git-config.ts";
+import { readLocalGitConfigs } from "./local-git-config.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 import { readGitRootProjectId } from "./project-root-marker.ts";
 
@@ -65,7 +66,7 @@ export async function discoverProjectRepos(projectPath: string): Promise<Project
   return {
     projectRoot,
     projectRootIsGitRepo: !!root,
-    repos: await mapInParallel(root ? [root] : found.filter((child) => !isLinked(child)), describeRepo),
+    repos: await describeRepos(root ? [root] : found.filter((child) => !isLinked(child))),
     skippedRepos: root
       ? found.map(({ relPath }) => ({ relPath, reason: "overlapping" }))
       : found.filter(isLinked).map(({ relPath }) => ({ relPath, reason: "linked_worktree" })),
@@ -99,29 +100,39 @@ async function findCheckout(projectRoot: string, relPath: string): Promise<Check
   };
 }
 
-async function describeRepo(checkout: Checkout): Promise<DiscoveryRepo> {
-  const { absolutePath, gitCommonDir, gitDir, relPath } = checkout;
+async function describeRepos(checkouts: readonly Checkout[]): Promise<DiscoveryRepo[]> {
+  const [settings, histories] = await Promise.all([
+    readLocalGitConfigs(checkouts.map(({ gitCommonDir }) => gitCommonDir)),
+    mapInParallel(checkouts, readHistory),
+  ]);
+  return checkouts.map((checkout, index) => {
+    const readSetting = settings[index]!;
+    const repoId = readSetting("forgebay.repoId");
+    return {
+      ...checkout,
+      ...histories[index]!,
+      displayName: basename(checkout.absolutePath),
+      origin: withoutUrlCredentials(readSetting("remote.origin.url") ?? "") || null,
+      existingProjectId: readGitRootProjectId(readSetting),
+      existingRepoId: isProjectId(repoId) ? repoId : null,
+    };
+  });
+}
+
+async function readHistory({ absolutePath, gitCommonDir, gitDir }: Checkout) {
   const isLinked = gitDir !== gitCommonDir;
-  const [readConfig, rootCommit, originHead, mainCheckoutPath] = await Promise.all([
-    readLocalGitConfig(absolutePath),
+  const [rootCommit, defaultBranch, mainCheckoutPath] = await Promise.all([
     readGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
-    readGit(absolutePath, ["symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"]),
+    readDefaultBranch(gitCommonDir),
     isLinked ? findMainCheckout(absolutePath) : null,
   ]);
-  const repoId = readConfig("forgebay.repoId");
-  return {
-    relPath,
-    absolutePath,
-    displayName: basename(absolutePath),
-    origin: withoutUrlCredentials(readConfig("remote.origin.url") ?? "") || null,
-    rootCommit,
-    defaultBranch: originHead?.startsWith("origin/") ? originHead.slice("origin/".length) || null : null,
-    existingProjectId: readGitRootProjectId(readConfig),
-    existingRepoId: isProjectId(repoId) ? repoId : null,
-    gitDir,
-    gitCommonDir,
-    linkedWorktree: isLinked ? { mainCheckoutPath } : null,
-  };
+  return { rootCommit, defaultBranch, linkedWorktree: isLinked ? { mainCheckoutPath } : null };
+}
+
+/** From git's own file: it would say the same, but takes a start for it. */
+async function readDefaultBranch(gitCommonDir: string): Promise<string | null> {
+  const head = await readGitPointer(join(gitCommonDir, "refs/remotes/origin/HEAD")).catch(() => "");
+  return /^ref:\s*refs\/remotes\/origin\/(.+)$/.exec(head)?.[1] ?? null;
 }
 
 /** Null when the main repository is bare. */

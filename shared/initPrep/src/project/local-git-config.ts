@@ -1,15 +1,29 @@
 import { lstat } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { readGit } from "../git/inspection-git.ts";
+import { inspectGit, readGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
 
 /** Gives what settings say for a key; null for nothing or a blank. */
 export type ReadGitSetting = (key: string) => string | null;
 
-/** A repository's own settings. */
-export async function readLocalGitConfig(repoRoot: string): Promise<ReadGitSetting> {
-  return parseGitSettings(await readGit(repoRoot, ["config", "--local", "--list", "-z"]));
+/** The own settings of all repositories whose history lies in these folders, by one start of git. */
+export async function readLocalGitConfigs(commonDirs: readonly string[]): Promise<ReadGitSetting[]> {
+  const files = commonDirs.map((commonDir) => join(commonDir, "config"));
+  const quote = (path: string) => `"${path.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
+  const input = files.map((file) => `[include]\npath = ${quote(file)}\n`).join("");
+  const query = ["config", "--file", "-", "--includes", "--list", "--show-origin", "-z"];
+  const list = await inspectGit(tmpdir(), query, { input }).catch(() => null);
+  // One that can't be read keeps git from the others.
+  if (list === null && files.length > 1) {
+    return (await mapInParallel(commonDirs, (commonDir) => readLocalGitConfigs([commonDir]))).flat();
+  }
+  const items = list?.split("\0") ?? [];
+  const lists = new Map(files.map((file) => [`file:${file}`, [] as string[]]));
+  for (let index = 0; index + 1 < items.length; index += 2) lists.get(items[index]!)?.push(items[index + 1]!);
+  return files.map((file) => parseGitSettings(lists.get(`file:${file}`)!.join("\0")));
 }
 
 /** Takes what `git config -z` prints of several keys. The last value of each counts. */
