@@ -33,6 +33,12 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
     await client.controls.answerDialog({ paths: [join(root, "empty")] });
     await shows("The selected project folder does not contain a supported Git repo.");
     await page.click("#path");
+    await page.type("~/no such folder");
+    await page.press("Enter");
+    await shows("The selected project folder does not exist.");
+    await page.see(`document.querySelector("#path").value === "~/no such folder"`);
+    await page.click("#path");
+    await page.press("Control+a");
     await page.type(folder);
     await page.press("Enter");
     await shows("2 staged\n1 new");

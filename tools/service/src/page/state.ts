@@ -24,6 +24,8 @@ export interface SiteSummary {
 }
 
 export interface Overview {
+  /** What "~" stands for in a path that people type: service and client run on the same computer. */
+  homeDir: string;
   viewer: {
     name: string;
     email: string;

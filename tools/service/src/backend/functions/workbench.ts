@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { homedir } from "node:os";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import {
   normalizeProjectPortForwardingSettings,
@@ -33,6 +34,7 @@ export const workbenchFunctions: BackendFunctions = {
     const owner = ownerOf(context);
     const machines = context.model.machines.filter((machine) => machine.ownerId === owner?.id);
     return {
+      homeDir: homedir(),
       viewer: context.account && describeViewer(context, context.account),
       machines: machines.map((machine) => ({
         ...describeMachine(machine),

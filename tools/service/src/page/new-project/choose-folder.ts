@@ -9,7 +9,7 @@ import type { NewProjectActions, NewProjectState } from "./new-project-state.ts"
 
 /** The ways to a project: a folder that is picked or typed, or what was begun earlier. */
 export function chooseFolder(
-  { begun, isBusy, problem }: NewProjectState,
+  { begun, isBusy, problem, typedPath }: NewProjectState,
   steps: NewProjectActions,
   { clientObjects, overview }: PageState,
   actions: Actions,
@@ -35,7 +35,7 @@ export function chooseFolder(
         class: "typed-path",
         onsubmit: (event: SubmitEvent) => {
           event.preventDefault();
-          steps.look((event.target as HTMLFormElement).path.value);
+          steps.type((event.target as HTMLFormElement).path.value);
         },
       },
       el("label", { for: "path" }, "Or type its path"),
@@ -46,7 +46,8 @@ export function chooseFolder(
         required: true,
         spellcheck: "false",
         autocomplete: "off",
-        placeholder: "/home/me/project",
+        value: typedPath,
+        placeholder: "~/project",
       }),
       el("button", {}, "Look"),
     ),

@@ -18,13 +18,23 @@ const CHECK_DELAY_MS = 400;
 
 /** Takes a project from its folder to the point where the client prepares it for a machine, and back. */
 export function createNewProject(page: PageState, onChange: () => void) {
-  const state: NewProjectState = { step: { kind: "choose" }, begun: null, problem: null, isBusy: false };
+  const state: NewProjectState = {
+    step: { kind: "choose" },
+    typedPath: "",
+    begun: null,
+    problem: null,
+    isBusy: false,
+  };
   let turn = 0;
   let lastLook: Promise<unknown> | null = null;
   let { route } = page;
   let viewer = findViewer(page);
 
   const steps: NewProjectActions = {
+    type(path) {
+      state.typedPath = path;
+      steps.look(path.trim().replace(/^~(?=\/|$)/, page.overview?.homeDir ?? "~"));
+    },
     pick: () =>
       run(async (wait) => {
         show({ kind: "look", path: null });

@@ -7,6 +7,8 @@ import type { ProjectSnapshot } from "./local-projects.ts";
 
 export interface NewProjectState {
   step: Step;
+  /** Stays in its field when the client refuses it. */
+  typedPath: string;
   /** Setups to go on with; null until the client has listed them. */
   begun: InProgressLocalSetup[] | null;
   problem: Problem | null;
@@ -42,6 +44,8 @@ export interface Choice {
 export interface NewProjectActions {
   pick(): unknown;
   look(path: string): unknown;
+  /** Looks into the folder that a person has typed. */
+  type(path: string): unknown;
   choose(choice: Partial<Choice>): unknown;
   begin(): unknown;
   goOn(repo: RepoIdentity): unknown;
