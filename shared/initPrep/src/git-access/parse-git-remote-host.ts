@@ -18,7 +18,12 @@ export function parseGitRemoteHost(origin: string | null): GitRemoteHost {
   const url = URL.parse(origin ?? "");
   if (!origin || !url || !["http:", "https:", "ssh:"].includes(url.protocol)) return describeHost("", "", null);
   if (url.protocol === "ssh:") return describeHost(url.username, url.hostname, origin);
-  const path = url.pathname.replace(/^\/+/, "").replace(/\.git$/, "");
+  // Git servers overlook a slash at the end of a web address, but not in the name of a repository.
+  const path = url.pathname
+    .split("/")
+    .filter(Boolean)
+    .join("/")
+    .replace(/\.git$/, "");
   return describeHost("", url.hostname, path && `git@${url.hostname.toLowerCase()}:${path}.git`);
 }
 

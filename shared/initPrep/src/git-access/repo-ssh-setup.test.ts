@@ -14,7 +14,7 @@ test.each([
   ["git@GitHub.com:mira/shop.git", "github.com", "github", "git@GitHub.com:mira/shop.git"],
   ["ssh://mira@Git.Example:2222/shop", "git.example", "generic", "ssh://mira@Git.Example:2222/shop"],
   ["https://mira:token@gitlab.com:8443/mira/shop.git", "gitlab.com", "gitlab", "git@gitlab.com:mira/shop.git"],
-  ["http://git.example/shop", "git.example", "generic", "git@git.example:shop.git"],
+  ["http://git.example/shop/", "git.example", "generic", "git@git.example:shop.git"],
   ["https://git.example/", "git.example", "generic", null],
 ])("the host of %s", (origin, host, hostKind, sshRemoteUrl) => {
   expect(parseGitRemoteHost(origin)).toEqual({ host, hostKind, sshRemoteUrl });
