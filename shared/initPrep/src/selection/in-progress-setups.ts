@@ -1,4 +1,5 @@
 import { readdir } from "node:fs/promises";
+import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import {
   type DesktopInitProject,
@@ -70,8 +71,4 @@ function readRepo(stored: object): RepoIdentity | null {
   } catch {
     return null;
   }
-}
-
-function compareTexts(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -5,6 +5,7 @@ import {
   resolveDesktopInitPendingDataKeyPath,
   resolveDesktopInitProjectStateDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { removeScanThreads } from "../state/remove-scan-threads.ts";
 import { type LocalLocks, type ProcessProbe, readLocalLocks } from "./local-locks.ts";
 import {
   isRemoteBackedLocalPrepState,
@@ -43,6 +44,7 @@ export async function removeOrphanedSetup(
   const now = await readLocalSetup(project, processProbe);
   const isUnchanged = before.isRemoteBacked && now.localPrep.updatedAt === before.localPrep.updatedAt;
   if (!isUnchanged || now.localLocks.status === "live") return now;
+  await removeScanThreads(project);
   await rm(resolveDesktopInitProjectStateDir(project), { recursive: true, force: true });
   return readLocalSetup(project, processProbe);
 }

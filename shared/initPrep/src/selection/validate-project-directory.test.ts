@@ -6,6 +6,7 @@ import {
   resolveDesktopInitLocalLockPath,
   resolveDesktopInitLocalPrepStatePath,
   resolveDesktopInitPendingDataKeyPath,
+  resolveDesktopInitScanLogDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -173,6 +174,12 @@ test.each<Orphan>([
   const writePrepState = () => writeState(statePath, state ?? { backendJob: { jobId: "job1" } });
   writeState(resolveDesktopInitPendingDataKeyPath(place), {});
   if (lockedBy) writeState(resolveDesktopInitLocalLockPath(place), { pid: lockedBy });
+  // What the agent that scanned the project has read.
+  const thread = join(place.homeDir, "sessions/2026/12/31/rollout-t1.jsonl");
+  writeState(thread, {});
+  writeState(join(resolveDesktopInitScanLogDir(place), "scan.meta.json"), {
+    codexExec: { codexHome: place.homeDir, finalThreadId: "t1" },
+  });
 
   // An earlier look had the same answer; then the setup began.
   const reuse: NonNullable<ProjectDirectoryValidation["reuse"]> = {
@@ -190,5 +197,5 @@ test.each<Orphan>([
     localPrep: { exists: stays },
     pendingBundleDataKey: stays,
   });
-  expect(existsSync(dirname(statePath))).toBe(stays);
+  expect([dirname(statePath), thread].map((path) => existsSync(path))).toEqual([stays, stays]);
 });
