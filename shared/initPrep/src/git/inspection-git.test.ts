@@ -65,11 +65,11 @@ test("looking at a repository writes nothing and runs nothing that it or its sub
   const before = readIndexes();
   const listings = [
     ["diff", "--name-only"],
-    ["diff", "--name-only", "--cached"],
+    ["status", "--porcelain", "--untracked-files=no"],
     ["ls-files", "--others"],
   ];
   const paths = await Promise.all(listings.map((args) => summarizeGitNullSeparatedPaths(repoRoot, args)));
-  expect(paths.map((accumulator) => accumulator.snapshot().preview)).toEqual([["sub"], [], ["new.txt"]]);
+  expect(paths.map((accumulator) => accumulator.snapshot().preview)).toEqual([["sub"], [" M sub"], ["new.txt"]]);
   expect(readTraces()).toEqual([]);
   expect(readIndexes()).toEqual(before);
 

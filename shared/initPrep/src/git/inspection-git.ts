@@ -13,7 +13,6 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 const CONTENT_FREE_COMMANDS = [
   ["check-ignore"],
   ["config"],
-  ["diff", "--cached"],
   ["ls-files", "--cached"],
   ["ls-files", "--others"],
   ["rev-list"],

@@ -5,9 +5,11 @@ import { readDirtyWorktreeState, readGitHeadInfo, readProjectDirtyWorktreeState 
 
 test("local changes are counted without the client's own files, dependencies and worktrees", async () => {
   const { root, createRepo, git, write } = createTestProject();
-  createRepo("repo", { "a.txt": "1", "b.txt": "1", ".forgebay/x": "1" });
+  createRepo("repo", { "a.txt": "1", "b.txt": "1", "RC old": "renamed", ".forgebay/x": "1" });
   write({ "repo/a.txt": "2", "repo/b.txt": "2", "repo/.forgebay/x": "2", "repo/.forgebay/y": "" });
   git("repo", "add", "b.txt");
+  git("repo", "mv", "RC old", "c.txt");
+  write({ "repo/c.txt": "renamed and changed" });
   write({
     "repo/new.txt": "",
     "repo/pkg/node_modules/x.js": "",
@@ -18,11 +20,11 @@ test("local changes are counted without the client's own files, dependencies and
   createRepo("repo/nested");
   expect(await readDirtyWorktreeState(join(root, "repo"), false)).toEqual({
     copyLocalChanges: false,
-    stagedPathCount: 1,
-    unstagedPathCount: 1,
+    stagedPathCount: 2,
+    unstagedPathCount: 2,
     untrackedPathCount: 3,
-    stagedPathPreview: ["b.txt"],
-    unstagedPathPreview: ["a.txt"],
+    stagedPathPreview: ["b.txt", "c.txt"],
+    unstagedPathPreview: ["a.txt", "c.txt"],
     untrackedPathPreview: ["nested/", "new.txt", "sub/.claude/worktrees/one/a.txt"],
     pathPreviewLimit: 100,
     pathPreviewTruncated: false,

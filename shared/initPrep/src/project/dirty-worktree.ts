@@ -1,11 +1,12 @@
 import { inspectGit } from "../git/inspection-git.ts";
 import {
   buildDirtyWorktreeState,
+  createPathPreviewAccumulator,
   DEFAULT_GIT_PATH_PREVIEW_LIMIT,
   type DirtyWorktreeState,
 } from "../git/path-preview.ts";
 import { ignoreExit } from "../git/run-command.ts";
-import { summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import { streamGitNullSeparatedPaths, summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { DEFAULT_EXCLUDE_ARGS } from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 import { type DesktopProjectLayoutRepo, getRepoPathPrefix } from "./project-layout.ts";
@@ -22,16 +23,32 @@ export async function readDirtyWorktreeState(
   repoRoot: string,
   copyLocalChanges: boolean | null,
 ): Promise<DirtyWorktreeState> {
-  const isOfProject = (path: string) => !isRepoInitArtifactPath(path);
-  const [staged, unstaged, untracked] = await Promise.all([
-    summarizeGitNullSeparatedPaths(repoRoot, ["diff", "--name-only", "--cached"], { filterPath: isOfProject }),
-    summarizeGitNullSeparatedPaths(repoRoot, ["diff", "--name-only"], { filterPath: isOfProject }),
+  const [changes, untracked] = await Promise.all([
+    summarizeChanges(repoRoot),
     summarizeGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...DEFAULT_EXCLUDE_ARGS], {
       filterPath: (path) =>
-        isOfProject(path) && (!path.endsWith("/") || isLinkedWorktreeEntry(repoRoot, path).then((is) => !is)),
+        !isRepoInitArtifactPath(path) &&
+        (!path.endsWith("/") || isLinkedWorktreeEntry(repoRoot, path).then((isLinked) => !isLinked)),
     }),
   ]);
-  return buildDirtyWorktreeState({ copyLocalChanges, staged, unstaged, untracked });
+  return buildDirtyWorktreeState({ copyLocalChanges, ...changes, untracked });
+}
+
+/** What is staged, and what has changed since. */
+async function summarizeChanges(repoRoot: string) {
+  const [staged, unstaged] = [createPathPreviewAccumulator(), createPathPreviewAccumulator()];
+  let isFormerName = false;
+  await streamGitNullSeparatedPaths(repoRoot, ["status", "--porcelain", "--untracked-files=no"], {
+    onPath(entry) {
+      const [state, path] = [entry.slice(0, 2), entry.slice(3)];
+      const isCounted = !isFormerName && !isRepoInitArtifactPath(path);
+      // It follows a file that was renamed.
+      isFormerName = !isFormerName && /[RC]/.test(state);
+      if (isCounted && state[0] !== " ") staged.add(path);
+      if (isCounted && state[1] !== " ") unstaged.add(path);
+    },
+  });
+  return { staged, unstaged };
 }
 
 /** The local changes of all selected repositories; their paths begin at the project's root. */
