@@ -64,9 +64,9 @@ function describePlan({ profiles, remoteInstall, repos }: GitSigningSetupPlan): 
         el(
           "p",
           {},
-          "On this computer, ",
+          "On this computer, commits in ",
           names(repos.filter(({ profileId }) => profileId === id)),
-          ` signs with the ${FORMATS[format]} key of `,
+          ` are signed with the ${FORMATS[format]} key of `,
           showName(`${userName} <${userEmail}>`),
           ".",
         ),
