@@ -10,8 +10,11 @@ test("a folder's repositories, its linked worktree and everything beside them", 
   createRepo("web");
   createRepo("api");
   git("api", "remote", "add", "origin", "https://mira:token@git.example/shop/api.git");
-  git("api", "update-ref", "refs/remotes/origin/trunk", "HEAD");
-  git("api", "symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/trunk");
+  for (const name of ["api", "web"]) {
+    git(name, "symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/trunk");
+  }
+  // As if git kept the names of branches there.
+  mkdirSync(join(root, "web/.git/reftable"));
   git("api", "config", "forgebay.repoId", "api-id");
   git("api", "worktree", "add", "--quiet", "../api-next");
   createRepo("node_modules");
@@ -23,7 +26,7 @@ test("a folder's repositories, its linked worktree and everything beside them", 
   expect(discovery).toMatchObject({
     projectRoot: root,
     projectRootIsGitRepo: false,
-    repos: [{ relPath: "api" }, { relPath: "web", origin: null, defaultBranch: null, existingRepoId: null }],
+    repos: [{ relPath: "api" }, { relPath: "web", origin: null, defaultBranch: "trunk", existingRepoId: null }],
     skippedRepos: [{ relPath: "api-next", reason: "linked_worktree" }],
   });
   expect(discovery.repos[0]).toEqual({

@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { readGit } from "../git/inspection-git.ts";
 import { readGitPointer } from "../git/locate-git-dir.ts";
@@ -119,20 +120,24 @@ async function describeRepos(checkouts: readonly Checkout[]): Promise<DiscoveryR
   });
 }
 
-async function readHistory({ absolutePath, gitCommonDir, gitDir }: Checkout) {
+async function readHistory(checkout: Checkout) {
+  const { absolutePath, gitCommonDir, gitDir } = checkout;
   const isLinked = gitDir !== gitCommonDir;
   const [rootCommit, defaultBranch, mainCheckoutPath] = await Promise.all([
     readGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
-    readDefaultBranch(gitCommonDir),
+    readDefaultBranch(checkout),
     isLinked ? findMainCheckout(absolutePath) : null,
   ]);
   return { rootCommit, defaultBranch, linkedWorktree: isLinked ? { mainCheckoutPath } : null };
 }
 
-/** From git's own file: it would say the same, but takes a start for it. */
-async function readDefaultBranch(gitCommonDir: string): Promise<string | null> {
-  const head = await readGitPointer(join(gitCommonDir, "refs/remotes/origin/HEAD")).catch(() => "");
-  return /^ref:\s*refs\/remotes\/origin\/(.+)$/.exec(head)?.[1] ?? null;
+async function readDefaultBranch({ absolutePath, gitCommonDir }: Checkout): Promise<string | null> {
+  const remote = "refs/remotes/origin/";
+  // Git would say what stands in its file, but takes a start for it. Newer repositories have no such file.
+  const branch = (await exists(join(gitCommonDir, "reftable")))
+    ? await readGit(absolutePath, ["symbolic-ref", "--quiet", `${remote}HEAD`])
+    : (await readGitPointer(join(gitCommonDir, remote, "HEAD")).catch(() => "")).replace(/^ref:\s*/, "");
+  return branch?.startsWith(remote) ? branch.slice(remote.length) || null : null;
 }
 
 /** Null when the main repository is bare. */
