@@ -1,3 +1,4 @@
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { discoverProjectRepos, type ProjectRepoDiscovery } from "../project/discover-project-repos.ts";
 import { resolveSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
@@ -22,7 +23,7 @@ export interface ProjectContent {
 
 /** Finds what a folder offers and applies the choice, or refuses it. Reads only. */
 export async function selectProjectContent({
-  known,
+  known: earlier,
   projectRoot,
   selectedProjectRootEntryRelPaths,
   selectedRepoRelPaths,
@@ -33,6 +34,7 @@ export async function selectProjectContent({
   selectedProjectRootEntryRelPaths: unknown;
   selectedRepoRelPaths: unknown;
 }): Promise<ProjectContent> {
+  const known = earlier && (await areReposThere(earlier.available)) ? earlier : null;
   const available = known?.available ?? (await discoverProjectRepos(projectRoot));
   const { projectRootIsGitRepo } = available;
   const inventory = known ? known.inventory : projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
@@ -61,6 +63,11 @@ export async function selectProjectContent({
     });
   }
   return { available, selected, inventory, rootEntries, selectedRootEntryRelPaths };
+}
+
+/** Somebody may have deleted or moved one since it was found. */
+async function areReposThere({ repos }: ProjectRepoDiscovery): Promise<boolean> {
+  return !(await Promise.all(repos.map(({ absolutePath }) => exists(absolutePath)))).includes(false);
 }
 
 const NO_SELECTED_REPOS = {

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import {
@@ -128,7 +128,7 @@ test("an id that leads out of its folder counts as none", async () => {
 });
 
 test("the next look at the same folder keeps the proposed id and asks the service only what is new", async () => {
-  const { createRepo, validate } = createSelection();
+  const { createRepo, projectRoot, validate } = createSelection();
   for (const name of ["shop/api", "shop/web"]) createRepo(name);
   const remotePreflight = vi.fn(async () => NO_SETUP);
   const reuse: NonNullable<ProjectDirectoryValidation["reuse"]> = {
@@ -144,6 +144,11 @@ test("the next look at the same folder keeps the proposed id and asks the servic
   expect(remotePreflight).toHaveBeenCalledTimes(1);
   expect(await look({ alias: "other" })).toBe(projectId);
   expect(remotePreflight).toHaveBeenCalledTimes(2);
+
+  rmSync(join(projectRoot, "web"), { recursive: true });
+  expect(await validate({ reuse, selectedRepoRelPaths: ["api", "web"] })).toMatchObject({
+    error: { code: "selected_repo_missing" },
+  });
 });
 
 interface Orphan {
