@@ -44,6 +44,7 @@ test("edits made while an operation runs are neither lost nor overwritten", asyn
     state.currentMessage += text;
   };
   await expect(context.changeState(say("!"))).rejects.toThrow("Desktop local prep state does not exist.");
+  await expect(context.claimLayout()).rejects.toThrow("The project's folder is gone: /work/shop.");
   await start();
   await context.trackWork(work, async () => {
     await context.changeState(say(" a"));

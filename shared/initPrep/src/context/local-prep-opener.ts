@@ -1,4 +1,5 @@
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
@@ -63,12 +64,15 @@ export function createLocalPrepOpener({
       withLock,
 
       claimLayout: (selection) =>
-        turns.claims.take(() =>
-          claimDesktopProjectLayout(repo, {
+        turns.claims.take(async () => {
+          if (!(await exists(repoRoot))) {
+            throw new Error(`The project's folder is gone: ${repoRoot}. Put it back, or give the project up.`);
+          }
+          return claimDesktopProjectLayout(repo, {
             ...selection,
             beforeWriting: (claims) => addLayoutClaims(project, claims),
-          }),
-        ),
+          });
+        }),
 
       replaceState: (state) =>
         store.withStateMutation(async (saveState) => {
