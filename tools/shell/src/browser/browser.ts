@@ -65,7 +65,7 @@ export interface Browser extends BrowserPlatform {
 }
 
 export interface PersonalBrowser {
-  open(url: string): Window;
+  open(url: string): void;
   windows(): Window[];
   /** The page that gets the keys; null while they go to the client. */
   focusedPage(): WebContents | null;

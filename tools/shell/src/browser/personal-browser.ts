@@ -41,7 +41,16 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
     },
   };
 
-  function open(url: string): Window {
+  /** In a window that shows the page already, so that a link clicked again and again leaves one. */
+  function open(url: string): void {
+    const { href } = new URL(url);
+    const shown = desk.windows().find(({ webContents }) => webContents.getURL() === href);
+    shown?.show();
+    if (shown) shown.webContents.loadURL(href).catch(() => {});
+    else openWindow(href);
+  }
+
+  function openWindow(url: string): void {
     const window = new Window(desk, { ...SIZE, title: url });
     const { webContents } = window;
     webContents.setWindowOpenHandler((link) => {
@@ -55,11 +64,10 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
     });
     // The page itself says what went wrong.
     webContents.loadURL(url).catch(() => {});
-    return window;
   }
 
   function follow(url: string): void {
-    if (WEB_ADDRESS.test(url)) open(url);
+    if (WEB_ADDRESS.test(url)) openWindow(url);
     else deps.onForeignLink(url);
   }
 }

@@ -88,7 +88,7 @@ export function createStage(outside: Outside, controls: Controls): Stage {
         if (visitors.size === 0) rest();
       });
       shown = "";
-      systemShell.onLink = (url) => void browser.personal.open(url);
+      systemShell.onLink = (url) => browser.personal.open(url);
       looking ??= setInterval(look, LOOK_MS).unref();
       beating ??= setInterval(beat, BEAT_MS).unref();
     },

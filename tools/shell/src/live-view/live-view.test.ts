@@ -43,7 +43,7 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.getByRole("option", { name: "notes.txt" }).dblclick();
   await desktop.waitForPage(id, `document.title === "notes.txt"`);
 
-  await visit.chooseMenuItem("Try", "Browse");
+  for (const _time of ["once", "again"]) await visit.chooseMenuItem("Try", "Browse");
   await page.getByRole("region", { name: "Elsewhere" }).getByRole("button", { name: "Close" }).click();
 
   await page.getByRole("button", { name: "This computer" }).click();
