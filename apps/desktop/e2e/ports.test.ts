@@ -1,5 +1,6 @@
 import http from "node:http";
 import { type AddressInfo, createServer } from "node:net";
+import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
@@ -19,7 +20,7 @@ afterAll(async () => {
 });
 
 test("localhost follows the selected machine until the person signs out, and the workbench says where and why not", async () => {
-  const port = await serve("harbor-api", 0);
+  const port = await serve("harbor-api");
   await serve("tidewatch", port);
   const taken = createServer().listen(0, "127.0.0.1");
   servers.push(taken);
@@ -55,7 +56,7 @@ test("localhost follows the selected machine until the person signs out, and the
 });
 
 test("a project's port rules hold as soon as the person sets them", async () => {
-  const port = await serve("harbor-api", 0);
+  const port = await serve("harbor-api");
   list("harbor-api", [port]);
   await signIn(client, workbench);
   await workbench.click("nav a", "harbor-api");
@@ -71,8 +72,8 @@ test("a project's port rules hold as soon as the person sets them", async () => 
 });
 
 test("a stable address and an agent's way back lead to their machine while another one is selected", async () => {
-  const port = await serve("harbor-api", 0);
-  const callbackPort = await serve("harbor-api", 0);
+  const port = await serve("harbor-api");
+  const callbackPort = await serve("harbor-api");
   for (const each of [port, callbackPort]) await serve("tidewatch", each);
   for (const alias of ["harbor-api", "tidewatch"]) list(alias, [port, callbackPort]);
   await signIn(client, workbench);
@@ -103,13 +104,20 @@ test("a stable address and an agent's way back lead to their machine while anoth
   await expect.poll(() => get(callbackPort), { timeout: 10_000 }).toBe("nobody");
 });
 
-/** Runs a web server on a machine, which answers with the machine's name. */
-async function serve(alias: string, port: number): Promise<number> {
+/** Runs a web server on a machine, which answers with the machine's name. By default its port is free on localhost. */
+async function serve(alias: string, wanted?: number): Promise<number> {
+  const port = wanted ?? (await findTestPort());
   const server = http.createServer((_request, response) => response.setHeader("connection", "close").end(alias));
   servers.push(server);
   const address = client.service.control.machines.addressOf({ instanceId: `inst-${alias}` });
   await new Promise<void>((resolve) => server.listen(port, address, resolve));
-  return (server.address() as AddressInfo).port;
+  return port;
+}
+
+async function findTestPort(): Promise<number> {
+  const { port, server } = await holdTestPort("127.0.0.1");
+  await new Promise((resolve) => server.close(resolve));
+  return port;
 }
 
 function list(alias: string, ports: number[]): void {

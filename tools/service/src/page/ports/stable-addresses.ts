@@ -9,10 +9,9 @@ const REMARKS: Record<string, string> = {
 
 /** Addresses on this computer that lead to one machine, whichever is selected. */
 export function stableAddresses(machine: MachineSummary, { localPreview }: PageState, actions: Actions): Child {
-  const { enabled, entries, wakeOnRequest } =
-    localPreview?.executionInstanceId === machine.instanceId
-      ? localPreview
-      : { enabled: false, entries: [], wakeOnRequest: false };
+  // The client takes a moment to follow the selection. A click on a guess could undo what the person had chosen.
+  if (localPreview?.executionInstanceId !== machine.instanceId) return null;
+  const { enabled, entries, wakeOnRequest } = localPreview;
   return [
     el("h3", {}, "Stable addresses"),
     checkbox(`Keep addresses for ${machine.alias}`, enabled, actions.keepAddresses),
