@@ -1,6 +1,6 @@
 import http from "node:http";
 import { type AddressInfo, createServer } from "node:net";
-import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
+import { findTestPort } from "@orvane/forgebay-core/testing/find-test-port";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
@@ -20,7 +20,8 @@ afterAll(async () => {
 });
 
 test("localhost follows the selected machine until the person signs out, and the workbench says where and why not", async () => {
-  const port = await serve("harbor-api");
+  const port = await findTestPort();
+  await serve("harbor-api", port);
   await serve("tidewatch", port);
   const taken = createServer().listen(0, "127.0.0.1");
   servers.push(taken);
@@ -56,7 +57,8 @@ test("localhost follows the selected machine until the person signs out, and the
 });
 
 test("a project's port rules hold as soon as the person sets them", async () => {
-  const port = await serve("harbor-api");
+  const port = await findTestPort();
+  await serve("harbor-api", port);
   list("harbor-api", [port]);
   await signIn(client, workbench);
   await workbench.click("nav a", "harbor-api");
@@ -72,10 +74,11 @@ test("a project's port rules hold as soon as the person sets them", async () => 
 });
 
 test("a stable address and an agent's way back lead to their machine while another one is selected", async () => {
-  const port = await serve("harbor-api");
-  const callbackPort = await serve("harbor-api");
-  for (const each of [port, callbackPort]) await serve("tidewatch", each);
-  for (const alias of ["harbor-api", "tidewatch"]) list(alias, [port, callbackPort]);
+  const [port, callbackPort] = [await findTestPort(), await findTestPort()];
+  for (const alias of ["harbor-api", "tidewatch"]) {
+    for (const each of [port, callbackPort]) await serve(alias, each);
+    list(alias, [port, callbackPort]);
+  }
   await signIn(client, workbench);
   await workbench.click("nav a", "harbor-api");
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
@@ -104,20 +107,12 @@ test("a stable address and an agent's way back lead to their machine while anoth
   await expect.poll(() => get(callbackPort), { timeout: 10_000 }).toBe("nobody");
 });
 
-/** Runs a web server on a machine, which answers with the machine's name. By default its port is free on localhost. */
-async function serve(alias: string, wanted?: number): Promise<number> {
-  const port = wanted ?? (await findTestPort());
+/** Runs a web server on a machine, which answers with the machine's name. */
+async function serve(alias: string, port: number): Promise<void> {
   const server = http.createServer((_request, response) => response.setHeader("connection", "close").end(alias));
   servers.push(server);
   const address = client.service.control.machines.addressOf({ instanceId: `inst-${alias}` });
   await new Promise<void>((resolve) => server.listen(port, address, resolve));
-  return port;
-}
-
-async function findTestPort(): Promise<number> {
-  const { port, server } = await holdTestPort("127.0.0.1");
-  await new Promise((resolve) => server.close(resolve));
-  return port;
 }
 
 function list(alias: string, ports: number[]): void {

@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import http from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { findTestPort } from "@orvane/forgebay-core/testing/find-test-port";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Service, startService } from "../../../../../../tools/service/src/service.ts";
 import { createDesktopLocalhostPortListener } from "../claims/create-desktop-localhost-port-listener.ts";
@@ -47,8 +47,8 @@ afterAll(async () => {
 });
 
 test("localhost follows the selected machine, on the ports of its own servers", async () => {
-  const port = await serve("harbor-api", 0);
-  await serve("tidewatch", port);
+  const port = await findTestPort();
+  for (const alias of ["harbor-api", "tidewatch"]) await serve(alias, port);
   for (const alias of ["harbor-api", "tidewatch", "harbor-api"]) {
     await manager.setSelectedRuntimeContext(buildContext(alias, {}, `inst-${alias}`));
     await vi.waitFor(async () => expect(await get(port)).toBe(alias));
@@ -58,19 +58,17 @@ test("localhost follows the selected machine, on the ports of its own servers", 
 });
 
 /** Starts a server on a machine, which tells the service of it. */
-async function serve(alias: string, port: number): Promise<number> {
+async function serve(alias: string, port: number): Promise<void> {
   const instanceId = `inst-${alias}`;
   const server = http.createServer((_request, response) => response.setHeader("connection", "close").end(alias));
   servers.push(server);
   await new Promise<void>((resolve) =>
     server.listen(port, service.control.machines.addressOf({ instanceId }), resolve),
   );
-  const actual = (server.address() as AddressInfo).port;
   service.control.store.change((model) => {
     const details = { internal: false, appProtocol: "http", pid: 1, processName: "node", processCmdline: null };
-    model.machines.find((machine) => machine.instanceId === instanceId)!.ports = [{ port: actual, ...details }];
+    model.machines.find((machine) => machine.instanceId === instanceId)!.ports = [{ port, ...details }];
   });
-  return actual;
 }
 
 async function get(port: number): Promise<string> {
