@@ -104,7 +104,7 @@ test("a stable address and an agent's way back lead to their machine while anoth
   expect(await get(port, host)).toBe("harbor-api");
   expect(await get(callbackPort)).toBe("harbor-api");
   await workbench.click("button", "Sign out");
-  await expect.poll(() => get(callbackPort), { timeout: 10_000 }).toBe("nobody");
+  for (const each of [port, callbackPort]) await expect.poll(() => get(each, host), { timeout: 10_000 }).toBe("nobody");
 });
 
 /** Runs a web server on a machine, which answers with the machine's name. */

@@ -87,6 +87,7 @@ export function createPorts(deps: PortsDeps) {
     ...place,
     getPersistedPins: settings.getDesktopLocalPreviewPins,
     handOverOrdinaryPort: forwardingManager.handOverLocalPort,
+    readViewerUserId,
     savePersistedPins: settings.saveDesktopLocalPreviewPins,
     setSuppressedRemotePorts: coordinator.setSuppressedRemotePorts,
   });
@@ -134,7 +135,7 @@ export function createPorts(deps: PortsDeps) {
 
   async function followAccount(): Promise<void> {
     try {
-      await coordinator.handleAuthChange();
+      await Promise.all([coordinator.handleAuthChange(), previews.handleAuthChange()]);
     } catch (error) {
       console.error("[desktop-ports] localhost owner account sync failed", { error: errorMessage(error) });
     }

@@ -148,6 +148,20 @@ test("a port that is taken is tried until it is free", async () => {
   expect(heard.mock.lastCall![0].entries).toMatchObject([{ status: "ready", message: null }]);
 });
 
+test("while nobody is signed in, this computer has its ports back", async () => {
+  const readViewerUserId = vi.fn(async (): Promise<string | null> => "user_mira");
+  await start([pin("harbor")], { readViewerUserId });
+  for (const [viewer, isListening] of [
+    [null, false],
+    ["user_mira", true],
+  ] as const) {
+    readViewerUserId.mockResolvedValue(viewer);
+    await manager.handleAuthChange();
+    expect(ports.isListening(port)).toBe(isListening);
+  }
+  expect(saved).toHaveLength(1);
+});
+
 test("this client's own forward makes room", async () => {
   const forward = await ports.lease({ localPort: port });
   const handOverOrdinaryPort = vi.fn(async (_port: number, bind: () => Promise<void>) => {
@@ -201,6 +215,7 @@ async function start(pins: LocalPreviewPin[], deps: Partial<DesktopLocalPreviewM
       suppressed = next;
     },
     handOverOrdinaryPort: async () => false,
+    readViewerUserId: async () => "user_mira",
     ...deps,
   });
   await manager.start();

@@ -23,6 +23,7 @@ const LISTENER_RETRY_MS = 1_000;
 export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedListenerPlace, LocalPreviewPinStore {
   /** Keeps ports of the selected machine off plain localhost. */
   setSuppressedRemotePorts(ports: number[]): Promise<void>;
+  readViewerUserId(): Promise<string | null>;
   /** Stops this client's own forward on a local port and runs `bindSharedListener` in its place. */
   handOverOrdinaryPort(localPort: number, bindSharedListener: () => Promise<void>): Promise<boolean>;
 }
@@ -62,6 +63,9 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     },
 
     getSelectedState,
+
+    /** Call it after every change of the stored sign-in. */
+    handleAuthChange: () => queuePass({ onlyChanges: true }),
 
     async setSelectedRuntimeContext(value: unknown): Promise<void> {
       const context = readLocalPreviewContext(value);
@@ -205,25 +209,31 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   async function queuePass({ onlyChanges }: { onlyChanges: boolean }): Promise<void> {
     await passes.take(async () => {
       if (!firstPass || isDisposed) return;
-      const hasAll = await listeners.serve(pins.listRoutes());
+      // Signed out, nobody reaches the machines, and this computer's own programs may want the ports.
+      const isSignedIn = await deps.readViewerUserId().catch(() => null);
+      const hasAll = await listeners.serve(isSignedIn ? pins.listRoutes() : new Map());
       clearTimeout(retryTimer);
       if (!hasAll && !isDisposed) {
         retryTimer = setTimeout(() => queuePass({ onlyChanges: true }).catch(() => {}), LISTENER_RETRY_MS).unref();
       }
-      routeStatuses = new Map(
-        pins
-          .list()
-          .flatMap((pin) =>
-            pin.ports.map((port) => [
-              getLocalPreviewRouteKey(pin, port),
-              listeners.isServing(port, deriveLocalPreviewHostnameLabel(pin.executionInstanceId))
-                ? "ready"
-                : "local_port_in_use",
-            ]),
-          ),
-      );
+      routeStatuses = isSignedIn ? readRouteStatuses() : new Map();
       publish({ onlyChanges });
     });
+  }
+
+  function readRouteStatuses(): LocalPreviewRouteStatuses {
+    return new Map(
+      pins
+        .list()
+        .flatMap((pin) =>
+          pin.ports.map((port) => [
+            getLocalPreviewRouteKey(pin, port),
+            listeners.isServing(port, deriveLocalPreviewHostnameLabel(pin.executionInstanceId))
+              ? "ready"
+              : "local_port_in_use",
+          ]),
+        ),
+    );
   }
 
   /** Never waited for in a pass: the hand-over itself runs one. */

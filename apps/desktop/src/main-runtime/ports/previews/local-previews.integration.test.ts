@@ -44,6 +44,7 @@ test("two machines are open side by side on one port, and a request wakes the on
     savePersistedPins: async () => {},
     setSuppressedRemotePorts: async () => {},
     handOverOrdinaryPort: async () => false,
+    readViewerUserId: async () => "user_mira",
   });
   await manager.start();
   const ask = async (alias: string) => {
