@@ -3,6 +3,7 @@ import net from "node:net";
 import { type Duplex, duplexPair, PassThrough } from "node:stream";
 import { EMBEDDED_IDE_SERVER_PORT } from "@orvane/forgebay-core/machine-protocols/well-known-ports";
 import type { Machine } from "../model/model.ts";
+import { createPracticePostgres } from "./create-practice-postgres.ts";
 
 export interface MachinePrograms {
   /** A connection to what listens on a machine's port, or null. */
@@ -11,7 +12,8 @@ export interface MachinePrograms {
 
 /**
  * What the machines' ports answer: the program that listens on the machine's own loopback address. Without one, the IDE's
- * port has a small editor, and a port that the machine lists a page where it speaks HTTP; elsewhere it gives every byte back.
+ * port has a small editor, and a port that the machine lists has a page where it speaks HTTP, or lets `psql` in; others give
+ * every byte back.
  */
 export function createMachinePrograms({
   addressOf,
@@ -36,9 +38,11 @@ export function createMachinePrograms({
       if (port === EMBEDDED_IDE_SERVER_PORT) return editor.connect(machine);
       const listener = machine.ports.find((each) => each.port === port);
       if (!listener) return null;
+      const place = `${machine.alias}, port ${port}`;
+      if (listener.processName === "postgres") return createPracticePostgres(place);
       if (listener.appProtocol !== "http") return new PassThrough();
       const [near, far] = duplexPair();
-      places.set(far, `${machine.alias}, port ${port}`);
+      places.set(far, place);
       server.emit("connection", far);
       return near;
     },
