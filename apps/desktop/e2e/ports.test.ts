@@ -64,9 +64,16 @@ test("a project's port rules hold as soon as the person sets them", async () => 
   await workbench.click("nav a", "harbor-api");
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
   await workbench.click("summary", "Configure port forwarding");
-  await workbench.click("input[name=remote]");
-  await workbench.type(String(port));
-  await workbench.click("button", "Leave it there");
+  const notice = `document.querySelector(".notice")?.innerText ?? "none"`;
+  for (const [text, answer] of [
+    ["70000", "Ports are numbers from 1 to 65535."],
+    [String(port), "none"],
+  ]) {
+    await workbench.click("input[name=remote]", "", { count: 3 });
+    await workbench.type(text!);
+    await workbench.click("button", "Leave it there");
+    await workbench.see(`(${notice}) === "${answer}"`);
+  }
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("nobody");
   await workbench.see(`document.querySelector(".ports").innerText.includes("The project doesn't forward this port.")`);
   await workbench.click(".port-rules li button", "Remove");

@@ -45,7 +45,11 @@ export function createActions(deps: ActionDeps): Actions {
     navigate,
     attempt,
   } = deps;
-  const call = (name: string, args: Record<string, unknown>) => attempt(() => backend().call(name, args));
+  const call = (name: string, args: Record<string, unknown>) => {
+    // Why the last try failed, be it of the same thing.
+    change({ notice: null });
+    return attempt(() => backend().call(name, args));
+  };
   const attachments = createAttachments({ state, change, call: (name, args) => backend().call(name, args) });
 
   const actions: Actions = {

@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import {
   normalizeProjectPortForwardingSettings,
+  type ProjectPortForwardingPolicyError,
   type ProjectPortForwardingSettings,
 } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import { isBoolean, isOneOf, isText, optional } from "../../find-mismatch.ts";
@@ -27,6 +28,13 @@ import { describePracticeSite } from "./practice-site.ts";
 const MACHINE = { instanceId: isText };
 const MESSAGE = { text: isText, attachments: optional(Array.isArray) };
 const PORT_RULES = { ...MACHINE, enabled: isBoolean, defaultAction: isText, rules: Array.isArray };
+
+/** What people read of a rule that they can't have. */
+const PORT_RULE_FAULTS: Partial<Record<ProjectPortForwardingPolicyError["code"], string>> = {
+  invalid_port: "Ports are numbers from 1 to 65535.",
+  invalid_span: "The first port must not be above the last.",
+  invalid_translation: "localhost has no ports above 65535.",
+};
 
 /** What the workbench page shows. Visitors without an account look at the sample workspace. */
 export const workbenchFunctions: BackendFunctions = {
@@ -98,7 +106,8 @@ export const workbenchFunctions: BackendFunctions = {
     try {
       portForwarding = normalizeProjectPortForwardingSettings({ configurationRevision, enabled, defaultAction, rules });
     } catch (error) {
-      throw new BackendError(errorMessage(error));
+      const { code } = error as ProjectPortForwardingPolicyError;
+      throw new BackendError(PORT_RULE_FAULTS[code] ?? errorMessage(error));
     }
     for (const machine of context.model.machines) {
       if (machine.project.id === project.id) machine.project.portForwarding = portForwarding;
