@@ -134,3 +134,25 @@ test("neither a silent daemon nor a silent port is waited for longer than 12 s",
   vi.advanceTimersByTime(12_000);
   expect(events).toEqual(["open", "Timed out opening daemon TCP proxy channel.", 1000]);
 });
+
+test("a machine that vanishes without a word is given up, and one whose program doesn't read isn't", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { see, socket } = begin();
+  const daemon = await server.admit();
+  await see(["open"]);
+  socket.send('{"port":80}');
+  const { channelId, requestId } = await daemon.receive();
+  daemon.send({ type: "tcp_open_result", requestId, status: "ok" });
+  await send(socket, Buffer.alloc(100_000));
+  daemon.socket.pause();
+  vi.advanceTimersByTime(60_000);
+  const pong = new Promise<void>((resolve) => socket.on("pong", resolve));
+  daemon.socket.resume();
+  await pong;
+  daemon.send({ type: "tcp_data", channelId, data: encode("read") });
+  await see(["open", "read"]);
+
+  daemon.socket.pause();
+  vi.advanceTimersByTime(45_000);
+  await see(["open", "read", 1006]);
+});

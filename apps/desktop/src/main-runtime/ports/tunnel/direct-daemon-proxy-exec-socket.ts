@@ -4,6 +4,7 @@ import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 import { isPort } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import type { RawData, WebSocket } from "ws";
 import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "../../../machine-daemon/daemon-frames.ts";
+import { endWhenSilent } from "../../../machine-daemon/end-when-silent.ts";
 import { DaemonControlClosedError, openDaemonControl } from "../../../machine-daemon/open-daemon-control.ts";
 import type { ManagedDaemonConnectInfo } from "../../../service-client/managed-daemon-connect-info.ts";
 import { closeOnceSent } from "./close-once-sent.ts";
@@ -59,6 +60,7 @@ export class DirectDaemonProxyExecSocket {
   readonly #pongListeners = new Set<() => void>();
   #socket: WebSocket | null = null;
   #channel: Channel = { kind: "none" };
+  #sentBytes = 0;
 
   constructor(
     resolveConnectInfo: ResolveDaemonConnectInfo,
@@ -150,6 +152,7 @@ export class DirectDaemonProxyExecSocket {
       if (this.readyState !== 3) this.#emit("error", { data: error });
     });
     socket.on("close", (code) => this.#finish(code));
+    endWhenSilent(socket, () => this.#sentBytes);
     this.#emit("open", {});
   }
 
@@ -180,6 +183,7 @@ export class DirectDaemonProxyExecSocket {
   }
 
   #sendData(bytes: Uint8Array, callback?: SendCallback): void {
+    this.#sentBytes += bytes.length;
     this.#sendFrame(buildTcpDataFrame(this.channelId, bytes), callback);
   }
 
