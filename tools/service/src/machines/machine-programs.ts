@@ -3,6 +3,7 @@ import net from "node:net";
 import { type Duplex, duplexPair, PassThrough } from "node:stream";
 import { EMBEDDED_IDE_SERVER_PORT } from "@orvane/forgebay-core/machine-protocols/well-known-ports";
 import type { Machine } from "../model/model.ts";
+import { AGENT_CALLBACK_PORT } from "../page/agent-callback-port.ts";
 import { createPracticePostgres } from "./create-practice-postgres.ts";
 
 export interface MachinePrograms {
@@ -36,11 +37,12 @@ export function createMachinePrograms({
       const program = await connectTo(addressOf(machine), port);
       if (program) return program;
       if (port === EMBEDDED_IDE_SERVER_PORT) return editor.connect(machine);
+      const isAgent = port === AGENT_CALLBACK_PORT;
+      const place = isAgent ? `The agent on ${machine.alias}` : `${machine.alias}, port ${port}`;
       const listener = machine.ports.find((each) => each.port === port);
-      if (!listener) return null;
-      const place = `${machine.alias}, port ${port}`;
-      if (listener.processName === "postgres") return createPracticePostgres(place);
-      if (listener.appProtocol !== "http") return new PassThrough();
+      if (!listener && !isAgent) return null;
+      if (listener?.processName === "postgres") return createPracticePostgres(place);
+      if (listener && listener.appProtocol !== "http") return new PassThrough();
       const [near, far] = duplexPair();
       places.set(far, place);
       server.emit("connection", far);

@@ -1,3 +1,4 @@
+import { AGENT_CALLBACK_PORT } from "./agent-callback-port.ts";
 import type { MachineSummary } from "./state.ts";
 
 export interface ExampleSurroundings {
@@ -154,7 +155,7 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       setPortRuntimeContext: [ports, { localhostOwnerAware: true }],
       setLocalhostOwner: [owner],
       refreshLocalhostOwner: [owner],
-      holdMcpCallbackPort: [{ holdId: "hold_1", callbackPort: 8123, context: ports }],
+      holdMcpCallbackPort: [{ holdId: "hold_1", callbackPort: AGENT_CALLBACK_PORT, context: ports }],
       releaseMcpCallbackPort: ["hold_1"],
       setLocalPreviewRuntimeContext: [{ ...ports, powerState: "running", sleepPending: false }],
       approveAlternatePort: [3000],
