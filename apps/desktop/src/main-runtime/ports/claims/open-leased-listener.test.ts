@@ -4,6 +4,17 @@ import { openLeasedListener } from "./open-leased-listener.ts";
 import { createPortLeaseRecord } from "./port-lease-record.ts";
 
 const ports = createTestPorts();
+const createRecord = (ownerKey = "desktop:selected") =>
+  createPortLeaseRecord({
+    alias: "harbor",
+    computeProvider: "e2b",
+    holder: "desktop",
+    holderInstanceId: "desktop-1",
+    instanceId: "inst-harbor",
+    localPort: 3000,
+    ownerKey,
+    remotePort: 3000,
+  });
 afterEach(() => {
   vi.useRealTimers();
   ports.close();
@@ -15,17 +26,7 @@ test("a listener keeps its lease fresh, also when a client can't be accepted", a
   const result = await openLeasedListener({
     ...ports,
     port: 3000,
-    createRecord: () =>
-      createPortLeaseRecord({
-        alias: "harbor",
-        computeProvider: "e2b",
-        holder: "desktop",
-        holderInstanceId: "desktop-1",
-        instanceId: "inst-harbor",
-        localPort: 3000,
-        ownerKey: `refresh ${refreshes++}`,
-        remotePort: 3000,
-      }),
+    createRecord: () => createRecord(`refresh ${refreshes++}`),
     onConnection: () => {},
     async listenOnLocalhostPort(request) {
       const claim = await ports.listenOnLocalhostPort(request);
@@ -38,4 +39,14 @@ test("a listener keeps its lease fresh, also when a client can't be accepted", a
   await vi.waitFor(() => expect(ports.readLeaseOwners()).toEqual({ 3000: "refresh 1" }));
   if (result.kind === "listening") await result.listener.close(0);
   expect([ports.readLeaseOwners(), ports.isListening(3000)]).toEqual([{}, false]);
+});
+
+test("a folder for leases that can't be had is logged, once for all ports", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const resolveRuntimeDir = () => import.meta.filename;
+  for (const port of [3000, 3001]) {
+    const opening = openLeasedListener({ ...ports, createRecord, onConnection: () => {}, port, resolveRuntimeDir });
+    await expect(opening).rejects.toThrow("ENOTDIR");
+  }
+  expect(log).toHaveBeenCalledOnce();
 });

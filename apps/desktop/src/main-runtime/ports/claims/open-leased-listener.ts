@@ -1,4 +1,6 @@
 import type { Server, Socket } from "node:net";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../../../foundation/log-tag.ts";
 import { acquirePortLease, type PortLeaseHandle } from "./acquire-port-lease.ts";
 import { type ConnectionDrain, createConnectionDrain } from "./create-connection-drain.ts";
 import type { LocalhostPortRequest } from "./create-desktop-localhost-port-listener.ts";
@@ -38,6 +40,7 @@ export type LeasedListenerResult =
   { kind: "listening"; listener: LeasedListener } | { kind: "occupied"; snapshot: PortLeaseSnapshot };
 
 const systemDrain = createConnectionDrain(systemPortTimers);
+let isLeaseFailureLogged = false;
 
 /** Takes a port's lease, then the port, and keeps both. Fails as the claim of the port does. */
 export async function openLeasedListener({
@@ -56,6 +59,11 @@ export async function openLeasedListener({
     record: createRecord(),
     runtimeDir: resolveRuntimeDir(),
     staleAfterMs: PORT_LEASE_STALE_AFTER_MS,
+  }).catch((error) => {
+    // People read that the port is in use. It fails for every port, and again each second.
+    if (!isLeaseFailureLogged) console.error(LOG_TAG, "port lease failed", { error: errorMessage(error) });
+    isLeaseFailureLogged = true;
+    throw error;
   });
   if (result.kind === "occupied") return result;
   const lease = result.handle;
