@@ -29,6 +29,7 @@ test("a search shows the results of the last query only", async () => {
     page.emit("found-in-page", {}, { requestId, matches: 3, activeMatchOrdinal: 1, finalUpdate: true });
   tell("query", "on");
   tell("query", "one");
+  tell("query", "one");
   tell("step", { query: "one", forward: false });
   tell("step", { query: "one", forward: "yes" });
   tell("query", 5);

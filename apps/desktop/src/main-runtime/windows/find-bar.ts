@@ -99,7 +99,8 @@ export function createFindBar({
       if (!page.isDestroyed()) page.close();
     });
     page.ipc.on("find-bar:query", (_event, query) => {
-      if (typeof query === "string") search(query, { findNext: true });
+      // The bar asks whenever it is opened; one that was still open goes on where it is.
+      if (typeof query === "string" && query !== latest?.query) search(query, { findNext: true });
     });
     page.ipc.on("find-bar:step", (_event, request) => {
       const { query, forward } = Object(request) as Record<string, unknown>;

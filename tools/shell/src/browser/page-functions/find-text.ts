@@ -59,7 +59,9 @@ export function findText(store: { search?: Search }, { text, forward, matchCase,
   function mark({ ranges, active }: Search): void {
     if (!CSS.highlights.has("found")) {
       const style = new CSSStyleSheet();
-      style.replaceSync("::highlight(found) { background: #ff0 } ::highlight(found-active) { background: #f90 }");
+      style.replaceSync(
+        "::highlight(found) { background: #ff0; color: #000 } ::highlight(found-active) { background: #f90; color: #000 }",
+      );
       document.adoptedStyleSheets.push(style);
     }
     const current = ranges[active];
