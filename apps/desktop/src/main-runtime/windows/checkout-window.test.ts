@@ -36,13 +36,14 @@ test("the checkout stays on its page, in a session of its own, over the main win
   expect(client.opened).toEqual(["https://pay.example/", "http://localhost:4000/desktop", "https://help.example/"]);
 });
 
-test("a checkout that can't load leaves nothing of the purchase in the log", async () => {
+test("a checkout that can't load leaves no hidden window, and nothing of the purchase in the log", async () => {
   const client = openTestClient();
   client.service.isUp = false;
   client.runtime.openBillingCheckoutWindow({ url: `${CHECKOUT}#payload=it's${"a".repeat(3_000)}` });
   await settle();
   const error = "ERR_CONNECTION_REFUSED (-102)";
   expect(vi.mocked(console.warn).mock.lastCall?.slice(1)).toEqual(["billing checkout failed to load", { error }]);
+  expect(client.windows[0]?.isDestroyed()).toBe(true);
 });
 
 test.each([

@@ -4,13 +4,13 @@ import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { CancellableNavigation } from "../../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../../security/desktop-security.ts";
-import { allowPreventedUnload } from "./allow-prevented-unload.ts";
+import { allowPreventUnload } from "./allow-prevent-unload.ts";
 import {
   isAllowedDesktopBillingCheckoutWindowUrl,
   normalizeDesktopBillingCheckoutWindowRequest,
 } from "./checkout-request.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
-import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
+import { getWindowUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
 
 /** Opens the web application's checkout over the main window. A new one takes the place of the last. */
 export function createCheckoutWindow({
@@ -42,9 +42,11 @@ export function createCheckoutWindow({
       });
       guard(window);
       // Nobody would ask the user, and a window that stays blocks the one below it.
-      allowPreventedUnload(window, { source: "billing-checkout" });
+      allowPreventUnload(window, { source: "billing-checkout" });
       window.loadURL(url).catch((error: unknown) => {
         console.warn(LOG_TAG, "billing checkout failed to load", { error: describeLoadFailure(error) });
+        // Nobody can close a window that has never come into sight.
+        if (isWindowUsable(window) && !window.isVisible() && !isWindowLoadingMainFrame(window)) window.destroy();
       });
       return window;
     },
