@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
 import type { Rectangle } from "../../platform/events.ts";
 import { constrainMainWindowBounds } from "./fit-window-bounds.ts";
+import { openTestClient, settle } from "./testing/open-test-client.ts";
+import { useFakeTime } from "./testing/use-fake-time.ts";
+
+useFakeTime();
 
 const rect = ([x, y, width, height]: number[]) => ({ x, y, width, height }) as Rectangle;
 const display = (bounds: number[], workArea = bounds) => ({ id: 1, bounds: rect(bounds), workArea: rect(workArea) });
@@ -35,4 +39,15 @@ test.each([
   expect(
     constrainMainWindowBounds({ bounds: rect(bounds), displayBounds: displayBounds && rect(displayBounds), displays }),
   ).toEqual(rect(expected));
+});
+
+test.each([
+  [600, 600],
+  [980, 720],
+])("a window that opens %d high never gets lower than %d", async (height, minHeight) => {
+  const load = () => ({ bounds: { width: 1000, height }, isMaximized: false, isFullScreen: false });
+  const client = openTestClient({ mainWindowStateStore: { load, manage: () => {} } });
+  client.runtime.createMainWindow();
+  await settle();
+  expect(client.mainWindow().options).toMatchObject({ height, minHeight });
 });

@@ -25,7 +25,8 @@ export function openNativeMainWindow({
   const initialState = mainWindowStateStore.load();
   const options: WindowOptions = {
     ...initialState.bounds,
-    minHeight: MAIN_WINDOW_MIN_HEIGHT,
+    // Fitted to a small screen, the window is lower than that.
+    minHeight: Math.min(MAIN_WINDOW_MIN_HEIGHT, initialState.bounds.height),
     autoHideMenuBar: true,
     backgroundColor,
     title: windowTitle,
