@@ -4,7 +4,7 @@ import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
 /** No page can keep its window open: pending work is saved before the window goes. */
-export function allowPreventedUnload(window: PlatformWindow, { source }: { source: string }): void {
+export function allowPreventUnload(window: PlatformWindow, { source }: { source: string }): void {
   window.webContents.on("will-prevent-unload", (event) => {
     console.warn(LOG_TAG, "allowing prevented unload", {
       source,

@@ -12,7 +12,8 @@ export interface BillingCheckoutRequest {
 export function normalizeDesktopBillingCheckoutWindowRequest(value: unknown): BillingCheckoutRequest {
   const { title, url: address } = record(value, "Invalid desktop billing checkout window request.");
   const url = typeof address === "string" ? parseUrl(address) : null;
-  if (!url || !isCheckoutRoute(url)) throw new Error("Invalid desktop billing checkout window URL.");
+  if (!url || !isDesktopBillingCheckoutWindowAppUrl(url))
+    throw new Error("Invalid desktop billing checkout window URL.");
   if (!url.hash.includes("payload=")) throw new Error("Invalid desktop billing checkout window payload.");
   return { title: (typeof title === "string" && title.trim()) || "Billing checkout", url: url.href };
 }
@@ -26,7 +27,7 @@ export function isAllowedDesktopBillingCheckoutWindowUrl({
   rawUrl: string;
 }): boolean {
   const url = parseUrl(rawUrl);
-  return url !== null && isCheckoutRoute(url) && url.origin === parseUrl(allowedOrigin)?.origin;
+  return url !== null && isDesktopBillingCheckoutWindowAppUrl(url) && url.origin === parseUrl(allowedOrigin)?.origin;
 }
 
 function parseUrl(text: string): URL | null {
@@ -34,7 +35,7 @@ function parseUrl(text: string): URL | null {
   return trimmed.length <= MAX_URL_LENGTH ? URL.parse(trimmed) : null;
 }
 
-function isCheckoutRoute({ password, pathname, protocol, searchParams, username }: URL): boolean {
+function isDesktopBillingCheckoutWindowAppUrl({ password, pathname, protocol, searchParams, username }: URL): boolean {
   const query = [...searchParams];
   return (
     (protocol === "https:" || protocol === "http:") &&

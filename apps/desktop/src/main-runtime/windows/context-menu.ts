@@ -7,7 +7,7 @@ import type { PlatformWindowClass } from "../../platform/windows.ts";
 import { isAllowedExternalOpen } from "../../security/desktop-security.ts";
 
 export interface ContextMenuActions {
-  copyText(text: string): void;
+  copyTextToClipboard(text: string): void;
   openExternalUrl(url: string): void;
 }
 
@@ -26,7 +26,7 @@ export function createDesktopContextMenu({
   platform?: NodeJS.Platform;
 }): (page: PlatformWebContents, params: ContextMenuParams) => void {
   const actions: ContextMenuActions = {
-    copyText(text) {
+    copyTextToClipboard(text) {
       clipboard.writeText(text).catch((error: unknown) => {
         console.warn(LOG_TAG, "copying from a context menu failed", { error: errorMessage(error) });
       });
@@ -62,7 +62,9 @@ export function buildDesktopContextMenuTemplate(
   const groups: MenuItemTemplate[][] = [];
   if (isText(selectionText)) groups.push([{ role: "copy", enabled: editFlags?.canCopy === true }]);
   if (isText(linkURL)) {
-    const link: MenuItemTemplate[] = [{ label: "Copy Link Address", click: () => actions.copyText(linkURL) }];
+    const link: MenuItemTemplate[] = [
+      { label: "Copy Link Address", click: () => actions.copyTextToClipboard(linkURL) },
+    ];
     if (isAllowedExternalOpen(linkURL)) {
       link.push({ label: "Open Link in Browser", click: () => actions.openExternalUrl(linkURL) });
     }

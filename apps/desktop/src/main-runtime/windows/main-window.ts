@@ -1,7 +1,7 @@
 import { buildMainWindowBootPageUrl, isMainWindowBootPageUrl } from "../../boot-window/boot-page.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
-import { allowPreventedUnload } from "./allow-prevented-unload.ts";
+import { allowPreventUnload } from "./allow-prevent-unload.ts";
 import { createBellAttention } from "./bell-attention.ts";
 import { createCloseFlush } from "./close-flush.ts";
 import { createFindBar } from "./find-bar.ts";
@@ -125,7 +125,7 @@ export function createMainWindowRuntime(
       WebContentsView: deps.WebContentsView,
     });
     state.overlay = presentation.cover(window, backgroundColor);
-    allowPreventedUnload(window, { source: "main-window" });
+    allowPreventUnload(window, { source: "main-window" });
     navigation.guard(window);
     followDocument(window.webContents, state);
     forgetBootPage(window.webContents, isBootPageUrl);

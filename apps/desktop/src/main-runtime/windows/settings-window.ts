@@ -4,7 +4,7 @@ import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../p
 import { guardLocalPage } from "../../security/guard-local-page.ts";
 import type { DesktopSettingsState } from "../../settings/settings-state.ts";
 import type { SettingsWindowEvent } from "../bridge/contract/main-window-events.ts";
-import { allowPreventedUnload } from "./allow-prevented-unload.ts";
+import { allowPreventUnload } from "./allow-prevent-unload.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { reloadPage } from "./reload-main-window.ts";
 import { sendWindowEvent } from "./window-events.ts";
@@ -84,7 +84,7 @@ export function createSettingsWindow({
       sendWindowEvent(window, "desktop-settings:changed", buildDesktopSettingsState()),
     );
     guardLocalPage(window.webContents);
-    allowPreventedUnload(window, { source: "settings-window" });
+    allowPreventUnload(window, { source: "settings-window" });
     window.on("closed", () => {
       if (current === window) current = null;
     });
