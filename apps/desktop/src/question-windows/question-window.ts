@@ -1,5 +1,6 @@
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../platform/windows.ts";
 import { guardLocalPage } from "../security/guard-local-page.ts";
+import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
 
 export interface QuestionWindowOptions extends Omit<WindowOptions, "parent" | "webPreferences"> {
   dark: boolean;
@@ -24,11 +25,9 @@ export function createQuestionWindow(
     resizable: false,
     show: false,
     webPreferences: {
+      ...SANDBOXED_PAGE,
       ...(partition && { partition }),
       allowRunningInsecureContent: false,
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
       webSecurity: true,
       webviewTag: false,
     },

@@ -2,6 +2,7 @@ import type { PlatformEvent, Rectangle } from "../../platform/events.ts";
 import type { PlatformSession } from "../../platform/session.ts";
 import type { CancellableNavigation, KeyInput, PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
+import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 import type { DesktopEmbeddedIdeState } from "../bridge/contract/embedded-ide.ts";
 import type { ExternalOpener } from "../external-opener.ts";
 import { guardIdeSession, originOf } from "./guard-ide-session.ts";
@@ -38,13 +39,7 @@ export function openIdeView(options: IdeViewOptions) {
   const { log, onChange, openValidatedExternalUrl, origin, partition, session, window } = options;
   const host = window.webContents;
   const view = new options.WebContentsView({
-    webPreferences: {
-      contextIsolation: true,
-      devTools: options.allowDevTools,
-      nodeIntegration: false,
-      partition,
-      sandbox: true,
-    },
+    webPreferences: { ...SANDBOXED_PAGE, devTools: options.allowDevTools, partition },
   });
   const page = view.webContents;
   let { bounds } = options;

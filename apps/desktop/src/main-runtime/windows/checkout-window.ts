@@ -4,6 +4,7 @@ import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { CancellableNavigation } from "../../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../../security/desktop-security.ts";
+import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 import { allowPreventUnload } from "./allow-prevent-unload.ts";
 import {
   isAllowedDesktopBillingCheckoutWindowUrl,
@@ -65,9 +66,7 @@ export function createCheckoutWindow({
       autoHideMenuBar: true,
       backgroundColor: "#ffffff",
       webPreferences: {
-        contextIsolation: true,
-        nodeIntegration: false,
-        sandbox: true,
+        ...SANDBOXED_PAGE,
         // Without "persist:" a session lives in memory: nothing of the checkout outlives its window.
         partition: `orvane-billing-checkout-${Date.now().toString(36)}-${randomBytes(8).toString("hex")}`,
       },

@@ -47,7 +47,7 @@ test.each<[string, Partial<ContextMenuParams>, string[]]>([
   ],
   [
     "an unknown word",
-    { isEditable: true, editFlags: can, misspelledWord: "teh", dictionarySuggestions: [] },
+    { isEditable: true, editFlags: can, misspelledWord: "teh", dictionarySuggestions: null as never },
     ["Add to Dictionary", "-", ...editing],
   ],
   ["a text field", { isEditable: true, editFlags: can }, editing],

@@ -81,10 +81,10 @@ const SEPARATOR: MenuItemTemplate = { type: "separator" };
 
 function buildSpellingItems(
   page: PlatformWebContents,
-  { dictionarySuggestions = [], misspelledWord }: Partial<ContextMenuParams>,
+  { dictionarySuggestions, misspelledWord }: Partial<ContextMenuParams>,
 ): MenuItemTemplate[] {
   if (!isText(misspelledWord)) return [];
-  const suggestions = dictionarySuggestions
+  const suggestions = (Array.isArray(dictionarySuggestions) ? dictionarySuggestions : [])
     .filter(isText)
     .map((word) => ({ label: word, click: () => page.replaceMisspelling(word) }));
   return [

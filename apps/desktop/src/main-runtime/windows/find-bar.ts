@@ -2,6 +2,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformView, PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
 import { guardLocalPage } from "../../security/guard-local-page.ts";
+import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 
 // In CSS pixels. The view is larger than the bar that it shows: its transparent margin holds the bar's shadow.
 const VIEW_WIDTH = 400;
@@ -89,7 +90,7 @@ export function createFindBar({
 
   function createView(): PlatformView {
     const created = new WebContentsView({
-      webPreferences: { preload: bridgeScriptPath, contextIsolation: true, nodeIntegration: false, sandbox: true },
+      webPreferences: { ...SANDBOXED_PAGE, preload: bridgeScriptPath },
     });
     const page = created.webContents;
     guardLocalPage(page);

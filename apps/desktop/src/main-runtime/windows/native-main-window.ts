@@ -1,4 +1,5 @@
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
+import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 import { MAIN_WINDOW_MIN_HEIGHT } from "./fit-window-bounds.ts";
 import { resolveMainWindowChromeOptions } from "./window-chrome.ts";
 import type { MainWindowStateStore } from "./window-state-store.ts";
@@ -35,12 +36,7 @@ export function openNativeMainWindow({
       trafficLightPosition: chrome.trafficLightPosition,
     }),
     ...(mainWindowIconPath && { icon: mainWindowIconPath }),
-    webPreferences: {
-      preload: mainWindowBridgeScriptPath,
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
-    },
+    webPreferences: { ...SANDBOXED_PAGE, preload: mainWindowBridgeScriptPath },
   };
   const window = new BrowserWindow(options);
   // Before every other listener: a close request saves the bounds first and may then be refused.

@@ -3,6 +3,7 @@ import { listenToEach } from "../../platform/events.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
 import { guardLocalPage } from "../../security/guard-local-page.ts";
+import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 
 /** The page that covers the main window's content while a navigation is on its way. */
 export interface NavigationOverlayView {
@@ -32,12 +33,10 @@ export function createNavigationOverlayView({
 }): NavigationOverlayView {
   const view = new WebContentsView({
     webPreferences: {
-      contextIsolation: true,
+      ...SANDBOXED_PAGE,
       // It loads anew with every change of the theme, while the user types in the page below.
       focusOnNavigation: false,
-      nodeIntegration: false,
       preload: bridgeScriptPath,
-      sandbox: true,
     },
   });
   const page = view.webContents;

@@ -2,6 +2,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { guardLocalPage } from "../../security/guard-local-page.ts";
+import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 import type { DesktopSettingsState } from "../../settings/settings-state.ts";
 import type { SettingsWindowEvent } from "../bridge/contract/main-window-events.ts";
 import { allowPreventUnload } from "./allow-prevent-unload.ts";
@@ -73,7 +74,7 @@ export function createSettingsWindow({
       // On macOS it would open in a space of its own, and leave a black main window behind when it closes.
       fullscreenable: false,
       autoHideMenuBar: true,
-      webPreferences: { preload: bridgeScriptPath, contextIsolation: true, nodeIntegration: false, sandbox: true },
+      webPreferences: { ...SANDBOXED_PAGE, preload: bridgeScriptPath },
     };
     const window = new BrowserWindow(options);
     current = window;
