@@ -4,3 +4,8 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 export function describeLoadFailure(error: unknown): string {
   return errorMessage(error).replace(/ loading '.*/s, "");
 }
+
+/** Whether the load was given up, mostly for another one. */
+export function isAbortedLoad(error: unknown): boolean {
+  return /ERR_ABORTED/i.test(describeLoadFailure(error));
+}

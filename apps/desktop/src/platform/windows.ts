@@ -45,6 +45,8 @@ export interface WindowEvents {
   maximize: [];
   minimize: [];
   move: [];
+  /** The page has a title, which its window takes over. */
+  "page-title-updated": [event: PlatformEvent, title: string];
   "ready-to-show": [];
   resize: [];
   responsive: [];

@@ -23,9 +23,10 @@ test("the checkout stays on its page, in a session of its own, over the main win
   expect(partition).not.toBe(first?.options.webPreferences?.partition);
 
   const { page } = second!;
-  const veto = cancellable({});
+  const [title, veto] = [cancellable({}), cancellable({})];
+  second?.emit("page-title-updated", title, "Orvane");
   page.emit("will-prevent-unload", veto);
-  expect(veto.defaultPrevented).toBe(true);
+  expect([title.defaultPrevented, veto.defaultPrevented]).toEqual([true, true]);
   await settle();
   expect(page.follow(`${CHECKOUT}?stripe_return=1`)).toBe(true);
   await settle();

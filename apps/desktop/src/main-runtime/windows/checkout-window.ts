@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
+import { describeLoadFailure, isAbortedLoad } from "../../foundation/describe-load-failure.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { CancellableNavigation } from "../../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
@@ -11,7 +11,7 @@ import {
   normalizeDesktopBillingCheckoutWindowRequest,
 } from "./checkout-request.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
-import { getWindowUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
+import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
 
 /** Opens the web application's checkout over the main window. A new one takes the place of the last. */
 export function createCheckoutWindow({
@@ -38,6 +38,8 @@ export function createCheckoutWindow({
       window.once("ready-to-show", () => {
         if (!window.isDestroyed()) window.show();
       });
+      // The page has the same one for every purchase.
+      window.on("page-title-updated", (event) => event.preventDefault());
       window.on("closed", () => {
         if (current === window) current = null;
       });
@@ -47,7 +49,7 @@ export function createCheckoutWindow({
       window.loadURL(url).catch((error: unknown) => {
         console.warn(LOG_TAG, "billing checkout failed to load", { error: describeLoadFailure(error) });
         // Nobody can close a window that has never come into sight.
-        if (isWindowUsable(window) && !window.isVisible() && !isWindowLoadingMainFrame(window)) window.destroy();
+        if (isWindowUsable(window) && !window.isVisible() && !isAbortedLoad(error)) window.destroy();
       });
       return window;
     },

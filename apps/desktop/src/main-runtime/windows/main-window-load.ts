@@ -1,5 +1,5 @@
 import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../../boot-window/boot-page.ts";
-import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
+import { describeLoadFailure, isAbortedLoad } from "../../foundation/describe-load-failure.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
@@ -146,8 +146,4 @@ export function createMainWindowLoad({
         console.warn(LOG_TAG, "failed to load boot page", { error: describeLoadFailure(error) });
     }
   }
-}
-
-function isAbortedLoad(error: unknown): boolean {
-  return /ERR_ABORTED/i.test(describeLoadFailure(error));
 }

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
+import type { PlatformEvent, Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformWindow, WindowOptions } from "../../../../../apps/desktop/src/platform/windows.ts";
 import { bury } from "../bury.ts";
 import type { WebContents } from "../contents/web-contents.ts";
@@ -39,8 +39,9 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.#keyContents = this.webContents;
     this.contentView = new ContentView(() => this.#present());
     desk.add(this);
-    this.webContents.on("page-title-updated", (_event, title: string) => {
-      this.#title = title;
+    this.webContents.on("page-title-updated", (event: PlatformEvent, title: string) => {
+      this.emit("page-title-updated", event, title);
+      if (!event.defaultPrevented) this.#title = title;
     });
     this.webContents.once("dom-ready", () => this.announce("ready-to-show"));
     for (const event of ["unresponsive", "responsive"]) this.webContents.on(event, () => this.emit(event));
