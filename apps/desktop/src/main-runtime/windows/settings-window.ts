@@ -1,4 +1,5 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isAbortedLoad } from "../../foundation/describe-load-failure.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { guardLocalPage } from "../../security/guard-local-page.ts";
@@ -95,6 +96,8 @@ export function createSettingsWindow({
 
   function loadPage(window: PlatformWindow): void {
     window.loadFile(pagePath).catch((error: unknown) => {
+      // Closed while it was still loading.
+      if (isAbortedLoad(error)) return;
       console.warn(LOG_TAG, "failed to load settings page", { error: errorMessage(error) });
     });
   }
