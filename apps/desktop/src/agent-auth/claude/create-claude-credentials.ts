@@ -51,7 +51,7 @@ export function createClaudeCredentials() {
       slot.signIn({
         account: request.account,
         stores: !request.capture,
-        run: (run) => withLog({}, () => refreshClaudeCredentials(request, run)),
+        run: (run) => withLog({ source: "oauth" }, () => refreshClaudeCredentials(request, run)),
         store: (captured) => storeCapturedToken(request, captured as ClaudeCapturedCredentials),
       }),
     cancelGlobalClaudeCredentialsRefresh: slot.cancel,

@@ -51,7 +51,7 @@ test("one renderer gets in, with the token, and once", async () => {
   await forwarder.rendererAccepted;
   expect(await connect(forwarder)).toBe(409);
   renderer.close();
-  await vi.waitFor(() => expect(forwarder.wasClosedByRenderer()).toBe(true));
+  await once(renderer, "close");
   expect(await connect(forwarder)).toBe(409);
   expect((await fetch(forwarder.url.replace("ws", "http"))).status).toBe(404);
 });

@@ -66,7 +66,6 @@ export async function createCodexLoopbackForwarder({
     rendererAccepted: accepted.promise,
     /** Resolves when what the person has entered can't reach the machine. */
     attachmentFailure: attachmentFailure.promise,
-    wasClosedByRenderer: () => isClosedByRenderer,
     setChannel(remote: CodexRendererRemoteChannel): void {
       if (channel) throw new Error("Codex renderer remote channel is already set.");
       channel = remote;
