@@ -113,7 +113,8 @@ export class CodexTerminalSession {
     this.#state = state;
     this.#ending.abort(new Error(message ?? "Codex Terminal closed."));
     this.#owner.onEnd(this);
-    await within(Promise.all(this.#releases.map((release) => release())), RELEASE_LIMIT_MS);
+    // Whatever goes wrong there, the page hears of the end.
+    await within(Promise.allSettled(this.#releases.map(async (release) => release())), RELEASE_LIMIT_MS);
     this.announce(state, message);
   }
 

@@ -50,7 +50,9 @@ function start({ hold, answer = {} }: { hold?: { at: Step; until: Promise<void> 
       channels.push(options);
       return {
         bufferedAmount: 0,
-        close: vi.fn(),
+        close() {
+          throw new Error("It has gone before.");
+        },
         connect: () => pass("connect"),
         async request(payload, type) {
           const isProbe = type.includes("probe");
