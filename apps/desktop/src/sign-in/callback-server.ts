@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 import { renderOAuthCallbackPage } from "./callback-page.ts";
 
@@ -22,10 +23,14 @@ export async function startCallbackServer(): Promise<DesktopSignInCallback> {
   await once(server, "listening");
   const address = server.address();
   if (address === null || typeof address === "string") {
-    await close();
+    await closeHttpServer(server);
     throw new Error("Unable to start desktop auth callback server.");
   }
-  return { redirectTo: `http://127.0.0.1:${address.port}/auth/callback`, waitForCode: () => code.promise, close };
+  return {
+    redirectTo: `http://127.0.0.1:${address.port}/auth/callback`,
+    waitForCode: () => code.promise,
+    close: () => closeHttpServer(server),
+  };
 
   function answer(request: IncomingMessage, response: ServerResponse): void {
     const url = URL.parse(request.url ?? "", `http://${request.headers.host || "127.0.0.1"}`);
@@ -53,13 +58,5 @@ export async function startCallbackServer(): Promise<DesktopSignInCallback> {
         message: `Sign-in returned an error (${detail}). Return to the desktop app and try again.`,
       }),
     );
-  }
-
-  async function close(): Promise<void> {
-    const closed = once(server, "close");
-    server.close();
-    // Browsers open connections in advance and would keep the listener alive with them.
-    server.closeAllConnections();
-    await closed;
   }
 }

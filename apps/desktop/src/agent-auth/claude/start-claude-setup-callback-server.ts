@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { sendCallbackPage } from "../../sign-in/send-callback-page.ts";
@@ -35,10 +36,7 @@ export async function startClaudeSetupCallbackServer(
     authorizationCode: code.promise,
     async close() {
       code.reject(new DesktopClaudeOauthError("callback_server_closed"));
-      const closed = once(server, "close");
-      server.close();
-      server.closeAllConnections();
-      await closed;
+      await closeHttpServer(server);
       log("callback_listener", "closed");
     },
   };

@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { Server } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { CODEX_OAUTH_TOKEN_URL } from "./codex-oauth-params.ts";
@@ -57,7 +58,9 @@ const outcomeOf = ({ completion }: ChatGptBrowserSignInAttempt) =>
   );
 
 test("a browser that comes back turns into Codex's own sign-in file", async () => {
+  const listen = vi.spyOn(Server.prototype, "listen");
   const { attempt, query, state, visit } = await start();
+  listen.mock.results[0]!.value.emit("error", new Error("A connection can't be accepted."));
   // Neither does any of these end the attempt.
   const outOfDate = [400, "This sign-in link is out of date", "Return to Orvane and start ChatGPT sign-in again."];
   expect(await visit("/favicon.ico")).toEqual([404, "Page not found", expect.any(String)]);

@@ -2,6 +2,7 @@ import { timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 import { createPkceChallenge, createRandomText } from "../../sign-in/pkce.ts";
 import { type CallbackPage, sendCallbackPage } from "../../sign-in/send-callback-page.ts";
@@ -75,11 +76,11 @@ export async function startChatGptBrowserSignIn({
 
   const server = createServer();
   const port = await listenOnFirstAvailablePort(server, callbackPorts);
-  const closed = once(server, "close");
+  // A connection that can't be accepted is its browser's loss alone.
+  server.on("error", () => {});
   const redirectUri = `http://${CODEX_BROWSER_CALLBACK_HOST}:${port}${CODEX_BROWSER_CALLBACK_PATH}`;
   if (signal?.aborted) {
-    server.close();
-    await closed;
+    await closeHttpServer(server);
     throw new ChatGptBrowserSignInError("canceled");
   }
   server.on("request", (request, response) => void answer(request, response));
@@ -93,7 +94,8 @@ export async function startChatGptBrowserSignIn({
     completion: completion.promise,
     async close() {
       stop("canceled");
-      await closed;
+      await completion.promise.catch(() => {});
+      await closeHttpServer(server);
     },
   };
 
@@ -177,9 +179,7 @@ export async function startChatGptBrowserSignIn({
     emit(failure ? "failed" : "saved", { errorCode: failure?.code });
     if (failure) completion.reject(failure);
     else completion.resolve();
-    server.close();
-    // Browsers open connections in advance and would keep the port taken with them.
-    server.closeAllConnections();
+    void closeHttpServer(server);
   }
 
   function emit(

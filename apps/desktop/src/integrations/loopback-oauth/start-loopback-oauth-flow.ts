@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import type { DesktopLoopbackOauthProvider } from "./desktop-loopback-oauth-provider.ts";
 import { judgeLoopbackCallback, type LoopbackOauthCallbackResult } from "./judge-loopback-callback.ts";
 import { LoopbackOauthError, type LoopbackOauthErrorCode } from "./loopback-oauth-error.ts";
@@ -118,11 +119,7 @@ export async function startLoopbackOauthFlow({
     failure = new LoopbackOauthError(provider, reason, cause);
     callback.reject(failure);
     onClose();
-    const ended = once(server, "close");
-    server.close();
-    // Browsers open connections in advance and would keep the port taken with them.
-    server.closeAllConnections();
-    await ended;
+    await closeHttpServer(server);
     log("listener", "closed");
   }
 

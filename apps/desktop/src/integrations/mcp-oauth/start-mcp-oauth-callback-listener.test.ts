@@ -1,3 +1,4 @@
+import { Server } from "node:http";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   type McpOAuthCallbackListenerOptions,
@@ -26,7 +27,10 @@ async function start(change: Partial<McpOAuthCallbackListenerOptions> = {}) {
 }
 
 test("the first browser that comes back with a code counts, and nothing before it", async () => {
+  const listen = vi.spyOn(Server.prototype, "listen");
   const { outcome, visit } = await start();
+  listen.mock.results[0]!.value.emit("error", new Error("A connection can't be accepted."));
+  listen.mockRestore();
   const good = `?code=1&state=${STATE}&iss=https://login.example`;
   expect(await visit("/favicon.ico")).toEqual([404, "Not found"]);
   expect(await visit(good, { method: "POST" })).toEqual([405, "Authentication failed"]);

@@ -1,5 +1,5 @@
-import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 import { listenOnLoopbackPort } from "../../foundation/listen-on-loopback-port.ts";
 import { sendCallbackPage } from "../../sign-in/send-callback-page.ts";
@@ -59,7 +59,8 @@ export async function startMcpOAuthCallbackListener({
   }).catch(() => {
     throw new McpOAuthCompanionError("callback_unavailable");
   });
-  const closed = once(server, "close");
+  // A connection that can't be accepted is its browser's loss alone.
+  server.on("error", () => {});
   const redirectUri = `http://127.0.0.1:${localPort}${callbackPath}`;
   const timer = setTimeout(() => end("callback_timeout"), timeoutMs).unref();
   const cancel = () => end("canceled");
@@ -132,10 +133,7 @@ export async function startMcpOAuthCallbackListener({
     closing.abort();
     clearTimeout(timer);
     signal.removeEventListener("abort", cancel);
-    server.close();
-    // Browsers open connections in advance and would keep the port taken with them.
-    server.closeAllConnections();
-    await closed;
+    await closeHttpServer(server);
   }
 }
 

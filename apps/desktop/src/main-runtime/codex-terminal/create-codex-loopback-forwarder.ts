@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, STATUS_CODES } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
+import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
 import {
@@ -166,10 +167,7 @@ export async function createCodexLoopbackForwarder({
     closeChannel();
     renderer?.terminate();
     renderer = null;
-    server.close();
-    // Also those that have never asked for anything.
-    server.closeAllConnections();
-    await Promise.all([once(server, "close"), input.turns.whenIdle()]);
+    await Promise.all([closeHttpServer(server), input.turns.whenIdle()]);
   }
 }
 
