@@ -69,11 +69,15 @@ export async function openRelay({
   }
 
   async function close(): Promise<void> {
-    // At once: a client that quits doesn't wait.
-    rmSync(folder, { recursive: true, force: true });
     agent.destroy();
     const closed = new Promise((resolve) => server.close(resolve));
     for (const socket of sockets) socket.destroy();
+    try {
+      // At once: a client that quits doesn't wait.
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // The next gateway removes it.
+    }
     await closed;
   }
 }
