@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { resolveDesktopInitLocalPrepStatePath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, test, vi } from "vitest";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -53,6 +53,24 @@ test("what was found here is chosen from, and the choice is kept", async () => {
   expect(await service.getSnapshot({ repo })).toEqual(complete);
 });
 
+test("a scan that was left out and runs later finds what is new, and leaves the choice alone", async () => {
+  const { repo, service, write } = createClient();
+  await service.initializeLocalPrep({ repo });
+  const first = await service.skipLocalPrepScans({ repo });
+  const selection = { ...(first.agentConfigSelection as object), "claude:settings": false, "claude:hooks": true };
+  await service.setAgentConfigSelection({ repo, selection });
+
+  write({ ".claude.json": '{"mcpServers": {"new": {"url": "https://new.example.com"}}}' });
+  const again = await service.runLocalPrepScans({ repo, scanCategories: ["databases"] });
+  expect(again.agentConfigSelection).toMatchObject({
+    "claude:settings": false,
+    "claude:hooks": true,
+    "claude:memory:CLAUDE.md": true,
+    "claude:mcp:user:new": true,
+  });
+  expect(again.agentConfigSelection).not.toHaveProperty(["claude:mcp:user:tracker"]);
+});
+
 test("a choice drops the bundle that was made without it, as long as the service hasn't taken it over", async () => {
   const { changeState, homeDir, repo, service } = createClient();
   await service.runLocalPrep({ repo });
@@ -86,9 +104,15 @@ test("a choice drops the bundle that was made without it, as long as the service
 });
 
 test("a project can be given up while this computer is searched", async () => {
-  const { messages, repo, service } = createClient();
+  const { homeDir, messages, repo, service } = createClient();
+  // Skills that lead to each other: there are more ways through them than anybody can go.
+  const skills = Array.from({ length: 12 }, (_, index) => join(homeDir, `.claude/skills/${index}`));
+  for (const skill of skills) mkdirSync(skill);
+  for (const skill of skills) {
+    for (const other of skills) symlinkSync(other, join(skill, basename(other)));
+  }
   const started = service.runLocalPrep({ repo });
-  await vi.waitFor(() => expect(messages).toContain("Checking local Git signing configuration."));
+  await vi.waitFor(() => expect(messages).toContain("Scanning local agent configuration."));
   expect(await service.destroyLocalState({ repo })).toMatchObject({ phase: "destroyed" });
   expect(await started).toMatchObject({ phase: "destroyed" });
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });

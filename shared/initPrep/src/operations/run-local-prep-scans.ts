@@ -71,7 +71,7 @@ export function createRunLocalPrepScans({ batches, completeScans }: ScanOperatio
         scanFocus,
       });
       const message = failed.length > 0 ? OPEN_REVIEW_WITH_FAILURES : OPEN_REVIEW;
-      return completeScans(context, batch, { message, projectLayout });
+      return completeScans(context, batch, { looksAgain: true, message, projectLayout });
     }
   };
 }

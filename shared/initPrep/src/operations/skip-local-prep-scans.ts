@@ -32,11 +32,15 @@ export function createSkipLocalPrepScans({ batches, completeScans }: ScanOperati
         async () => {
           const scanFocus = resolveLockedScanFocus(batch.state, request.scanFocus);
           const scanCategories = getRunnableInitialScanCategories(batch.state.scanState, requested);
-          const complete = () =>
-            completeScans(context, batch, { message: "Review the setup plan before provisioning.", projectLayout });
+          const complete = (looksAgain: boolean) =>
+            completeScans(context, batch, {
+              looksAgain,
+              message: "Review the setup plan before provisioning.",
+              projectLayout,
+            });
           if (scanCategories.length === 0) {
             return requested.length > 0 && isCompletionDue(batch.state)
-              ? complete()
+              ? complete(false)
               : context.emit(context.describeState(await context.requireState()));
           }
           const sections = findScannedSections(batch.state.scanState, scanCategories);
@@ -60,7 +64,7 @@ export function createSkipLocalPrepScans({ batches, completeScans }: ScanOperati
             }
             await refreshSetupReviewStateFromScans({ project, projectLayout, sections, state });
           });
-          return complete();
+          return complete(true);
         },
       );
     });

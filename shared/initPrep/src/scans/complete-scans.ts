@@ -13,7 +13,16 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
   return async function completeScans(
     context: LocalPrepContext,
     { signal, snapshotFields }: WorkControls,
-    { message, projectLayout }: { message: string; projectLayout: DesktopProjectLayout },
+    {
+      looksAgain = false,
+      message,
+      projectLayout,
+    }: {
+      /** Also for what was found before. */
+      looksAgain?: boolean;
+      message: string;
+      projectLayout: DesktopProjectLayout;
+    },
   ): Promise<DesktopLocalPrepSnapshot> {
     const { changeState, requireState } = context;
     const { scanState } = await requireState();
@@ -23,7 +32,13 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
         state.currentMessage = "Run the remaining setup scans.";
       });
     }
-    await scanWhatCanTravel(context, { individualAgentSkills, projectLayout, signal, snapshotFields });
+    await scanWhatCanTravel(context, {
+      individualAgentSkills,
+      looksAgain,
+      projectLayout,
+      signal,
+      snapshotFields,
+    });
     return changeState((state) => {
       state.phase = "awaiting_setup_review";
       state.approvals = createApprovals("needs_review");

@@ -24,6 +24,7 @@ export async function refreshAgentConfigScanForState(
       }),
     createEmpty: createEmptyDesktopAgentConfigScan,
     logTag: "[desktop-agent-config-scan]",
+    scanField: "agentConfig",
     warning: {
       code: AGENT_CONFIG_SCAN_FAILED,
       title: "Agent config import was skipped",

@@ -19,6 +19,7 @@ export async function refreshAgentThreadHistoryScanForState(
     scan: () => scanDesktopAgentThreadImportHistory({ env, homeDir: project.homeDir, projectLayout }),
     createEmpty: createEmptyDesktopAgentThreadImportScan,
     logTag: "[desktop-agent-thread-import-scan]",
+    scanField: "agentThreadHistory",
     warning: {
       code: AGENT_THREAD_SCAN_FAILED,
       title: "Agent thread import was skipped",

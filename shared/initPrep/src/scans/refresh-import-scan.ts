@@ -1,20 +1,30 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isRecord } from "@orvane/forgebay-core/read-value";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { LocalPrepWarning } from "../git/shallow-history.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 
-/** Keeps what a scan of this computer found. One that fails leaves a warning: the project can go on without. */
-export async function refreshImportScan<Found extends Partial<DesktopLocalPrepState>>(
+type ScanField = "agentConfig" | "agentThreadHistory";
+type Found = Partial<DesktopLocalPrepState>;
+
+/**
+ * Keeps what a scan of this computer found, with what the person has chosen of it before. One that fails leaves a warning:
+ * the project can go on without.
+ */
+export async function refreshImportScan(
   { changeState }: LocalPrepContext,
   {
     createEmpty,
     logTag,
     scan,
+    scanField,
     warning,
   }: {
     createEmpty(): Found;
     logTag: string;
     scan(): Promise<Found>;
+    scanField: ScanField;
     warning: Pick<LocalPrepWarning, "code" | "message" | "title">;
   },
 ): Promise<void> {
@@ -22,12 +32,26 @@ export async function refreshImportScan<Found extends Partial<DesktopLocalPrepSt
     (found) => ({ found, failures: [] }),
     (error) => ({ found: createEmpty(), failures: [errorMessage(error)] }),
   );
+  // What was stopped has found nothing out.
+  throwIfStopped();
   for (const error of failures) console.warn(`${logTag} failed`, { error });
   await changeState((state) => {
+    const choices = listChoices(state, scanField);
     Object.assign(state, found);
+    Object.assign(state[`${scanField}Selection`], choices);
     state.warnings = [
       ...state.warnings.filter(({ code }) => code !== warning.code),
       ...failures.map((error) => ({ ...warning, severity: "warning" as const, details: { error } })),
     ];
   });
+}
+
+/** Where the person has decided otherwise than the client. */
+function listChoices(state: DesktopLocalPrepState, scanField: ScanField): Record<string, boolean> {
+  const items = state[scanField]?.items;
+  const defaults = new Map(
+    Array.isArray(items) ? items.filter(isRecord).map(({ defaultSelected, id }) => [id, defaultSelected]) : [],
+  );
+  const selection = Object.entries(state[`${scanField}Selection`]);
+  return Object.fromEntries(selection.filter(([id, isSelected]) => isSelected !== defaults.get(id)));
 }

@@ -1,3 +1,4 @@
+import { runUntilStopped } from "@orvane/forgebay-core/stop-signal";
 import type { WorkControls } from "../context/active-local-work.ts";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -11,17 +12,18 @@ import {
 } from "./refresh-agent-thread-history-scan.ts";
 
 /**
- * Looks on this computer for what can travel along beside the project's files. What is known stays, with what the person has
- * chosen of it. Pages see how far it is.
+ * Looks on this computer for what can travel along beside the project's files. How commits are signed is asked once, the
+ * rest again where `looksAgain` says so. What the person has chosen stays. Pages see how far it is.
  */
 export async function scanWhatCanTravel(
   context: LocalPrepContext,
   {
     individualAgentSkills,
+    looksAgain,
     projectLayout,
     signal,
     snapshotFields,
-  }: WorkControls & { individualAgentSkills: boolean; projectLayout: DesktopProjectLayout },
+  }: WorkControls & { individualAgentSkills: boolean; looksAgain: boolean; projectLayout: DesktopProjectLayout },
 ): Promise<void> {
   const unknown = findUnknown(await context.requireState());
   // Not in the state: after a client that ended meanwhile, it would say so for ever.
@@ -36,13 +38,13 @@ export async function scanWhatCanTravel(
       const { env } = await captureShellEnvironment({ cwd: context.repo.repoRoot, env: context.env });
       await detectGitSigning(context, { env, projectLayout });
     }
-    if (unknown.agentConfig) {
+    if (looksAgain || unknown.agentConfig) {
       await tell("Scanning local agent configuration.");
-      await refreshAgentConfigScanForState(context, { individualAgentSkills });
+      await runUntilStopped(signal, () => refreshAgentConfigScanForState(context, { individualAgentSkills }));
     }
-    if (unknown.agentThreads) {
+    if (looksAgain || unknown.agentThreads) {
       await tell("Scanning local agent thread history.");
-      await refreshAgentThreadHistoryScanForState(context, { projectLayout });
+      await runUntilStopped(signal, () => refreshAgentThreadHistoryScanForState(context, { projectLayout }));
     }
     signal.throwIfAborted();
   } finally {

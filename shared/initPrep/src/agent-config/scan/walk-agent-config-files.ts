@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import type { AgentConfigFileWarning } from "../agent-config-item.ts";
 import { isMissing } from "./read-file-if-exists.ts";
 
@@ -41,8 +42,15 @@ export async function* walkAgentConfigFiles({
     { path: root, relativePath: "", ancestors: new Set(enclosingFolder ? [enclosingFolder] : []) },
   ];
   for (let entry = waiting.pop(); entry; entry = waiting.pop()) {
+    // A link may lead to any number of files.
+    throwIfStopped();
     const { path, relativePath, ancestors } = entry;
-    const target = await resolveEntry(path);
+    const target = await resolveEntry(path).catch((error: unknown) => {
+      if (relativePath && isMissing(error)) return null;
+      throw error;
+    });
+    // Deleted since its folder was listed.
+    if (!target) continue;
     if ("code" in target) {
       const message = `Skipped symbolic link with a missing or circular target: ${path}`;
       onWarning({ relativePath, code: target.code, message });
