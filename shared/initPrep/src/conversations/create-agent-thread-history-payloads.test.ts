@@ -55,6 +55,16 @@ test("conversations arrive in a fresh home folder as they were", async () => {
   expect(JSON.stringify(log.mock.calls)).not.toMatch(/build|colours|package/);
 });
 
+test("a conversation that has gone is named as its person knows it", async () => {
+  const { items, stage } = await prepare();
+  const item = items.find(({ title }) => title === "Slow build")!;
+  rmSync(item.localFiles[0]!.localPath);
+  await expect(stage()).rejects.toMatchObject({
+    code: "ENOENT",
+    userMessage: expect.stringContaining('"Slow build" was deleted or moved'),
+  });
+});
+
 test("nothing chosen, nothing written", async () => {
   const { items, stagingRoot, stage } = await prepare();
   const agentThreadHistorySelection = { [items[0]!.id]: "yes" as unknown as boolean };
@@ -69,7 +79,6 @@ test("nothing chosen, nothing written", async () => {
 type Change = (item: AgentThreadItem, file: AgentThreadItem["localFiles"][number]) => unknown;
 
 test.each<[string, RegExp, Change]>([
-  ["is gone", /ENOENT/, (_, { localPath }) => rmSync(localPath)],
   [
     "became a link",
     /source is not a file: \//,
@@ -107,7 +116,10 @@ test.each<[string, RegExp, Change]>([
 test("a conversation that goes on while it is copied stays behind", async () => {
   const { stagingRoot, stage } = await prepare();
   const afterCopy = ({ localPath }: { localPath: string }) => appendFileSync(localPath, "{}\n");
-  await expect(stage({ afterCopy })).rejects.toThrow(/Agent thread source changed while staging: \//);
+  await expect(stage({ afterCopy })).rejects.toMatchObject({
+    message: expect.stringMatching(/^Agent thread source changed while staging: \//),
+    userMessage: expect.stringContaining('still writing to the conversation "Add a dark theme."'),
+  });
   expect(existsSync(join(stagingRoot, "agent-thread-history/agent-thread-history.json"))).toBe(false);
 });
 

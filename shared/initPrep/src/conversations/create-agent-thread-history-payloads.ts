@@ -59,7 +59,7 @@ export async function createAgentThreadHistoryPayloads({
     threads.push(thread);
     inventoryAccumulator.addInventoryFile({
       kind: "agent_thread",
-      label: thread.title ?? thread.firstUserMessage ?? (readText(item.backendThreadId) || "Agent thread"),
+      label: selectedThreadLabel(item),
       path: `${thread.backend}/${thread.installTarget}/${thread.installPath}`,
       sizeBytes: thread.sizeBytes,
     });
@@ -90,12 +90,14 @@ export async function createAgentThreadHistoryPayloads({
   });
   return { ...result, includeAgentThreadHistory: true, manifestPath, sizeBytes, copiedFileCount };
 
-  async function stageFiles({ id, localFiles }: AgentThreadItem): Promise<StagedThreadFile[]> {
+  async function stageFiles(item: AgentThreadItem): Promise<StagedThreadFile[]> {
+    const { id, localFiles } = item;
     if (!localFiles?.length) throw new Error(`Selected agent thread is missing local file records: ${id}`);
+    const threadLabel = selectedThreadLabel(item);
     const files: StagedThreadFile[] = [];
     for (const localFile of localFiles) {
       throwIfStopped();
-      const file = await stageThreadFile(localFile, stagingRoot, afterCopy);
+      const file = await stageThreadFile(localFile, { afterCopy, stagingRoot, threadLabel });
       if (archivePaths.has(file.archivePath)) {
         throw new Error(`Duplicate agent thread archive path: ${file.archivePath}`);
       }
@@ -117,6 +119,10 @@ function normalizeSelectedItems(
   return items
     .filter((item) => isRecord(item) && flags[item.id] === true)
     .sort((a, b) => compareTexts(a.backend, b.backend) || compareTexts(pathOf(a), pathOf(b)));
+}
+
+function selectedThreadLabel({ backendThreadId, firstUserMessage, title }: AgentThreadItem): string {
+  return readText(title) || readText(firstUserMessage) || readText(backendThreadId) || "Agent thread";
 }
 
 function manifestThreadFromItem(item: AgentThreadItem, files: StagedThreadFile[]): ManifestThread {

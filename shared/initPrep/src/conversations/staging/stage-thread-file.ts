@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import { chmod, constants, copyFile, lstat, mkdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
+import { isMissing } from "../../agent-config/scan/read-file-if-exists.ts";
 import type { AgentThreadLocalFile } from "../agent-thread-history.ts";
 import type { StagedThreadFile } from "./agent-thread-history-manifest.ts";
 import { type InstallPlace, isRelativePath, readInstallPlace } from "./install-place.ts";
@@ -21,8 +22,16 @@ const MAX_COPIES = 3;
 /** Copies a transcript, and fails when its agent writes into it again and again. */
 export async function stageThreadFile(
   file: AgentThreadLocalFile,
-  stagingRoot: string,
-  afterCopy: (copy: ThreadFileCopy) => Promise<void> | void = () => {},
+  {
+    afterCopy = () => {},
+    stagingRoot,
+    threadLabel,
+  }: {
+    afterCopy?: (copy: ThreadFileCopy) => Promise<void> | void;
+    stagingRoot: string;
+    /** By which the person knows the conversation. */
+    threadLabel: string;
+  },
 ): Promise<StagedThreadFile> {
   const localPath = readText(file.localPath);
   const place = readInstallPlace(file);
@@ -30,7 +39,13 @@ export async function stageThreadFile(
   const archivePath = posix.join(PAYLOAD_ROOT, place.installTarget, place.installPath);
   const copyPath = join(stagingRoot, archivePath);
 
-  let source = await requireSafeLocalFile(localPath);
+  let source = await requireSafeLocalFile(localPath).catch((error: unknown) => {
+    if (!isMissing(error)) throw error;
+    throw withUserMessage(
+      error,
+      `The conversation "${threadLabel}" was deleted or moved since it was found. Leave it out`,
+    );
+  });
   await mkdir(dirname(copyPath), { recursive: true, mode: 0o700 });
   for (let copies = 1; copies <= MAX_COPIES; copies += 1) {
     await copyFile(localPath, copyPath, constants.COPYFILE_FICLONE);
@@ -49,10 +64,14 @@ export async function stageThreadFile(
     }
     source = { size, mtimeNs };
   }
-  throw Object.assign(new Error(`Agent thread source changed while staging: ${localPath}`), {
-    userMessage:
-      "An agent is still writing to a conversation that you chose. Let it finish, or leave the conversation out, then prepare the bundle again.",
-  });
+  throw withUserMessage(
+    new Error(`Agent thread source changed while staging: ${localPath}`),
+    `An agent is still writing to the conversation "${threadLabel}". Let it finish, or leave it out`,
+  );
+}
+
+function withUserMessage(error: unknown, advice: string): unknown {
+  return Object.assign(error as Error, { userMessage: `${advice}, then prepare the bundle again.` });
 }
 
 async function requireSafeLocalFile(path: string): Promise<{ size: bigint; mtimeNs: bigint }> {
