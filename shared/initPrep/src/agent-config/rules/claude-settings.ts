@@ -69,7 +69,7 @@ export function selectClaudeSettingsForForgebay({
 }
 
 /** Nobody sits at the machine to answer Claude Code's questions. */
-export function mergeClaudeSettingsForForgebay(settings: Settings): JsonRecord {
+function mergeClaudeSettingsForForgebay(settings: Settings): JsonRecord {
   const kept = Object.entries(settings ?? {}).filter(([key]) => !PLUGIN_KEYS.includes(key));
   return {
     ...Object.fromEntries(kept),

@@ -3,9 +3,8 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isMissing } from "../../agent-config/scan/read-file-if-exists.ts";
 import type { AgentThreadImportWarning } from "../agent-thread-import-warning.ts";
-
-const MISSING = ["ENOENT", "ENOTDIR"];
 
 /** The transcripts below a folder, which may itself be a link. Links in it are left alone. */
 export async function collectJsonlFilesRecursive(
@@ -28,8 +27,8 @@ async function readDirOrWarn(path: string, isRoot: boolean, warnings: AgentThrea
   try {
     return await readdir(path, { withFileTypes: true });
   } catch (error) {
-    const { code = null } = error as NodeJS.ErrnoException;
-    if (!isRoot || !code || !MISSING.includes(code)) {
+    if (!isRoot || !isMissing(error)) {
+      const { code = null } = error as NodeJS.ErrnoException;
       warnings.push({
         code: "agent_thread_scan_readdir_failed",
         message: "Could not read an agent transcript directory.",
