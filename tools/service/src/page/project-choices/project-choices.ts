@@ -72,7 +72,8 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
     const { agentConfig, agentThreadHistory, gitSigningSetup, warnings } = found;
     // A look that failed has found nothing, which doesn't mean that there is nothing. The project's warnings tell of it.
     const hasFailed = (look: string) => warnings.some(({ code }) => code === `desktop_agent_${look}_scan_failed`);
-    const isComplete = agentConfig && agentThreadHistory && gitSigningSetup;
+    const isComplete =
+      agentConfig && agentThreadHistory && gitSigningSetup && !hasFailed("config") && !hasFailed("thread");
     return [
       !isComplete &&
         el(
