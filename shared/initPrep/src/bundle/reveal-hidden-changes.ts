@@ -4,24 +4,35 @@ import { assertInRepository } from "../git/assert-in-repository.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 
 /**
- * People tell git to pass over tracked files that they have changed for themselves alone. Gives the git commands after which
- * an index shows these changes, each with its input.
+ * People tell git to pass over tracked files that they have changed for themselves alone, and during a merge it passes over
+ * files that only the other side has. Gives the git commands after which an index shows these changes, each with its input.
  */
 export async function revealHiddenChanges(repoRoot: string): Promise<{ args: string[]; input: string }[]> {
-  const hidden = { "--no-assume-unchanged": [] as string[], "--no-skip-worktree": [] as string[] };
-  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "-v"], {
+  const onlyTheirs: string[] = [];
+  const assumedUnchanged: string[] = [];
+  const skipped: string[] = [];
+  let latestOfOurs = "";
+  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "--stage", "-v"], {
     onPath(entry) {
-      const [tag = "", path] = [entry[0], entry.slice(2)];
+      const pathStart = entry.indexOf("\t") + 1;
+      const path = entry.slice(pathStart);
       assertInRepository(path);
-      if (tag === "H") return;
+      const [tag = "", mode, object, side] = entry.slice(0, pathStart - 1).split(" ");
+      if (side === "2") latestOfOurs = path;
+      if (side === "3" && path !== latestOfOurs) onlyTheirs.push(`${mode} ${object} 0\t${path}`);
+      if (tag === "H" || side !== "0") return;
       const isSkipped = tag === "S" || tag === "s";
       // A sparse checkout leaves out what isn't there.
       if (isSkipped && !lstatSync(join(repoRoot, path), { throwIfNoEntry: false })) return;
-      if (isSkipped) hidden["--no-skip-worktree"].push(path);
-      if (tag !== tag.toUpperCase()) hidden["--no-assume-unchanged"].push(path);
+      if (isSkipped) skipped.push(path);
+      if (tag !== tag.toUpperCase()) assumedUnchanged.push(path);
     },
   });
-  return Object.entries(hidden)
-    .filter(([, paths]) => paths.length > 0)
-    .map(([option, paths]) => ({ args: ["update-index", option, "-z", "--stdin"], input: paths.join("\0") }));
+  return [
+    { options: ["--index-info"], entries: onlyTheirs },
+    { options: ["--no-assume-unchanged", "--stdin"], entries: assumedUnchanged },
+    { options: ["--no-skip-worktree", "--stdin"], entries: skipped },
+  ]
+    .filter(({ entries }) => entries.length > 0)
+    .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
 }

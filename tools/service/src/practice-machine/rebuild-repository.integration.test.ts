@@ -162,15 +162,17 @@ function linkWorktree({ createRepo, git, root, write }: TestProject) {
   write({ "main/a.txt": "not this one\n", "shop/a.txt": "2\n" });
 }
 
-function leaveConflicts({ createRepo, git, write }: TestProject) {
-  createRepo("shop", { "both.txt": "1\n", "other.txt": "1\n" });
+function leaveConflicts({ createRepo, git, root, write }: TestProject) {
+  createRepo("shop", { "both.txt": "1\n", "gone-here.txt": "1\n", "other.txt": "1\n" });
   git("shop", "switch", "--quiet", "--create", "other");
-  write({ "shop/both.txt": "2\n", "shop/other.txt": "2\n" });
+  write({ "shop/both.txt": "2\n", "shop/gone-here.txt": "2\n", "shop/other.txt": "2\n" });
   git("shop", "commit", "--quiet", "--all", "--message=Two");
   git("shop", "switch", "--quiet", "main");
   write({ "shop/both.txt": "3\n" });
+  rmSync(join(root, "shop/gone-here.txt"));
   git("shop", "commit", "--quiet", "--all", "--message=Three");
   expect(() => git("shop", "merge", "other")).toThrow("git merge");
+  write({ "shop/gone-here.txt": "4\n" });
 }
 
 function keepLargeFiles({ createRepo, git, root, write }: TestProject) {
