@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DESKTOP_INIT_CODEX_SCAN_ASSET_FILES } from "@orvane/forgebay-core/init-contract/scan-assets";
 import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import { createSkippedDesktopLocalCodexScanOutput } from "@orvane/init-prep/plan/scan-output";
+import { readAvailableDesktopLocalCodexScanOutputs } from "@orvane/init-prep/plan/setup-plan-files";
 import type { LocalScanControls, LocalScanRequest } from "@orvane/init-prep/scans/scan-runner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runDesktopLocalCodexScans } from "./run-desktop-local-codex-scans.ts";
@@ -68,16 +69,12 @@ function runScans(answers: Partial<Record<DesktopInitScanCategory, unknown>>, re
   return { ensureManagedCodexLauncherImpl, result, updates };
 }
 
-test("makes a plan of what the scans found, and leaves out what others once did", async () => {
-  await runScans(found).result;
+test("runs each wanted scan once, and leaves what it found in its file", async () => {
   const scanCategories = ["services", "databases", "services", "unknown"] as DesktopInitScanCategory[];
   const { result, updates } = runScans(found, { scanCategories });
-  const { failedScanCategories, scanOutputs, sectionStatuses, setupPlan, setupPlanPath } = await result;
-  expect(failedScanCategories).toEqual([]);
-  expect(setupPlan).toMatchObject({ envFiles: [], services: { appEntrypoints: found.services.appEntrypoints } });
-  expect(JSON.parse(readFileSync(setupPlanPath, "utf8"))).toEqual(setupPlan);
-  expect(scanOutputs.env_and_secrets.scanFullyCompleted).toBe(false);
-  expect(sectionStatuses.services).toEqual({ status: "reviewable", scanFullyCompleted: true });
+  expect(await result).toEqual({ failedScanCategories: [] });
+  const outputs = await readAvailableDesktopLocalCodexScanOutputs({ accountScope: null, homeDir, projectId: "p1" });
+  expect(outputs).toMatchObject({ services: found.services, env_and_secrets: { scanFullyCompleted: false } });
   expect(updates.toSorted()).toEqual([
     "databases reviewable",
     "databases running",
@@ -99,19 +96,15 @@ test("goes on without a scan that the person stopped or that stays incomplete", 
   );
   await vi.waitUntil(() => updates.includes("env_and_secrets running"));
   await (await controls.promise).stop("env_and_secrets");
-  const { failedScanCategories, sectionStatuses, setupPlan } = await result;
-  expect(failedScanCategories.map(({ category }) => category)).toEqual(["env_and_secrets", "databases"]);
-  expect(setupPlan.services.appEntrypoints).toEqual(found.services.appEntrypoints);
   const stopped = {
-    status: "failed",
-    scanFullyCompleted: false,
-    errorMessage: "You stopped this scan. Retry it to finish reviewing this section.",
-    errorCode: "desktop_local_codex_scan_stopped",
-    errorReason: null,
-    errorRetryable: true,
+    code: "desktop_local_codex_scan_stopped",
+    message: "You stopped this scan. Retry it to finish reviewing this section.",
+    retryable: true,
   };
-  expect(sectionStatuses).toMatchObject({ env_files: stopped, secret_files: stopped });
-  expect(sectionStatuses.databases.errorReason).toBe("codex_scan_output_incomplete");
+  expect((await result).failedScanCategories).toMatchObject([
+    { category: "env_and_secrets", error: stopped },
+    { category: "databases", error: { reason: "codex_scan_output_incomplete" } },
+  ]);
 });
 
 test("a batch whose connections all broke off fails, unless its caller shows that by scan", async () => {
@@ -136,10 +129,9 @@ test("an answer that can't be used fails the batch, once every scan has ended", 
   expect(updates.filter((update) => /reviewable|failed/.test(update))).toHaveLength(5);
 });
 
-test("without scans it installs nothing and says that nothing is complete", async () => {
+test("without scans it installs nothing", async () => {
   const { ensureManagedCodexLauncherImpl, result } = runScans({}, { scanCategories: [] });
-  const { sectionStatuses } = await result;
-  expect(Object.values(sectionStatuses)).toEqual(Array(7).fill({ status: "reviewable", scanFullyCompleted: false }));
+  expect(await result).toEqual({ failedScanCategories: [] });
   expect(ensureManagedCodexLauncherImpl).not.toHaveBeenCalled();
   await expect(runScans({}, { codexAuthHome: " " }).result).rejects.toThrow(
     "Desktop setup scans require a managed Codex auth home.",

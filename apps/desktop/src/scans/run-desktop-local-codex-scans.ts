@@ -9,15 +9,15 @@ import type { LocalScanRequest, LocalScanResult } from "@orvane/init-prep/scans/
 import { normalizeDesktopInitScanFocus } from "@orvane/init-prep/state/request-values";
 import { ensureManagedCodexLauncher } from "../managed-codex/ensure-managed-codex-launcher.ts";
 import { runCategoryScanWithImmediateTransportRetry } from "./category/run-category-scan-with-immediate-transport-retry.ts";
-import { collectScanResult } from "./collect-scan-result.ts";
 import { isDesktopLocalScanStoppedError } from "./desktop-local-scan-stopped-error.ts";
 import { prepareDesktopLocalScanProxyCodexHome } from "./execution/prepare-desktop-local-scan-proxy-codex-home.ts";
+import { listFailedScanCategories } from "./list-failed-scan-categories.ts";
 import { publishFailedScanUpdate } from "./publish-failed-scan-update.ts";
 import { resolvePackagedCodexAssetPaths } from "./resolve-packaged-codex-asset-paths.ts";
 import { runDesktopLocalScanTasks } from "./run-desktop-local-scan-tasks.ts";
 import { isDesktopLocalCodexScanTransportInterruptedError, throwIfAborted } from "./scan-errors.ts";
 
-/** Runs the wanted scans of a project side by side, and makes a setup plan of what the completed ones found. */
+/** Runs the wanted scans of a project side by side. What they find lies in their files. */
 export async function runDesktopLocalCodexScans({
   accountScope = null,
   autoRetryTransportInterruptions = false,
@@ -112,5 +112,5 @@ export async function runDesktopLocalCodexScans({
   });
   throwIfAborted(signal);
 
-  return collectScanResult({ ...tasks, preserveInterruptedFailuresWithoutCompleted, project });
+  return { failedScanCategories: listFailedScanCategories({ ...tasks, preserveInterruptedFailuresWithoutCompleted }) };
 }

@@ -1,5 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { readAvailableDesktopLocalCodexScanOutputs } from "@orvane/init-prep/plan/setup-plan-files";
 import type { LocalScanRequest, ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { startService } from "@orvane/service/service";
@@ -38,11 +39,10 @@ test("the real CLI scans a project, starts none of its programs, and begins anew
       signal,
       ...request,
     });
-  const first = await scan({});
-  expect(first.setupPlan.envFiles).toMatchObject([{ path: ".env" }]);
-  expect(Object.values(first.sectionStatuses)).toEqual(
-    Array(7).fill({ status: "reviewable", scanFullyCompleted: true }),
-  );
+  await scan({});
+  const outputs = await readAvailableDesktopLocalCodexScanOutputs({ accountScope: null, homeDir, projectId: "p1" });
+  expect(outputs.env_and_secrets.envFiles).toMatchObject([{ path: ".env" }]);
+  expect(Object.values(outputs).every(({ scanFullyCompleted }) => scanFullyCompleted)).toBe(true);
   expect(updates.some(({ latestMessage }) => latestMessage?.startsWith("Looking for environment files"))).toBe(true);
   expect(existsSync(marker)).toBe(false);
 
@@ -50,7 +50,8 @@ test("the real CLI scans a project, starts none of its programs, and begins anew
   const codexHome = resolveDesktopLocalScanProxyCodexHome({ homeDir, isPackaged: false });
   writeFileSync(join(codexHome, "sessions", `${codexThreadId}.jsonl`), "");
   const resumeThreadStatesByCategory = { services: { codexHome, codexThreadId, executionPath: "proxy" } };
-  const second = await scan({ resumeThreadStatesByCategory, scanCategories: ["services"] });
-  expect(second.sectionStatuses.services.scanFullyCompleted).toBe(true);
-  expect(updates.at(-1)?.codexThreadId).not.toBe(codexThreadId);
+  await scan({ resumeThreadStatesByCategory, scanCategories: ["services"] });
+  const last = updates.at(-1);
+  expect(last?.status).toBe("reviewable");
+  expect(last?.codexThreadId).not.toBe(codexThreadId);
 });

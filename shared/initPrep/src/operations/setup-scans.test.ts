@@ -113,6 +113,8 @@ test("people see what each scan does and finds, and review it in the end", async
     scanFocus: "project_with_local_config",
   });
   expect(await service.getSnapshot({ repo })).toEqual(reviewed);
+  const { setupPlan, setupPlanPath } = readReview(reviewed);
+  expect(JSON.parse(readFileSync(setupPlanPath!, "utf8"))).toEqual(setupPlan);
 });
 
 test("what a person writes while a scan runs stays; the rest comes anew with its findings", async () => {

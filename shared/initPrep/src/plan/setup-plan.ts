@@ -1,4 +1,4 @@
-import type { DesktopInitScanCategory, DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
+import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 
 /** What a machine needs beside the project's repositories: the scans' findings, then what the person made of them. */
 export interface SetupPlan {
@@ -115,15 +115,3 @@ export interface ScanOutputs {
 }
 
 export type ScanOutput<Category extends DesktopInitScanCategory = DesktopInitScanCategory> = ScanOutputs[Category];
-
-/** How a section of the review came out of its scan. */
-export interface SetupReviewSectionStatus {
-  status: "reviewable" | "failed";
-  scanFullyCompleted: boolean;
-  errorMessage?: string | null;
-  errorCode?: string | null;
-  errorReason?: string | null;
-  errorRetryable?: boolean;
-}
-
-export type SetupReviewSectionStatuses = Record<DesktopInitSetupReviewSection, SetupReviewSectionStatus>;

@@ -1,6 +1,5 @@
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import type { DesktopInitScanCategory, DesktopInitScanFocus } from "@orvane/forgebay-core/init-contract/scans";
-import type { ScanOutputs, SetupPlan, SetupReviewSectionStatuses } from "../plan/setup-plan.ts";
 import type { LocalPrepScanRow } from "../state/local-prep-state.ts";
 import type { RedactedLocalPrepError } from "../state/redacted-error.ts";
 
@@ -33,12 +32,9 @@ export interface LocalScanRequest extends Partial<ScanExecution> {
   signal?: AbortSignal | null;
 }
 
+/** What completed has told so by its updates. */
 export interface LocalScanResult {
   failedScanCategories: { category: DesktopInitScanCategory; error: RedactedLocalPrepError }[];
-  scanOutputs: ScanOutputs;
-  setupPlan: SetupPlan;
-  setupPlanPath: string;
-  sectionStatuses: SetupReviewSectionStatuses;
 }
 
 /** What changed in the row of one scan. */

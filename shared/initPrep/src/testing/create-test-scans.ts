@@ -1,12 +1,6 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import { mergeDesktopLocalCodexScanOutputs } from "../plan/merge-setup-scans.ts";
 import { createSkippedDesktopLocalCodexScanOutput } from "../plan/scan-output.ts";
-import { buildDesktopSetupReviewSectionStatusesFromScans } from "../plan/section-statuses.ts";
-import {
-  readAvailableDesktopLocalCodexScanOutputs,
-  writeDesktopLocalCodexScanOutput,
-  writeDesktopLocalCodexSetupPlan,
-} from "../plan/setup-plan-files.ts";
+import { writeDesktopLocalCodexScanOutput } from "../plan/setup-plan-files.ts";
 import type { LocalScanRequest, LocalScanRunner, ScanExecution } from "../scans/scan-runner.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 
@@ -90,15 +84,8 @@ export function createTestScans() {
       (error) => !toRedactedError(error).code.startsWith("desktop_local_codex_"),
     );
     if (unkept) throw unkept;
-    const completed = scanCategories.filter((category) => !failures.has(category));
-    const scanOutputs = await readAvailableDesktopLocalCodexScanOutputs({ ...project, scanCategories: completed });
-    const setupPlan = mergeDesktopLocalCodexScanOutputs({ scanOutputs });
     return {
       failedScanCategories: [...failures].map(([category, error]) => ({ category, error: toRedactedError(error) })),
-      scanOutputs,
-      setupPlan,
-      setupPlanPath: await writeDesktopLocalCodexSetupPlan({ ...project, setupPlan }),
-      sectionStatuses: buildDesktopSetupReviewSectionStatusesFromScans({ scanOutputs }),
     };
   };
   return { answers, requests, localScanRunner, prepareScanExecution };
