@@ -9,7 +9,8 @@ test.each([
   ["EACCES", "/work/shop/data/key", /^"data\/key" can't be read/],
   ["EPERM", "/home/mira/.npmrc", /^"\/home\/mira\/.npmrc" can't be read/],
   ["EACCES", "/tmp/1/data/key", undefined],
-  ["ENOENT", "/work/shop/data/key", undefined],
+  ["ENOENT", "/work/shop/data/key", /^"data\/key" isn't there any more/],
+  ["EISDIR", "/work/shop/data/key", undefined],
 ])("people learn what they can do about %s at %s", async (code, path, userMessage) => {
   const failure = new Error(`It failed: ${code}`, { cause: Object.assign(new Error(code), { code, path }) });
   const explained = await explainStagingFailure(failure, place);

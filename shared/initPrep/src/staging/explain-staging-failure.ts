@@ -9,6 +9,13 @@ const FULL_DISK_BYTES = 1024 ** 2;
 /** In the words of programs. */
 const FULL_DISK = /no space left|out of disk ?space/i;
 
+const UNREADABLE = "can't be read. Change who may read it";
+const FILE_PROBLEMS = new Map([
+  ["EACCES", UNREADABLE],
+  ["EPERM", UNREADABLE],
+  ["ENOENT", "isn't there any more. Put it back"],
+]);
+
 /** Tells people what they can do about a failure to make a bundle, as far as the computer is the reason. */
 export async function explainStagingFailure(
   error: unknown,
@@ -22,12 +29,10 @@ export async function explainStagingFailure(
       "There isn't enough free disk space to prepare the bundle. Free some space, then prepare it again.",
     );
   }
-  if ((code === "EACCES" || code === "EPERM") && path && !isInFolder(stagingRoot, path)) {
+  const problem = typeof code === "string" && FILE_PROBLEMS.get(code);
+  if (problem && path && !isInFolder(stagingRoot, path)) {
     const name = isInFolder(projectRoot, path) ? relative(projectRoot, path) : path;
-    return withUserMessage(
-      error,
-      `"${name}" can't be read. Change who may read it, or leave it out, then prepare the bundle again.`,
-    );
+    return withUserMessage(error, `"${name}" ${problem}, or leave it out, then prepare the bundle again.`);
   }
   return error;
 }
