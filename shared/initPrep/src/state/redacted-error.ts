@@ -10,7 +10,8 @@ export interface RedactedLocalPrepError {
   retryable: boolean;
   /** For people, where the message is for programs. */
   userMessage?: string;
-  databaseDumpFailures?: unknown[];
+  /** Each with what people can do about it. */
+  databaseDumpFailures?: { label: string; userMessage: string }[];
 }
 
 /** The one way from a failure into a project's state. An error tells more about itself in these fields. */

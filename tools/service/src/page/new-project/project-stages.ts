@@ -1,8 +1,9 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { RedactedLocalPrepError } from "@orvane/init-prep/state/redacted-error";
 import { type Child, el, show } from "../dom.ts";
 import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
-import { problemPanel } from "../problem-panel.ts";
+import { type Problem, problemPanel } from "../problem-panel.ts";
 import { bundleView } from "../project-bundle/bundle-view.ts";
 import { createBundleActions } from "../project-bundle/create-bundle-actions.ts";
 import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
@@ -77,8 +78,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
     const { content, footer } = showPlace(snapshot, place);
     // A scan that failed says so itself.
     const isKnown = Object.values(scanState).some(({ error }) => error?.message === latestError?.message);
-    const known = latestError && !isKnown && (latestError.userMessage ?? describeFailure(latestError.message));
-    const problem = failure ?? known;
+    const problem = failure ? { message: failure } : latestError && !isKnown && describeProblem(latestError);
     show(
       target,
       el(
@@ -88,8 +88,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
         content,
         place === "review" && [projectChoices(repo, { ask }), filesOutsideGit(snapshot)],
       ),
-      (problem || footer) &&
-        el("footer", { class: "preview-end" }, problem && problemPanel({ message: problem }, { go }), footer),
+      (problem || footer) && el("footer", { class: "preview-end" }, problem && problemPanel(problem, { go }), footer),
     );
   }
 
@@ -116,6 +115,13 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
 }
 
 type Place = "scans" | "review" | "bundle" | "machine";
+
+function describeProblem({ databaseDumpFailures, message, userMessage }: RedactedLocalPrepError): Problem {
+  return {
+    message: userMessage ?? describeFailure(message),
+    detail: databaseDumpFailures?.map((failure) => `${failure.label}: ${failure.userMessage}`).join(" "),
+  };
+}
 
 function filesOutsideGit({ dirtyWorktree, repo }: SetupSnapshot): Child {
   return [
