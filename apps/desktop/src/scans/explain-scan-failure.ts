@@ -9,6 +9,8 @@ const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
   ],
   [/^Codex scan failed: .*429 Too Many Requests/, "Codex takes no more requests for now. Try again in a few minutes."],
   [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then try again."],
+  // Linux takes only so much as one argument.
+  [/^spawn E2BIG$/, "You wrote more than a scan can take. Shorten it, then scan again."],
   // The sync library puts the call's name around whatever the service says.
   [/^\[CONVEX /, "Orvane’s service couldn’t answer. Try again in a moment."],
   [/timed out after \d+ms|^fetch failed/, "Orvane can’t be reached. Check your connection, then try again."],

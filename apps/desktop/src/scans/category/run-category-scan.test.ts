@@ -139,7 +139,7 @@ test("a rescan begins anew when the CLI can't find the thread after all", async 
   expect(other.outcome.message).toMatch(/^Error: thread\/resume: .* \(code -32600\)$/);
 });
 
-test.each([
+test.each<[turn: object, message: string, options?: Partial<CategoryScan<"services">>]>([
   [
     { failure: "unexpected status 401 Unauthorized: x" },
     "Codex no longer accepts your sign-in. Sign in to Codex again, then try again.",
@@ -154,8 +154,9 @@ test.each([
   ],
   [{ text: "SECRET=1" }, "Codex gave an answer that can’t be used. Try again."],
   [{ text: "" }, "Codex gave an answer that can’t be used. Try again."],
-])("people understand a failure like %j", async (turn, message) => {
-  const { outcome } = await scan([{ threadId: "t1", ...turn }]);
+  [{}, "You wrote more than a scan can take. Shorten it, then scan again.", { feedback: "a".repeat(200_000) }],
+])("people understand a failure like %j", async (turn, message, options) => {
+  const { outcome } = await scan([{ threadId: "t1", ...turn }], options);
   expect(outcome.userMessage ?? outcome.message).toBe(message);
   expect(JSON.stringify(outcome)).not.toContain("SECRET");
 });
