@@ -206,7 +206,14 @@ function filterFiles({ createRepo, git, write }: TestProject) {
 
 /** One as git clones it, one that was there before it was added, and one that the repository has no name for. */
 function changeSubmodules({ createRepo, git, root, write }: TestProject) {
-  createRepo("lib", { "changed.c": "1\n", "kept.c": "1\n", "staged.c": "1\n" });
+  createRepo("lib", {
+    "changed.c": "1\n",
+    "file-to-folder": "1\n",
+    "file-to-link": "1\n",
+    "folder-to-file/x": "1\n",
+    "kept.c": "1\n",
+    "staged.c": "1\n",
+  });
   createRepo("shop");
   git("shop", "clone", "--quiet", "../lib", "early");
   for (const path of ["lib", "early"]) {
@@ -218,6 +225,11 @@ function changeSubmodules({ createRepo, git, root, write }: TestProject) {
   for (const path of ["shop/lib", "shop/early"]) {
     write({ [`${path}/changed.c`]: "2\n", [`${path}/new.c`]: "2\n", [`${path}/staged.c`]: "2\n" });
     git(path, "add", "staged.c");
+    for (const name of ["file-to-folder", "file-to-link", "folder-to-file"]) {
+      rmSync(join(root, path, name), { recursive: true });
+    }
+    write({ [`${path}/file-to-folder/x`]: "2\n", [`${path}/folder-to-file`]: "2\n" });
+    symlinkSync("kept.c", join(root, path, "file-to-link"));
   }
 }
 

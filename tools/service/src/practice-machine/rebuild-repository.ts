@@ -1,4 +1,4 @@
-import { cp, mkdir, writeFile } from "node:fs/promises";
+import { cp, lstat, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import type { InnerBundleProjectRepo } from "@orvane/init-prep/bundle/create-project-repo-payloads";
@@ -43,6 +43,7 @@ export async function rebuildRepository({
   await apply("unstaged.patch");
   await checkOutSubmodules(repoRoot, join(repoRoot, ".git"));
   await copy("unborn-files", ".");
+  await makeRoom(payload("dirty/untracked-files"), repoRoot);
   await copy("dirty/untracked-files", ".");
   if (!lfsWorktreeManifestPath) return;
   // The history and the patches only point to them.
@@ -55,6 +56,17 @@ const TIMEOUT_MS = 10 * 60_000;
 const COPY_OPTIONS = { recursive: true, verbatimSymlinks: true };
 /** Nothing is downloaded: the bundle has the files. */
 const ENVIRONMENT = { ...process.env, GIT_LFS_SKIP_SMUDGE: "1" };
+
+/** In a submodule, a changed file may lie where the commit has a folder, or the other way round. */
+async function makeRoom(changedRoot: string, repoRoot: string): Promise<void> {
+  if (!(await exists(changedRoot))) return;
+  for (const entry of await readdir(changedRoot, { recursive: true, withFileTypes: true })) {
+    const place = join(repoRoot, relative(changedRoot, entry.parentPath), entry.name);
+    const there = await lstat(place).catch(() => null);
+    const isSameKind = there?.isDirectory() === entry.isDirectory() && !entry.isSymbolicLink();
+    if (there && !isSameKind) await rm(place, { recursive: true });
+  }
+}
 
 /** Their git directories came with that of the repository, tied to the folders of the other computer. */
 async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<void> {
