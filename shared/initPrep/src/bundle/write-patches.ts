@@ -49,8 +49,7 @@ export async function writePatches({
       });
     await runTogether(
       () => write("staged.patch", "--cached", ...(headCommit ? [headCommit] : [])),
-      // During a merge, the changes to the version that is committed: git's usual form for that can't be applied.
-      () => write("unstaged.patch", "--ours"),
+      () => write("unstaged.patch"),
     );
   });
 }

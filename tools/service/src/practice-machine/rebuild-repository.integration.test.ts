@@ -163,12 +163,14 @@ function linkWorktree({ createRepo, git, root, write }: TestProject) {
 }
 
 function leaveConflicts({ createRepo, git, root, write }: TestProject) {
-  createRepo("shop", { "both.txt": "1\n", "gone-here.txt": "1\n", "other.txt": "1\n" });
+  createRepo("shop", { "both.txt": "1\n", "gone-here.txt": "1\n", kind: "1\n", "other.txt": "1\n" });
   git("shop", "switch", "--quiet", "--create", "other");
-  write({ "shop/both.txt": "2\n", "shop/gone-here.txt": "2\n", "shop/other.txt": "2\n" });
+  rmSync(join(root, "shop/kind"));
+  write({ "shop/both.txt": "2\n", "shop/gone-here.txt": "2\n", "shop/kind/x": "2\n", "shop/other.txt": "2\n" });
+  git("shop", "add", "kind");
   git("shop", "commit", "--quiet", "--all", "--message=Two");
   git("shop", "switch", "--quiet", "main");
-  write({ "shop/both.txt": "3\n" });
+  write({ "shop/both.txt": "3\n", "shop/kind": "3\n" });
   rmSync(join(root, "shop/gone-here.txt"));
   git("shop", "commit", "--quiet", "--all", "--message=Three");
   expect(() => git("shop", "merge", "other")).toThrow("git merge");
