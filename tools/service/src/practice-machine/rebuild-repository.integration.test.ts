@@ -235,11 +235,14 @@ function changeSubmodules({ createRepo, git, root, write }: TestProject) {
   }
 }
 
-function hideChanges({ createRepo, git, write }: TestProject) {
+function hideChanges({ createRepo, git, root, write }: TestProject) {
   createRepo("shop", { "a.env": "1\n", "b.env": "1\n", "both.txt": "1\n", "left-out/c.txt": "1\n" });
   git("shop", "sparse-checkout", "set", "--no-cone", "/*", "!/left-out/");
   git("shop", "update-index", "--split-index", "--assume-unchanged", "a.env");
   git("shop", "update-index", "--skip-worktree", "b.env");
+  write({ "shop/announced.txt": "1\n", "shop/announced-and-gone.txt": "1\n" });
+  git("shop", "add", "--intent-to-add", "announced.txt", "announced-and-gone.txt");
+  rmSync(join(root, "shop/announced-and-gone.txt"));
   write({ "shop/a.env": "mine\n", "shop/b.env": "mine\n", "shop/both.txt": "2\n" });
 }
 
