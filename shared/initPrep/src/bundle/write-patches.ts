@@ -17,8 +17,6 @@ const READABLE_BY_MACHINES = [
   "--dst-prefix=b/",
   "--unified=3",
   "--submodule=short",
-  // Files that were only announced with "git add -N". Else the second patch could delete one that the first doesn't add.
-  "--ita-visible-in-index",
   // A submodule's own changes have no place in a patch.
   "--ignore-submodules=dirty",
 ];
