@@ -2,6 +2,8 @@ export const DESKTOP_PROD_APP_NAME = "Orvane";
 export const DESKTOP_DEV_APP_NAME = "Orvane Dev";
 export const DESKTOP_PROD_APP_ID = "example.orvane.desktop";
 export const DESKTOP_APP_PROTOCOL_SCHEME = "orvanedesktop";
+/** As a parsed URL names it. */
+export const DESKTOP_APP_PROTOCOL = `${DESKTOP_APP_PROTOCOL_SCHEME}:`;
 export const WINDOW_TITLE = "Orvane Workbench";
 
 export function resolveDesktopAppName({ isPackaged }: { isPackaged: boolean }): string {

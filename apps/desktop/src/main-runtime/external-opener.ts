@@ -9,7 +9,7 @@ export type ExternalOpener = ReturnType<typeof createExternalOpener>;
 export function createExternalOpener({ shell }: { shell: Pick<PlatformShell, "openExternal"> }) {
   return {
     openValidatedExternalUrl(url: string, source: string): void {
-      assertValidatedExternalUrl(url, source);
+      assertValidatedExternalUrlOrThrow(url, source);
       shell.openExternal(url).catch((error: unknown) => {
         // The system's message may repeat the address with all it carries.
         const reason = errorMessage(error).replaceAll(url, describeBlockedDesktopUrl(url));
@@ -17,13 +17,13 @@ export function createExternalOpener({ shell }: { shell: Pick<PlatformShell, "op
       });
     },
     async openValidatedExternalUrlOrThrow(url: string, source: string): Promise<void> {
-      assertValidatedExternalUrl(url, source);
+      assertValidatedExternalUrlOrThrow(url, source);
       await shell.openExternal(url);
     },
   };
 }
 
-function assertValidatedExternalUrl(url: string, source: string): void {
+function assertValidatedExternalUrlOrThrow(url: string, source: string): void {
   if (isAllowedExternalOpen(url)) return;
   console.warn(LOG_TAG, "blocked external url", { source, url: describeBlockedDesktopUrl(url) });
   throw new Error("Blocked external URL.");

@@ -47,7 +47,7 @@ export function createAccounts({
     statePath: resolveDesktopOnboardingStatePath(userDataPath),
     readViewerUserId: controlPlaneClient.readStoredViewerUserId,
   });
-  void syncCrashReportViewer();
+  void syncDesktopMainSentryViewerFromStoredAuth();
 
   /** Holds the folder with the accounts' local state. */
   const homeDir = env.HOME?.trim() ? env.HOME : undefined;
@@ -73,7 +73,7 @@ export function createAccounts({
       },
       whenReady: { "authStorage.migrateLegacyFile": migrateLegacyFile },
       atQuit: { "desktopControlPlaneClient.close": controlPlaneClient.close },
-      onAuthChange: syncCrashReportViewer,
+      onAuthChange: syncDesktopMainSentryViewerFromStoredAuth,
     },
   };
 
@@ -86,7 +86,7 @@ export function createAccounts({
   }
 
   /** Without a request, so that reports of a run that never needs the service carry the user too. */
-  async function syncCrashReportViewer(): Promise<void> {
+  async function syncDesktopMainSentryViewerFromStoredAuth(): Promise<void> {
     try {
       const userId = await controlPlaneClient.readStoredViewerUserId();
       crashReports.syncViewer(userId ? { userId, email: null } : null);

@@ -1,6 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { readText } from "@orvane/forgebay-core/read-value";
-import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../foundation/app-identity.ts";
+import { DESKTOP_APP_PROTOCOL } from "../../foundation/app-identity.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../../foundation/runtime-profile.ts";
 import {
@@ -14,9 +14,9 @@ import {
   DESKTOP_LINK_PARAMS,
   DESKTOP_WORKBENCH_PATH,
 } from "./handoff-start-url.ts";
-import { isProtocolUrl } from "./protocol-url-queue.ts";
+import { isDesktopAppProtocolUrlCandidate } from "./protocol-url-queue.ts";
 
-const PROTOCOL_HOST = "desktop";
+const DESKTOP_APP_PROTOCOL_HOST = "desktop";
 
 export interface LaunchUrlRulesDeps {
   defaultStartUrl: string;
@@ -55,7 +55,7 @@ export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: Launch
   function resolveDesktopLaunchUrlValue(value: unknown, source: string): string | null {
     const text = readText(value);
     if (!text) return ignoreEmpty(source);
-    if (!isProtocolUrl(text)) return normalizeDesktopStartUrl(text, source);
+    if (!isDesktopAppProtocolUrlCandidate(text)) return normalizeDesktopStartUrl(text, source);
     try {
       return resolveDesktopProtocolStartUrl(text, source);
     } catch (error) {
@@ -84,7 +84,7 @@ export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: Launch
     if (joined !== undefined) return resolveDesktopLaunchUrlValue(joined.slice("--start-url=".length), "--start-url");
     const option = argv.lastIndexOf("--start-url");
     if (option >= 0) return resolveDesktopLaunchUrlValue(argv[option + 1] ?? "", "--start-url");
-    const link = argv.findLast(isProtocolUrl);
+    const link = argv.findLast(isDesktopAppProtocolUrlCandidate);
     return link === undefined ? null : resolveDesktopLaunchUrlValue(link, "desktop-protocol-argv");
   }
 }
@@ -108,8 +108,8 @@ function parseDesktopProtocolUrl(text: string): URL {
   const refuse = (reason: string) => {
     throw new Error(reason);
   };
-  if (url.protocol !== `${DESKTOP_APP_PROTOCOL_SCHEME}:`) refuse(`Unsupported desktop app protocol ${url.protocol}.`);
-  if (url.host !== PROTOCOL_HOST) refuse(`Unsupported desktop app protocol action ${url.host || "/"}.`);
+  if (url.protocol !== DESKTOP_APP_PROTOCOL) refuse(`Unsupported desktop app protocol ${url.protocol}.`);
+  if (url.host !== DESKTOP_APP_PROTOCOL_HOST) refuse(`Unsupported desktop app protocol action ${url.host || "/"}.`);
   if (url.username || url.password) refuse("Desktop app protocol URLs must not include credentials.");
   if (url.hash) refuse("Desktop app protocol URLs must not include hashes.");
   if (url.pathname && url.pathname !== "/") refuse(`Unsupported desktop app protocol path ${url.pathname}.`);

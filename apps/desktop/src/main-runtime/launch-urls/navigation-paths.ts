@@ -2,8 +2,8 @@ import { DESKTOP_HANDOFF_PATH, DESKTOP_WORKBENCH_PATH } from "./handoff-start-ur
 import { type LaunchUrlRules, logIgnoredDesktopLaunchUrl } from "./launch-url-rules.ts";
 import { resolveDesktopMcpHandoffPath } from "./mcp-handoff-path.ts";
 
-const THREAD_LINK = /^\/(thread|t)\/([^/]+)\/?$/;
-const THREAD_LINK_SELECTION = { thread: "teamThread", t: "shared" } as const;
+const DESKTOP_THREAD_LINK_PATH_PATTERN = /^\/(thread|t)\/([^/]+)\/?$/;
+const DESKTOP_THREAD_LINK_SELECTION_PARAMS = { thread: "teamThread", t: "shared" } as const;
 
 export interface NavigationPathsDeps {
   defaultStartUrl: string;
@@ -30,7 +30,7 @@ export function createNavigationPaths({ defaultStartUrl, rules }: NavigationPath
       if (url.pathname === DESKTOP_HANDOFF_PATH) return handoffPath(rawUrl, source);
       const mcpPath = resolveDesktopMcpHandoffPath(rawUrl, { appOrigin });
       if (mcpPath) return mcpPath;
-      const threadLink = THREAD_LINK.exec(url.pathname);
+      const threadLink = DESKTOP_THREAD_LINK_PATH_PATTERN.exec(url.pathname);
       if (threadLink) return url.origin === appOrigin ? threadPath(threadLink) : null;
       if (url.pathname !== DESKTOP_WORKBENCH_PATH && !url.pathname.startsWith(`${DESKTOP_WORKBENCH_PATH}/`))
         return null;
@@ -53,6 +53,6 @@ export function buildDesktopLaunchNavigationPath(startUrl: string): string {
 }
 
 function threadPath([, kind, id]: RegExpExecArray): string {
-  const key = THREAD_LINK_SELECTION[kind as keyof typeof THREAD_LINK_SELECTION];
+  const key = DESKTOP_THREAD_LINK_SELECTION_PARAMS[kind as keyof typeof DESKTOP_THREAD_LINK_SELECTION_PARAMS];
   return `${DESKTOP_WORKBENCH_PATH}?${new URLSearchParams({ [key]: decodeURIComponent(id ?? "") })}`;
 }

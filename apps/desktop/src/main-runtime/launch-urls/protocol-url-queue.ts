@@ -1,4 +1,4 @@
-import { DESKTOP_APP_PROTOCOL_SCHEME } from "../../foundation/app-identity.ts";
+import { DESKTOP_APP_PROTOCOL } from "../../foundation/app-identity.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 
 export interface ProtocolUrlQueue {
@@ -14,7 +14,7 @@ export function createProtocolUrlQueue(app: Pick<PlatformApp, "on">): ProtocolUr
   let handler: ((url: string) => void) | null = null;
 
   app.on("open-url", (event, url) => {
-    if (!isProtocolUrl(url)) return;
+    if (!isDesktopAppProtocolUrlCandidate(url)) return;
     event.preventDefault();
     if (handler) handler(url);
     else pending.push(url);
@@ -28,6 +28,6 @@ export function createProtocolUrlQueue(app: Pick<PlatformApp, "on">): ProtocolUr
   };
 }
 
-export function isProtocolUrl(value: unknown): value is string {
-  return typeof value === "string" && value.trim().toLowerCase().startsWith(`${DESKTOP_APP_PROTOCOL_SCHEME}:`);
+export function isDesktopAppProtocolUrlCandidate(value: unknown): value is string {
+  return typeof value === "string" && value.trim().toLowerCase().startsWith(DESKTOP_APP_PROTOCOL);
 }
