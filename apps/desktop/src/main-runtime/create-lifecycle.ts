@@ -17,11 +17,11 @@ export interface LifecycleDeps extends WindowAccess, Pick<QuitSequenceDeps, "cle
 
 /** How the client ends, starts again, sleeps and wakes, and whether anybody is there. */
 export function createLifecycle(deps: LifecycleDeps) {
-  const { argv, desktopUpdater: updater, env, getWindowRuntime, launchUrls, sendMainWindowEvent } = deps;
+  const { argv, desktopUpdater: updater, env, sendMainWindowEvent } = deps;
   const { app, powerMonitor } = deps.platform;
   const quit = createQuitSequence({ ...deps, app });
   const requestAppRestart = createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater });
-  const systemEvents = createSystemEvents({ getWindowRuntime, isQuitting: quit.isQuitting, launchUrls, updater });
+  const systemEvents = createSystemEvents({ ...deps, isQuitting: quit.isQuitting, updater });
   const { handleDesktopSystemResume, handleDesktopSystemSuspend } = systemEvents;
   const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });
 

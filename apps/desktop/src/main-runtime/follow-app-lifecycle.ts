@@ -10,22 +10,15 @@ export interface AppLifecycleDeps extends Pick<WindowAccess, "getWindowRuntime">
   platform: Pick<Platform, "app">;
   quit: QuitSequence;
   sessionSecurity: SessionSecurity;
-  /** Rejects when the main window can't be made. */
-  started: Promise<void>;
   stopFollowingSystem(): void;
   systemEvents: SystemEvents;
 }
 
 /** Connects the platform's events with the runtime, once everything that they need is built. */
 export function followAppLifecycle(deps: AppLifecycleDeps): void {
-  const { getWindowRuntime, quit, sessionSecurity, started, stopFollowingSystem, systemEvents } = deps;
+  const { getWindowRuntime, quit, sessionSecurity, stopFollowingSystem, systemEvents } = deps;
   const { app } = deps.platform;
   const { platform } = process;
-  // While a failed start looks for an update, nobody shall bring up a window that nothing answers.
-  let canShowWindows = true;
-  started.catch(() => {
-    canShowWindows = false;
-  });
 
   app.on("window-all-closed", () => {
     console.info(LOG_TAG, "window-all-closed", { platform, ...quit.log.getQuitLogContext() });
@@ -37,13 +30,11 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
     quit.handleWillQuit();
   });
   app.on("quit", (_event, exitCode) => quit.handleQuit(exitCode));
-  app.on("activate", () => {
-    if (canShowWindows) systemEvents.handleActivate();
-  });
+  app.on("activate", systemEvents.handleActivate);
   app.on("browser-window-focus", () => getWindowRuntime().clearDesktopTerminalBellAttention());
   app.on("second-instance", (_event, argv, _folder, newcomer) => {
     // The shell reorders the command line that it passes on, which can part an option from its value.
-    if (canShowWindows) systemEvents.handleSecondInstance(readArguments(newcomer) ?? argv);
+    systemEvents.handleSecondInstance(readArguments(newcomer) ?? argv);
   });
   app.on("session-created", sessionSecurity.configureDesktopSessionSecurity);
   app.on("web-contents-created", (_event, contents) => sessionSecurity.guardNewDesktopPage(contents));

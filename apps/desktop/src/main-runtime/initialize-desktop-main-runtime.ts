@@ -47,7 +47,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   assertDesktopForgebayStateProfile({ runtimeProfile, forgebayProfile: resolveForgebayProfile() });
 
   const { add, getComponents, getQuitSteps, runReadySteps, tellAuthChange } = createRuntimeParts();
-  const { setWindowRuntime, ...windowAccess } = createWindowAccess();
+  const { setWindowRuntime, withholdWindows, ...windowAccess } = createWindowAccess(platform.app);
   const core = { ...inputs, ...windowAccess, argv: process.argv, env: process.env };
   const externalOpener = createExternalOpener(platform);
   const mainWindowServices = createMainWindowServices({ ...core, app: platform.app });
@@ -130,6 +130,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   });
 
   const started = platform.app.whenReady().then(runReadySteps);
-  followAppLifecycle({ ...core, ...lifecycle, quit, sessionSecurity, started });
+  started.catch(withholdWindows);
+  followAppLifecycle({ ...core, ...lifecycle, quit, sessionSecurity });
   return started;
 }

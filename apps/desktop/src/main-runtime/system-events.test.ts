@@ -21,7 +21,7 @@ function createEvents({ isQuitting = false, pending = null as string | null, acc
     resolveDesktopLaunchStartUrl: () => accepted,
   };
   const events = createSystemEvents({
-    getWindowRuntime: () => windows as never,
+    getReadyWindows: () => windows as never,
     isQuitting: () => isQuitting,
     launchUrls,
     now: () => clock.now,

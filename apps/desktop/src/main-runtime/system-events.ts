@@ -4,7 +4,7 @@ import type { LaunchUrls } from "./launch-urls/launch-urls.ts";
 import type { WindowRuntime } from "./windows/window-runtime.ts";
 
 export interface SystemEventsDeps {
-  getWindowRuntime(): WindowRuntime;
+  getReadyWindows(): WindowRuntime | null;
   isQuitting(): boolean;
   launchUrls: Pick<LaunchUrls, "applyResolvedDesktopLaunchStartUrl" | "getPending" | "resolveDesktopLaunchStartUrl">;
   now?(): number;
@@ -15,7 +15,7 @@ export interface SystemEventsDeps {
 export type SystemEvents = ReturnType<typeof createSystemEvents>;
 
 export function createSystemEvents({
-  getWindowRuntime,
+  getReadyWindows,
   isQuitting,
   launchUrls,
   now = Date.now,
@@ -38,8 +38,8 @@ export function createSystemEvents({
     const suspended = suspendedAtMs;
     suspendedAtMs = null;
     resumeSequence += 1;
-    const windows = getWindowRuntime();
-    const window = windows.getMainWindow();
+    const windows = getReadyWindows();
+    const window = windows?.getMainWindow();
     const present = window && !window.isDestroyed() ? window : null;
     console.info(LOG_TAG, "system resumed", {
       occurredAtMs,
@@ -52,7 +52,7 @@ export function createSystemEvents({
       recoveryEventSent: present !== null,
       reloadRequested: false,
     });
-    if (present) windows.sendMainWindowEvent("desktop-shell:system-resumed", { occurredAtMs });
+    if (present) windows?.sendMainWindowEvent("desktop-shell:system-resumed", { occurredAtMs });
   }
 
   function handleActivate(): void {
@@ -60,9 +60,9 @@ export function createSystemEvents({
       console.info(LOG_TAG, "activate ignored while quitting");
       return;
     }
-    const windows = getWindowRuntime();
-    if (windows.shouldRevealMainWindowOnActivate()) windows.showMainWindow();
-    windows.requestPendingDesktopAttentionActivation();
+    const windows = getReadyWindows();
+    if (windows?.shouldRevealMainWindowOnActivate()) windows.showMainWindow();
+    windows?.requestPendingDesktopAttentionActivation();
   }
 
   function handleSecondInstance(argv: readonly string[]): void {
@@ -71,8 +71,8 @@ export function createSystemEvents({
       launchUrls.applyResolvedDesktopLaunchStartUrl(startUrl);
       return;
     }
-    const windows = getWindowRuntime();
-    if (launchUrls.getPending()) void windows.loadMainWindowStartUrl();
-    windows.showMainWindow();
+    const windows = getReadyWindows();
+    if (launchUrls.getPending()) void windows?.loadMainWindowStartUrl();
+    windows?.showMainWindow();
   }
 }

@@ -1,3 +1,4 @@
+import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { SendMainWindowEvent } from "./bridge/contract/main-window-events.ts";
 import type { WindowRuntime } from "./windows/window-runtime.ts";
@@ -6,21 +7,22 @@ import type { WindowRuntime } from "./windows/window-runtime.ts";
 export interface WindowAccess {
   /** Throws until the windows are built, which they are before the platform is ready. */
   getWindowRuntime(): WindowRuntime;
-  /** Null until then. */
-  findWindowRuntime(): WindowRuntime | null;
+  /** For what comes from outside at any time and may bring up a window. Null while the client can't show one. */
+  getReadyWindows(): WindowRuntime | null;
   getMainWindow(): PlatformWindow | null;
   /** Drops what comes before there are windows. */
   sendMainWindowEvent: SendMainWindowEvent;
 }
 
-export function createWindowAccess() {
+export function createWindowAccess(app: Pick<PlatformApp, "isReady">) {
   let windowRuntime: WindowRuntime | null = null;
+  let isWithheld = false;
   const access: WindowAccess = {
     getWindowRuntime() {
       if (!windowRuntime) throw new Error("Window runtime is not initialized.");
       return windowRuntime;
     },
-    findWindowRuntime: () => windowRuntime,
+    getReadyWindows: () => (app.isReady() && !isWithheld ? windowRuntime : null),
     getMainWindow: () => windowRuntime?.getMainWindow() ?? null,
     sendMainWindowEvent: (...event) => windowRuntime?.sendMainWindowEvent(...event),
   };
@@ -28,6 +30,10 @@ export function createWindowAccess() {
     ...access,
     setWindowRuntime(built: WindowRuntime) {
       windowRuntime = built;
+    },
+    /** For a start that has failed: a window that comes up now would have nobody to answer it. */
+    withholdWindows() {
+      isWithheld = true;
     },
   };
 }

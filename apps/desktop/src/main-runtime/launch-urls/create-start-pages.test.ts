@@ -1,17 +1,34 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createWindowAccess } from "../window-access.ts";
 import { createStartPages } from "./create-start-pages.ts";
 
+beforeEach(() => void vi.spyOn(console, "info").mockReturnValue());
 afterEach(() => vi.restoreAllMocks());
 
-test("a link that came before the windows were built waits for the first of them", () => {
-  vi.spyOn(console, "info").mockReturnValue();
+type Access = ReturnType<typeof createWindowAccess>;
+
+test.each<[string, boolean, (access: Access, windows: never) => void]>([
+  ["the windows are built", true, () => {}],
+  ["the platform is ready", false, (access, windows) => access.setWindowRuntime(windows)],
+  [
+    "a failed start has found an update",
+    true,
+    (access, windows) => {
+      access.setWindowRuntime(windows);
+      access.withholdWindows();
+    },
+  ],
+])("a link that comes before %s waits, and brings up no window", (_moment, isReady, prepare) => {
+  const app = { isReady: () => isReady };
+  const access = createWindowAccess(app);
+  // Whatever is asked of them fails.
+  prepare(access, {} as never);
   const { launchUrls } = createStartPages({
-    ...createWindowAccess(),
+    ...access,
     appIconPath: "",
     argv: [],
     env: {},
-    platform: { app: { isReady: () => true } as never },
+    platform: { app: app as never },
     protocolUrls: { pending: ["orvanedesktop://desktop?box=harbor-api"], setHandler() {} },
     runtimeProfile: "dev",
   });

@@ -6,7 +6,7 @@ import { createLaunchUrls } from "./launch-urls.ts";
 import type { ProtocolUrlQueue } from "./protocol-url-queue.ts";
 import { registerDesktopAppProtocolClient } from "./register-desktop-app-protocol-client.ts";
 
-export interface StartPagesDeps extends Pick<WindowAccess, "findWindowRuntime"> {
+export interface StartPagesDeps extends Pick<WindowAccess, "getReadyWindows"> {
   appIconPath: string;
   argv: readonly string[];
   env: NodeJS.ProcessEnv;
@@ -17,14 +17,13 @@ export interface StartPagesDeps extends Pick<WindowAccess, "findWindowRuntime"> 
 
 /** Which page the client opens at: its own, or the one that a link or the command line names. */
 export function createStartPages(deps: StartPagesDeps) {
-  const { appIconPath, argv, env, findWindowRuntime, platform, protocolUrls, runtimeProfile } = deps;
+  const { appIconPath, argv, env, getReadyWindows, platform, protocolUrls, runtimeProfile } = deps;
   const { app } = platform;
   const defaultStartUrl = resolveDefaultStartUrl({ env, runtimeProfile });
   const launchUrls = createLaunchUrls({
     argv,
     defaultStartUrl,
-    // Links that came during the start are read before there are windows.
-    getReadyWindows: () => (app.isReady() ? findWindowRuntime() : null),
+    getReadyWindows,
     protocolUrls,
     runtimeProfile,
   });

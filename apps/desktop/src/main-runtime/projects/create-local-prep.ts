@@ -10,7 +10,7 @@ import type { WindowAccess } from "../window-access.ts";
 import { reportLocalPrepError } from "./report-local-prep-error.ts";
 import { resolvePostgresToolsDir } from "./resolve-postgres-tools-dir.ts";
 
-export interface LocalPrepDeps extends Pick<WindowAccess, "findWindowRuntime" | "sendMainWindowEvent"> {
+export interface LocalPrepDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
   crashReports: CrashReporter;
   platform: Pick<Platform, "app">;
@@ -20,7 +20,7 @@ export interface LocalPrepDeps extends Pick<WindowAccess, "findWindowRuntime" | 
 export function createLocalPrep({
   accounts: { homeDir, resolveDesktopAccountScope, controlPlaneClient },
   crashReports,
-  findWindowRuntime,
+  getWindowRuntime,
   platform: { app },
   sendMainWindowEvent,
 }: LocalPrepDeps) {
@@ -35,7 +35,7 @@ export function createLocalPrep({
     isPackaged,
     localScanRunner: runDesktopLocalCodexScans,
     // Pages show that updates wait.
-    onActiveLocalWorkChange: () => findWindowRuntime()?.broadcastDesktopUpdaterState(),
+    onActiveLocalWorkChange: () => getWindowRuntime().broadcastDesktopUpdaterState(),
     onEvent: (snapshot) => sendMainWindowEvent("desktop-init:local-prep-snapshot", snapshot),
     reportRecoverableError: (report) => reportLocalPrepError(crashReports, report),
     prepareScanExecution: createDesktopLocalScanExecutionPreparer({
