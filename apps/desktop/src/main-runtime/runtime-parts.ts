@@ -62,7 +62,7 @@ export function createRuntimeParts() {
     return QUIT_STEPS.flatMap((step) =>
       parts.flatMap(({ atQuit }) => {
         const run = atQuit?.[step];
-        return run ? [{ step, run, logsOutcome: step === "desktopControlPlaneClient.close" }] : [];
+        return run ? [{ step, run }] : [];
       }),
     );
   }

@@ -1,5 +1,6 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { QuitStep } from "../runtime-steps.ts";
 import { type QuitLog, roundDurationMs } from "./quit-log.ts";
 
 /** One component's part in the clean-up. A promise that it returns is started and never waited for. */
@@ -7,13 +8,15 @@ export interface CleanUpStep {
   /** The name that the log gives the step. */
   readonly step: string;
   run(): unknown;
-  /** Logs how the step's promise settled in place of how long it took to start. */
-  readonly logsOutcome?: boolean;
 }
+
+/** The log tells how this one ends, where it tells of the others how long they took to start. */
+const FOLLOWED_STEP: QuitStep = "desktopControlPlaneClient.close";
 
 /** Runs every step once, in order. A step that fails is logged and the next one follows. */
 export function runCleanUp(steps: readonly CleanUpStep[], log: QuitLog, now: () => number): void {
-  for (const { step, run, logsOutcome = false } of steps) {
+  for (const { step, run } of steps) {
+    const isFollowed = step === FOLLOWED_STEP;
     const startedAt = now();
     const report = (level: "error" | "info", text: string, fields: Record<string, unknown>) =>
       console[level](LOG_TAG, text, {
@@ -26,9 +29,9 @@ export function runCleanUp(steps: readonly CleanUpStep[], log: QuitLog, now: () 
     try {
       const result = run();
       if (result instanceof Promise) {
-        result.then(() => logsOutcome && report("info", "quit cleanup step", { status: "resolved" }), failed);
+        result.then(() => isFollowed && report("info", "quit cleanup step", { status: "resolved" }), failed);
       }
-      if (!logsOutcome) report("info", "quit cleanup step", {});
+      if (!isFollowed) report("info", "quit cleanup step", {});
     } catch (error) {
       failed(error);
     }
