@@ -1,12 +1,12 @@
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createDebugOptions } from "./debug-options.ts";
+import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
 import type { MainWindowServices } from "./main-window-services.ts";
 import { createApplicationMenu } from "./menus/application-menu.ts";
 import type { ApplicationMenuActionDeps } from "./menus/application-menu-actions.ts";
 import { createSelectedAlias } from "./menus/selected-alias.ts";
 import { createNotificationRuntime } from "./notifications.ts";
-import type { QuitSequence } from "./quit/quit-sequence.ts";
 import type { SettingsRuntime } from "./settings-runtime.ts";
 import { createUnreadBadge } from "./unread-badge.ts";
 import type { WindowAccess } from "./window-access.ts";

@@ -5,8 +5,8 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 import type { DesktopUpdater } from "../../updates/desktop-updater.ts";
 import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
 import type { DebugOptions } from "../debug-options.ts";
+import type { QuitSequence } from "../lifecycle/quit-sequence.ts";
 import type { MainWindowServices } from "../main-window-services.ts";
-import type { QuitSequence } from "../quit/quit-sequence.ts";
 import type { WindowRuntime } from "../windows/window-runtime.ts";
 import type { ApplicationMenuActions, ZoomDirection } from "./application-menu-options.ts";
 
