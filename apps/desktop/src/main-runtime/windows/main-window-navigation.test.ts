@@ -52,6 +52,9 @@ test("the web application is asked for its own paths only, and only while it is 
   const request = client.runtime.requestMainWindowNavigation;
   client.runtime.createMainWindow();
   expect(request("/desktop")).toBe(false);
+  await settle();
+  // The document is there, but its scripts may not be.
+  expect([client.mainWindow().page.getURL(), request("/desktop")]).toEqual([START_URL, false]);
   const { page } = await client.openPresentedWindow();
   const paths = ["/desktop", "/desktop?a=1", "/desktop#a", "/desktop/a", "/desktopx", "//desktop", "/", START_URL];
   expect(paths.filter(request)).toEqual(paths.slice(0, 4));

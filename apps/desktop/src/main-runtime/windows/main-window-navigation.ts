@@ -121,7 +121,9 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
 
   function requestMainWindowNavigation(path: string): boolean {
     const window = getUsableMainWindow(state);
-    return window !== null && !isWindowLoadingMainFrame(window) && tellWebApplication(path);
+    if (!window || isWindowLoadingMainFrame(window)) return false;
+    // A document that has loaded may still need a while before it listens.
+    return !state.overlay?.isWaiting() && tellWebApplication(path);
   }
 
   function tellWebApplication(path: string): boolean {

@@ -22,6 +22,8 @@ import { ERR_ABORTED, getWindowUrl } from "./window-queries.ts";
  * where another site can't be reached.
  */
 export interface MainWindowNavigationOverlay {
+  /** Whether the web application has yet to show itself in the document that is there or on its way. */
+  isWaiting(): boolean;
   /** True when the page's word counts for the navigation on its way. */
   reportRendererPresentationReady(rendererUrl: string): boolean;
   /** Accepted only from the overlay's own page, while it offers the button. */
@@ -105,6 +107,8 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   mainWindow.on("closed", takeActive);
 
   return {
+    isWaiting: () => active !== null,
+
     reportRendererPresentationReady(rendererUrl) {
       const isExpected =
         active !== null &&
