@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { installTestCodex, shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
 import { startClient } from "./support/start-client.ts";
 import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
+import { visitEditor } from "./support/visit-editor.ts";
 import { visitPage } from "./support/visit-page.ts";
 
 const SERVER = `
@@ -50,7 +51,7 @@ test("a person works a day with the client, and finds everything where it was th
     expect(await reads()).toBe("Good morning");
 
     await page.click("button", "Editor");
-    const editor = await day.findEditor();
+    const editor = await visitEditor(client, page);
     await editor.click("nav a", "greeting.txt");
     await editor.see(`document.querySelector("textarea").value === "Good morning"`);
     await editor.click("textarea");
@@ -147,12 +148,6 @@ async function startDay(home: string) {
       const card = visitPage(client, id);
       await card.see(`!document.body.classList.contains("arming")`);
       await card.click("button", button);
-    },
-    async findEditor() {
-      const view = await client.waitFor(({ windows }) =>
-        windows[0]?.views.find(({ url, visible }) => visible && url.startsWith("http://127.0.0.1")),
-      );
-      return visitPage(client, view.page);
     },
     async [Symbol.asyncDispose]() {
       await client.stop();

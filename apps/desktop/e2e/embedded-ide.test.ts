@@ -1,36 +1,30 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
+import { EDITOR_ORIGIN, visitEditor } from "./support/visit-editor.ts";
 import { visitPage } from "./support/visit-page.ts";
-
-const ORIGIN = "http://127.0.0.1:29997";
 
 test("a person works in a machine's editor, which lets nobody else in and goes with what it belongs to", async () => {
   await using client = await startClient();
   const workbench = visitPage(client, await client.presented());
-  const findEditor = async () =>
-    (await client.controls.state()).windows[0]?.views.find(({ url, visible }) => visible && url.startsWith(ORIGIN));
-  const visitEditor = async () => {
-    const look = async () => {
-      // Another run of the client on this computer may have the port for a while.
-      await workbench.read(`document.querySelector("ide-frame button")?.click()`);
-      return (await findEditor()) ?? Promise.reject(new Error("No editor is in sight."));
-    };
-    const { page } = await vi.waitFor(look, { interval: 500, timeout: 120_000 });
-    const editor = visitPage(client, page);
+  const seeEditor = async () => {
+    const editor = await visitEditor(client, workbench);
     const tells = (status: string) => editor.see(`document.querySelector("small").innerText === "${status}"`);
     await tells("Saved");
     return { ...editor, tells };
   };
-  const isGone = () => expect.poll(findEditor).toBeUndefined();
+  const isGone = () =>
+    client.waitFor(
+      ({ windows }) => !windows[0]?.views.some(({ url, visible }) => visible && url.startsWith(EDITOR_ORIGIN)),
+    );
 
   await signIn(client, workbench);
   await workbench.click("nav a", "harbor-api");
   await workbench.click("button", "Editor");
-  let editor = await visitEditor();
+  let editor = await seeEditor();
   void editor.read("window.close()").catch(() => {});
   await workbench.see(`document.querySelector("main").innerText.includes("The editor has crashed.")`);
-  editor = await visitEditor();
+  editor = await seeEditor();
   await editor.click("summary", "src");
   await editor.click("nav a", "server.js");
   await editor.see(`document.querySelector("textarea").value.includes("createServer")`);
@@ -41,9 +35,9 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.press("Control+s");
   await editor.tells("Saved");
 
-  expect((await fetch(ORIGIN)).status).toBe(401);
+  expect((await fetch(EDITOR_ORIGIN)).status).toBe(401);
   const knock = `new Promise((resolve) => {
-    const socket = new WebSocket("${ORIGIN.replace("http", "ws")}/files");
+    const socket = new WebSocket("${EDITOR_ORIGIN.replace("http", "ws")}/files");
     socket.onopen = () => resolve("open");
     socket.onerror = () => resolve("refused");
   })`;
@@ -52,15 +46,15 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("summary", "Editor menu");
   await isGone();
   await workbench.click("ide-frame");
-  await visitEditor();
+  await seeEditor();
   await workbench.click("summary", "Editor menu");
   await workbench.click(".menu button", "Reload");
-  await visitEditor();
+  await seeEditor();
   await workbench.click("nav a", "tidewatch");
-  await expect.poll(async () => (await visitEditor()).read("document.title")).toBe("tidewatch");
+  await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("tidewatch");
   await workbench.click("nav a", "harbor-api");
-  await expect.poll(async () => (await visitEditor()).read("document.title")).toBe("harbor-api");
-  editor = await visitEditor();
+  await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("harbor-api");
+  editor = await seeEditor();
   await editor.click("summary", "src");
   await editor.click("nav a", "server.js");
   await editor.see(`document.querySelector("textarea").value === "listen(3000);"`);
@@ -69,7 +63,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.see(`document.querySelector("main").innerText.includes("harbor-api is asleep.")`);
   await isGone();
   await workbench.click("main button", "Wake up");
-  await visitEditor();
+  await seeEditor();
   await workbench.click("button", "Sign out");
-  await client.waitFor(({ windows }) => !windows[0]?.views.some(({ url }) => url.startsWith(ORIGIN)));
+  await client.waitFor(({ windows }) => !windows[0]?.views.some(({ url }) => url.startsWith(EDITOR_ORIGIN)));
 });

@@ -5,6 +5,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { answerWindow } from "../../../apps/desktop/e2e/support/answer-window.ts";
 import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
+import { visitEditor } from "../../../apps/desktop/e2e/support/visit-editor.ts";
 import { type PageVisit, visitPage } from "../../../apps/desktop/e2e/support/visit-page.ts";
 import { approveProject } from "../approve-project.ts";
 
@@ -55,10 +56,7 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
 
     async editor() {
       await page.click("button", "Editor");
-      // Another run of the client on this computer may have the editor's port for a while.
-      const tryAgain = () => page.read(`document.querySelector("ide-frame button")?.click()`).catch(() => {});
-      const trying = setInterval(tryAgain, 1_000);
-      await findView("127.0.0.1").finally(() => clearInterval(trying));
+      await visitEditor(client, page);
       await page.click("summary", "Editor menu");
       await page.click(".menu button", "Close");
     },
