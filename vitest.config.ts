@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 
 /** Tests that start Chromium or other slow programs. */
@@ -38,7 +39,8 @@ export default defineConfig({
           include: startPrograms,
           testTimeout: 300_000,
           hookTimeout: 180_000,
-          maxWorkers: 4,
+          // Each has a client with its Chromium, which wait for each other more than they work.
+          maxWorkers: Math.max(4, availableParallelism()),
           // After the unit tests, which would take its programs' time.
           sequence: { groupOrder: 1 },
         },
