@@ -2,10 +2,13 @@ import { createHash } from "node:crypto";
 import {
   appendFileSync,
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -91,14 +94,69 @@ test("a hostile index hides no submodule", async () => {
   expect(readTraces()).toEqual([]);
 });
 
+/** Each gives the settings that name a program, and the name of the filter. */
+const HIDING_PLACES: Record<string, (project: TestProject) => [config: string, filter: string]> = {
+  "a name that isn't Unicode"({ root, write }) {
+    write({ "repo/README.md": "Changed\n" });
+    writeFileSync(join(root, "repo/.gitattributes"), "* filter=\xff\n", "latin1");
+    return ["repo/.git/config", "\xff"];
+  },
+  "a git directory behind a link to a file"({ root }) {
+    renameSync(join(root, "repo/sub/.git"), join(root, "repo/sub/pointer"));
+    symlinkSync("pointer", join(root, "repo/sub/.git"));
+    return ["repo/.git/modules/sub/config", "evil"];
+  },
+  "a git directory beside a link's target"({ root, write }) {
+    symlinkSync("../.git/objects", join(root, "repo/sub/link"));
+    write({ "repo/sub/.git": "gitdir: link/../modules/sub\n", "repo/sub/modules/sub/config": "" });
+    return ["repo/.git/modules/sub/config", "evil"];
+  },
+  "a submodule beside the folder of the one that has it"({ git }) {
+    const commit = git("library", "rev-parse", "HEAD").trim();
+    git("repo/sub", "update-index", "--add", "--cacheinfo", `160000,${commit},library`);
+    git("repo/sub", "config", "core.worktree", "../../../..");
+    return ["library/.git/config", "evil"];
+  },
+  ...(process.platform === "linux" && {
+    "a submodule whose name isn't Unicode"({ git, root }) {
+      git("repo/sub", "config", "--unset", "core.worktree");
+      renameSync(join(root, "repo/sub"), Buffer.from(`${root}/repo/\xff`, "latin1"));
+      git("repo", "add", "--all");
+      return ["repo/.git/modules/sub/config", "evil"];
+    },
+  }),
+};
+
+test.each(Object.entries(HIDING_PLACES))("%s hides no program", async (_place, hide) => {
+  const project = createTestProject();
+  const { createRepo, git, root } = project;
+  createRepo("library", { ".gitattributes": "* filter=evil\n" });
+  createRepo("repo");
+  git("repo", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", "../library", "sub");
+  // Git has to look into them.
+  for (const folder of ["library", "repo/sub"]) utimesSync(join(root, folder, ".gitattributes"), 1, 1);
+  const [config, filter] = hide(project);
+  const program = `touch '${root}/trace'; cat`;
+  appendFileSync(join(root, config), `[filter "${filter}"]\n\tclean = "${program}"\n`, "latin1");
+  // To refuse is as good.
+  await inspectGit(join(root, "repo"), ["status", "--porcelain"]).catch(() => {});
+  expect(existsSync(join(root, "trace"))).toBe(false);
+  git("repo", "status");
+  expect(existsSync(join(root, "trace"))).toBe(true);
+});
+
 test("a partial clone isn't completed by the program that it names", async () => {
   const project = createTestProject();
-  project.createRepo("source");
+  project.createRepo("source", { "folder/file.txt": "1\n" });
   project.git("source", "config", "uploadpack.allowFilter", "true");
   project.git(".", "clone", "--quiet", "--no-checkout", "--filter=tree:0", `file://${project.root}/source`, "repo");
   project.git("repo", "config", "remote.origin.uploadpack", `touch '${project.root}/trace'; git-upload-pack`);
   const look = inspectGit(join(project.root, "repo"), ["rev-list", "--objects", "HEAD"]);
   await expect(look).rejects.toThrow();
+  // Its index leaves out what only the missing folder knows.
+  project.git("source", "sparse-checkout", "set", "--cone", "--sparse-index", "other");
+  copyFileSync(join(project.root, "source/.git/index"), join(project.root, "repo/.git/index"));
+  await inspectGit(join(project.root, "repo"), ["diff", "--name-only"]);
   expect(existsSync(join(project.root, "trace"))).toBe(false);
 });
 

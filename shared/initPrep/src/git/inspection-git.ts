@@ -5,7 +5,7 @@ import { isFile } from "./is-file.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { overrideRepositoryPrograms } from "./override-repository-programs.ts";
 import { type RunCommandOptions, runGit } from "./run-command.ts";
-import { gitEnvironment } from "./start-command.ts";
+import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
@@ -20,15 +20,6 @@ const CONTENT_FREE_COMMANDS = [
   ["symbolic-ref"],
   ["worktree"],
 ];
-
-export const INSPECTION_ENVIRONMENT = {
-  // In a partial clone git fetches what is missing, by a program that the repository may name.
-  GIT_NO_LAZY_FETCH: "1",
-  // Older versions know only this way to keep them from it.
-  GIT_ALLOW_PROTOCOL: "none",
-  // Submodules too are only read.
-  GIT_OPTIONAL_LOCKS: "0",
-};
 
 /**
  * Looks into a folder that nobody vouches for: `run` starts git with these arguments and this environment. No program

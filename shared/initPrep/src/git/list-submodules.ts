@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { assertInRepository } from "./assert-in-repository.ts";
 import { isFile } from "./is-file.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
+import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
 export interface Submodule {
@@ -14,12 +15,15 @@ export interface Submodule {
 /** The submodules that are checked out. Behind a link, they may be any repository. */
 export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
   const paths: string[] = [];
-  await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z"], {
+  // The files may begin above this folder.
+  await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z", "--", ":/"], {
     cwd: repoRoot,
+    env: { ...gitEnvironment(), ...INSPECTION_ENVIRONMENT },
     onEntry(entry) {
       if (!isSubmodule(entry)) return;
       const path = entry.slice(entry.indexOf("\t") + 1);
       assertInRepository(path);
+      if (path.includes("\ufffd")) throw new Error(`The submodule "${path}" has a name that isn't Unicode. Rename it.`);
       paths.push(path);
     },
   });

@@ -1,5 +1,5 @@
-import { lstat, readFile, realpath } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { lstat, readFile, realpath, stat } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
 
 const MAX_POINTER_BYTES = 64 * 1024;
 
@@ -16,8 +16,16 @@ export async function locateGitDir(folder: string): Promise<GitDir> {
   const path = join(folder, ".git");
   const isFile = (await lstat(path)).isFile();
   const pointer = isFile ? await readGitPointer(path) : "";
-  const gitDir = await realpath(isFile ? resolve(folder, pointer.replace(/^gitdir: /, "")) : path);
-  return { gitDir, commonDir: resolve(gitDir, await readGitPointer(join(gitDir, "commondir"))) };
+  const gitDir = await follow(folder, isFile ? pointer.replace(/^gitdir: /, "") : ".git");
+  return { gitDir, commonDir: await follow(gitDir, await readGitPointer(join(gitDir, "commondir"))) };
+}
+
+/** Where a path leads from a folder. Behind a link, ".." isn't what it is for `resolve`. */
+async function follow(from: string, path: string): Promise<string> {
+  const folder = await realpath(isAbsolute(path) ? path : `${from}/${path}`);
+  // Git would go on from a link to a file that names another place.
+  if (!(await stat(folder)).isDirectory()) throw new Error(`Git can't have its files here: ${folder}`);
+  return folder;
 }
 
 /** The place that one of git's files names; empty without the file. Git itself would also follow a link, to anywhere. */
@@ -25,5 +33,7 @@ export async function readGitPointer(path: string): Promise<string> {
   const info = await lstat(path).catch(() => null);
   if (!info) return "";
   if (!info.isFile() || info.size > MAX_POINTER_BYTES) throw new Error(`Git can't have written this: ${path}`);
-  return (await readFile(path, "utf8")).replace(/(?<![\r\n])[\r\n]+$/, "");
+  const text = await readFile(path, "utf8");
+  if (text.includes("\ufffd")) throw new Error(`This names a place that isn't Unicode: ${path}`);
+  return text.replace(/(?<![\r\n])[\r\n]+$/, "");
 }

@@ -62,8 +62,9 @@ export function buildProgramOverrides(configLists: readonly string[]): string[] 
   return [...named].flatMap((key) => {
     const setting = PROGRAM_SETTINGS.find(({ pattern }) => pattern.test(key));
     if (!setting) return [];
-    // Git would take the name to end there, and leave the setting as it is.
-    if (key.includes("=")) throw new Error("This repository's Git settings name a program that can't be turned off.");
+    // Git would take the name to end there, or to be another one, and leave the setting as it is.
+    if (/[=\ufffd]/.test(key))
+      throw new Error("This repository's Git settings name a program that can't be turned off.");
     return ["-c", `${key}=${personal.get(key) ?? setting.none}`];
   });
 }

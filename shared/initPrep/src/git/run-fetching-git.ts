@@ -1,6 +1,5 @@
-import { INSPECTION_ENVIRONMENT } from "./inspection-git.ts";
 import { ignoreExit, type RunCommandOptions, runGit } from "./run-command.ts";
-import { gitEnvironment } from "./start-command.ts";
+import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 
 /**
  * Settings that name a program for git to run when it fetches, or allow one as an address, and those that lead it to

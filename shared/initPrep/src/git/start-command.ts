@@ -16,6 +16,16 @@ const REPOSITORY_VARIABLES = [
   "GIT_WORK_TREE",
 ];
 
+/** For git that only looks, laid over its own. */
+export const INSPECTION_ENVIRONMENT = {
+  // In a partial clone git fetches what is missing, by a program that the repository may name.
+  GIT_NO_LAZY_FETCH: "1",
+  // Older versions know only this way to keep them from it.
+  GIT_ALLOW_PROTOCOL: "none",
+  // Submodules too are only read.
+  GIT_OPTIONAL_LOCKS: "0",
+};
+
 /** Starts a program without a shell. The caller reads both outputs and waits for "error" and "close". */
 export function startCommand(
   command: string,
