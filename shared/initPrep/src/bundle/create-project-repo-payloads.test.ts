@@ -151,7 +151,7 @@ test.each([
   await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which lies outside`);
 });
 
-test("a partial clone fetches what it lacks, but by no program or proxy of its own", async () => {
+test("a partial clone fetches what it lacks, but not by settings of its own that reach beyond it", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("origin", { a: "1" });
@@ -164,10 +164,12 @@ test("a partial clone fetches what it lacks, but by no program or proxy of its o
   expect(existsSync(join(root, "ran"))).toBe(false);
 
   git("shop", "config", "--unset", "remote.origin.uploadpack");
-  git("shop", "config", "http.https://github.com.proxy", "http://127.0.0.1:9");
-  await expect(stage(project)).rejects.toThrow("fetch");
+  for (const setting of ["http.https://github.com.proxy", "http.cookieFile", "gc.recentObjectsHook"]) {
+    git("shop", "config", setting, "anything");
+    await expect(stage(project)).rejects.toThrow("fetch");
+    git("shop", "config", "--unset", setting);
+  }
 
-  git("shop", "config", "--unset", "http.https://github.com.proxy");
   const { stagingRoot } = await stage(project);
   git(".", "clone", "--quiet", join(stagingRoot, "repo/committed.git.bundle"), "copy");
   expect(git("copy", "show", "HEAD^:a")).toBe("1");

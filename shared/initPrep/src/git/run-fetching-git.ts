@@ -2,11 +2,18 @@ import { ignoreExit, type RunCommandOptions, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 
 /**
- * Settings that name a program for git to run when it fetches, or allow one as an address, and those that lead it to
- * another server than the address says: that one would get the person's password.
+ * Settings that name a program for git to run when it fetches or tidies up after that, or allow one as an address. Some lead
+ * it to another server than the address says, which would get the person's password, or let a server's cookies into any file.
  */
-const UNSAFE_SETTINGS =
-  "^(core\\..*(command|proxy|askpass)|credential\\..*|http\\..*(proxy|curloptresolve)|protocol\\..*|remote\\..*\\.(proxy|uploadpack|vcs))$";
+const UNSAFE_SETTINGS = `^(${[
+  "core\\..*(command|proxy|askpass)",
+  "credential\\..*",
+  "gc\\..*hook",
+  "hook\\..*",
+  "http\\..*(cookie.*|proxy|curloptresolve)",
+  "protocol\\..*",
+  "remote\\..*\\.(proxy|uploadpack|vcs)",
+].join("|")})$`;
 
 /**
  * Runs git where it needs every object. It fetches what a partial clone lacks, unless the repository itself names a
