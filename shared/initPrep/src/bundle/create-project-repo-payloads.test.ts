@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createDesktopInitUntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { expect, test } from "vitest";
@@ -149,6 +149,22 @@ test.each([
   index.write(other, index.indexOf(path));
   writeFileSync(indexPath, Buffer.concat([index, createHash("sha1").update(index).digest()]));
   await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which lies outside`);
+});
+
+test("a submodule whose index promises a file behind a link brings nothing from there", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
+  createRepo("shop/sub");
+  git("shop", "add", "sub");
+  write({ "shop/sub/link/key": "known", "keys/key": "secret" });
+  git("shop/sub", "add", "link/key");
+  git("shop/sub", "update-index", "--assume-unchanged", "link/key");
+  rmSync(join(root, "shop/sub/link"), { recursive: true });
+  symlinkSync(join(root, "keys"), join(root, "shop/sub/link"));
+  write({ "shop/sub/.gitignore": "*\n" });
+  const { stagingRoot } = await stage(project);
+  expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
 });
 
 test("a partial clone fetches what it lacks, but not by settings of its own that reach beyond it", async () => {

@@ -19,7 +19,10 @@ export async function streamSubmoduleChanges(repoRoot: string, onPath: OnEntry):
       continue;
     }
     const onFile = (file: string) => onPath(`${path}/${file}`);
-    await streamGitNullSeparatedPaths(folder, CHANGED_FILES, { onPath: onFile });
+    await streamGitNullSeparatedPaths(folder, CHANGED_FILES, {
+      // Of a file that is assumed to be unchanged, git asks only the index, which may promise anything.
+      onPath: (file) => (isBehindLink(folder, file) ? undefined : onFile(file)),
+    });
     await streamGitNullSeparatedPaths(folder, UNTRACKED_FILES, {
       onPath: (file) => (file.split("/").some(isAutoExcludedName) ? undefined : onFile(file)),
     });
