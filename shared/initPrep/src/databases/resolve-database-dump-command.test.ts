@@ -18,6 +18,9 @@ __proto__=odd
 URL=postgres://env-file/app
 `;
 
+/** Such a file may hold a password for any server. */
+const NO_PASSWORD_FILE = { PGPASSFILE: "/dev/null" };
+
 type Description = Parameters<typeof describeDatabase>[0];
 
 /** The tool's arguments and what its environment tells of the connection. */
@@ -49,7 +52,7 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     { DB_NAME: "", PGHOSTADDR: "10.0.0.1", PGSERVICE: "production", PGAPPNAME: "shop" },
     {
       ...{ PGHOST: "db.local", PGPORT: "5433", PGDATABASE: "app db", PGUSER: "found", PGPASSWORD: 'a#b "c"' },
-      ...{ PGSSLMODE: "prefer", PGAPPNAME: "shop" },
+      ...{ PGSSLMODE: "prefer", PGAPPNAME: "shop", ...NO_PASSWORD_FILE },
     },
   ],
   [
@@ -76,7 +79,7 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     "the first reference that leads to a value within reach",
     { refs: ["url env_file ../.env:URL", "url other OTHER", "url env_var URL", "env_file env_file .env"] },
     { OTHER: "postgres://other/app", URL: "" },
-    { PGHOST: "env-file", PGDATABASE: "app" },
+    { PGHOST: "env-file", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
     "nothing of the person's own for a server that only the project names",
@@ -85,19 +88,19 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
       found: { database: "app" },
     },
     { TOKEN: "secret", PGPASSWORD: "secret" },
-    { PGHOST: "db.local", PGDATABASE: "app" },
+    { PGHOST: "db.local", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
     "nor for one among several, though this computer comes first",
     { refs: ["password env_var TOKEN"], found: { database: "app", host: "/tmp,db.example,x.localhost" } },
     { TOKEN: "secret", PGPASSWORD: "secret" },
-    { PGHOST: "/tmp,db.example,x.localhost", PGDATABASE: "app" },
+    { PGHOST: "/tmp,db.example,x.localhost", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
     "nor with its address",
     { refs: ["url env_file .env:URL"] },
     { PGPASSWORD: "secret" },
-    { PGHOST: "env-file", PGDATABASE: "app" },
+    { PGHOST: "env-file", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
     "the person's password for their own server",

@@ -42,19 +42,26 @@ async function resolvePostgresCommand(source: DatabaseDumpSource): Promise<Datab
   return {
     command: "pg_dump",
     args: ["--format=custom", "--file", source.outputPath],
-    env: buildPostgresEnvironment(source.databaseEnv, fields),
+    env: buildPostgresEnvironment(source, fields),
   };
 }
 
-function buildPostgresEnvironment(from: NodeJS.ProcessEnv, fields: DatabaseConnection): NodeJS.ProcessEnv {
+function buildPostgresEnvironment(
+  { candidate, databaseEnv }: DatabaseDumpSource,
+  fields: DatabaseConnection,
+): NodeJS.ProcessEnv {
   const { host, isForeign, port, database, username, password, sslMode } = fields;
-  const env: NodeJS.ProcessEnv = { ...from, LC_ALL: "C" };
+  const env: NodeJS.ProcessEnv = { ...databaseEnv, LC_ALL: "C" };
   if (host) {
     // The user's own default server would go before the host, and before the database's name as well.
     delete env.PGHOSTADDR;
     delete env.PGSERVICE;
   }
-  if (isForeign) delete env.PGPASSWORD;
+  if (isForeign) {
+    delete env.PGPASSWORD;
+    // Many people's password file has one for any server.
+    if (candidate.source.kind !== "pgpass") env.PGPASSFILE = "/dev/null";
+  }
   appendEnvValue(env, "PGHOST", host);
   appendEnvValue(env, "PGPORT", normalizeDatabasePort(port));
   appendEnvValue(env, "PGDATABASE", database);
