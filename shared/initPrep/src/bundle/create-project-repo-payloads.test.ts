@@ -167,6 +167,17 @@ test("a submodule whose index promises a file behind a link brings nothing from 
   expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
 });
 
+test("the history of another repository doesn't travel as a branch that is a link", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("shop");
+  createRepo("private", { key: "secret" });
+  write({ "shop/.git/objects/info/alternates": "../../../private/.git/objects\n" });
+  symlinkSync("../../../../private/.git/refs/heads/main", join(root, "shop/.git/refs/heads/theirs"));
+  expect(git("shop", "show", "theirs:key")).toBe("secret");
+  await expect(stage(project)).rejects.toThrow("refs/heads/theirs");
+});
+
 test("a partial clone fetches what it lacks, but not by settings of its own that reach beyond it", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
