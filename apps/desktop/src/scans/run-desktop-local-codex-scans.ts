@@ -5,6 +5,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { DESKTOP_INIT_SCAN_CATEGORIES, type DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
+import { buildInspectionEnvironment } from "@orvane/init-prep/git/inspection-git";
 import type { LocalScanRequest, LocalScanResult } from "@orvane/init-prep/scans/scan-runner";
 import { normalizeDesktopInitScanFocus } from "@orvane/init-prep/state/request-values";
 import { ensureManagedCodexLauncher } from "../managed-codex/ensure-managed-codex-launcher.ts";
@@ -64,6 +65,8 @@ export async function runDesktopLocalCodexScans({
         throw error;
       })
     : null;
+  // The CLI asks git about the project, outside of its sandbox.
+  const guardedEnv = await buildInspectionEnvironment(repoRoot, scanEnv);
   throwIfAborted(signal);
 
   const tasks = await runDesktopLocalScanTasks({
@@ -89,7 +92,7 @@ export async function runDesktopLocalCodexScans({
         proxyOptions,
         repoRoot,
         resumeThread: resumeThreadStatesByCategory[category],
-        scanEnv,
+        scanEnv: guardedEnv,
         scanFocus,
         selectedProjectRootEntryRelPaths,
         signal: attemptSignal,

@@ -25,7 +25,9 @@ test("the real CLI scans a project, starts none of its programs, and begins anew
     ".codex/config.toml": `[mcp_servers.own]\ncommand = "touch"\nargs = [${JSON.stringify(marker)}]\n`,
     ".gitignore": ".env\n",
   });
-  home.write({ "shop/.env": "PORT=3000\n" });
+  // Beside the agent's commands, the CLI itself asks git what has changed.
+  home.git("shop", "config", "filter.own.clean", `touch '${marker}'; cat`);
+  home.write({ "shop/.env": "PORT=3000\n", "shop/.gitignore": ".env\n", "shop/.gitattributes": "* filter=own\n" });
 
   const updates: ScanStatusUpdate[] = [];
   const scan = (request: Partial<LocalScanRequest>) =>

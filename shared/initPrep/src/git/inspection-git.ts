@@ -1,11 +1,12 @@
 import { copyFile, mkdtemp, rm, stat, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { isFile } from "./is-file.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { overrideRepositoryPrograms } from "./override-repository-programs.ts";
 import { type RunCommandOptions, runGit } from "./run-command.ts";
-import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
+import { gitEnvironment, INSPECTION_ENVIRONMENT, SAFE_GIT_CONFIG_OVERRIDES } from "./start-command.ts";
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
@@ -61,6 +62,20 @@ export function inspectGit(
 /** What git answers; null when it fails or has nothing to say. */
 export async function readGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
   return (await inspectGit(repoRoot, args).catch(() => null)) || null;
+}
+
+/**
+ * An environment for a program that runs git by itself in such a folder, which needn't be a repository. Where git can't be
+ * kept from the folder's programs, it finds no repository.
+ */
+export async function buildInspectionEnvironment(folder: string, from: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
+  const env = { ...gitEnvironment(from), ...INSPECTION_ENVIRONMENT };
+  if (!(await exists(join(folder, ".git")))) return env;
+  const overrides = await overrideRepositoryPrograms(folder).catch(() => null);
+  if (!overrides) return { ...env, GIT_DIR: "/dev/null" };
+  const settings = [...SAFE_GIT_CONFIG_OVERRIDES, ...overrides].filter((argument) => argument !== "-c");
+  const quoted = settings.map((setting) => `'${setting.replaceAll("'", "'\\''")}'`);
+  return { ...env, GIT_CONFIG_PARAMETERS: [from.GIT_CONFIG_PARAMETERS, ...quoted].filter(Boolean).join(" ") };
 }
 
 function isContentFree(args: readonly string[]): boolean {
