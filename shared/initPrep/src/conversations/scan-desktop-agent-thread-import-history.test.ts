@@ -118,6 +118,9 @@ test("a conversation belongs to the project in all of its worktrees", async () =
   const { root: homeDir, write, createRepo, git } = createTestProject();
   createRepo("work/app");
   git("work/app", "worktree", "add", "--quiet", "../../elsewhere/fix");
+  // It claims everything, as a repository from elsewhere could.
+  git("work/app", "worktree", "add", "--quiet", "../claim");
+  write({ "work/app/.git/worktrees/claim/gitdir": `${homeDir}/.git\n` });
   symlinkSync(join(homeDir, "work"), join(homeDir, "link"));
   const folders = ["link/app", "elsewhere/fix/gone", "work/app-2", "work", "../relative"];
   const transcripts = folders.map((folder, index) => [

@@ -55,8 +55,12 @@ async function discoverGitWorktreeRoots(repoRoot: string): Promise<string[]> {
     const { commonDir } = await locateGitDir(repoRoot);
     if (!(await exists(join(commonDir, "worktrees")))) return [repoRoot];
     const listing = await inspectGit(repoRoot, ["worktree", "list", "--porcelain"], { maxBuffer: MAX_LISTING_BYTES });
-    const roots = parseGitWorktreeListPorcelain(listing);
-    return roots.length > 0 ? roots : [repoRoot];
+    const others = await mapInParallel(parseGitWorktreeListPorcelain(listing), async (root) => {
+      // The repository may list any folder; one that is gone had a worktree.
+      const isOwn = !(await exists(root)) || (await locateGitDir(root).catch(() => null))?.commonDir === commonDir;
+      return isOwn ? [root] : [];
+    });
+    return [repoRoot, ...others.flat()];
   } catch {
     return [repoRoot];
   }
