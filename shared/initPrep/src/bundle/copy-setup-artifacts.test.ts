@@ -86,6 +86,14 @@ test("no artifact is written to where another one's link leads", async () => {
   expect(readFileSync(join(place.homeDir, ".profile"), "utf8")).toBe("kept");
 });
 
+test.each(["deploy/key", "~/work/deploy/key"])("%s is no file of the project's when a link leads on", async (path) => {
+  const { copy, place, write } = createApprovedProject({ secretFiles: [entry(path)] });
+  write({ "shop/README.md": "", "home/keys/key": "secret" });
+  symlinkSync("../home/keys", join(place.projectRoot, "deploy"));
+  symlinkSync(place.projectRoot, join(place.homeDir, "work"));
+  await expect(copy()).rejects.toThrow("lies elsewhere");
+});
+
 test("what can't be copied is named", async () => {
   const copy = (fields: Partial<SetupPlan>) => createApprovedProject(fields).copy();
   await expect(copy({ envFiles: [{ path: ".env", id: "00000001" }] })).rejects.toThrow(

@@ -1,12 +1,12 @@
 import { lstatSync, readdirSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { basename, join, posix, relative, sep } from "node:path";
+import { mkdir, realpath } from "node:fs/promises";
+import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { isObject } from "@orvane/forgebay-core/read-value";
 import { isBehindLink } from "../git/is-behind-link.ts";
-import { resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
+import { isInFolder, resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import {
   type BundleInventoryCategoryAccumulator,
@@ -114,6 +114,16 @@ function holdsLink(path: string): boolean {
   return readdirSync(path).some((name) => holdsLink(join(path, name)));
 }
 
+/** Whether the way to a file goes through a folder and leaves it by a link: people approve a file of the project's then. */
+async function leadsOut(folder: string, path: string): Promise<boolean> {
+  const root = await realpath(folder);
+  const places: string[] = [];
+  for (let parent = dirname(path); parent !== dirname(parent); parent = dirname(parent)) {
+    places.push(await realpath(parent).catch(() => parent));
+  }
+  return places.includes(root) && !isInFolder(root, places[0]!);
+}
+
 /** Gives the bytes copied, or null when there was nothing to copy. */
 async function copyArtifact(
   { envStagingDir, projectPayloadOwnership, projectRoot }: SetupArtifactsStaging,
@@ -130,6 +140,9 @@ async function copyArtifact(
   if (copy) {
     const staged = { id: copy.id, stagingKind: copy.kind, stagingDir: envStagingDir };
     return (await copyStagedEditableSetupFile({ ...staged, ...inventory, destinationPath })).sizeBytes;
+  }
+  if (await leadsOut(projectRoot, sourcePath)) {
+    throw new Error("A link leads to it from the project, and it lies elsewhere. Leave it out.");
   }
   const payload = { ...inventory, sourcePath, sourceRoot: sourcePath, destinationPath };
   if (kind === "extra_artifact" && targetPath !== null) {
