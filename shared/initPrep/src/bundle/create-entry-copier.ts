@@ -1,6 +1,7 @@
 import { constants, copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import { isBehindLink } from "../git/is-behind-link.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { type InventoryLeafKind, normalizeInventoryDisplayPath } from "./inventory-leaf.ts";
 
@@ -18,8 +19,6 @@ export interface CopyInventory {
  */
 export type EntryCopier = (entry: { path: string; relativePath: string }) => number | null;
 
-const NAME_ADVICE = "Rename it, or leave it out, then prepare the bundle again.";
-
 export function createEntryCopier({
   destinationPath,
   inventoryAccumulator,
@@ -33,6 +32,10 @@ export function createEntryCopier({
   function copyEntry({ path, relativePath }: Parameters<EntryCopier>[0]): number | null {
     throwIfStopped();
     const destination = join(destinationPath, relativePath);
+    // Nobody finds a file by a name in another encoding, as old archives leave it, but perhaps another one behind a link.
+    const isStrange = path.includes("\ufffd");
+    if (isStrange && isBehindLink(path.slice(0, -relativePath.length), relativePath))
+      throw createNameError(relativePath);
     try {
       const type = lstatSync(path);
       makeFolder(type.isDirectory() ? destination : dirname(destination));
@@ -43,8 +46,7 @@ export function createEntryCopier({
       else return null;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-      // Old archives leave names in other encodings, by which nobody finds the file.
-      if (path.includes("\ufffd")) throw new Error(`"${relativePath}" has a name that isn't Unicode. ${NAME_ADVICE}`);
+      if (isStrange) throw createNameError(relativePath);
       // A tool may have deleted it since it was listed.
       return null;
     }
@@ -61,4 +63,9 @@ export function createEntryCopier({
     mkdirSync(path, { recursive: true, mode: 0o700 });
     madeFolder = path;
   }
+}
+
+function createNameError(path: string): Error {
+  const advice = "Rename it, or leave it out, then prepare the bundle again.";
+  return new Error(`"${path}" has a name that isn't Unicode. ${advice}`);
 }

@@ -1,5 +1,14 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { createDesktopInitUntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { expect, test } from "vitest";
@@ -165,6 +174,16 @@ test("a submodule whose index promises a file behind a link brings nothing from 
   write({ "shop/sub/.gitignore": "*\n" });
   const { stagingRoot } = await stage(project);
   expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
+});
+
+test("a name that isn't Unicode stands for no link with a similar one", async () => {
+  const project = createTestProject();
+  const { createRepo, root, write } = project;
+  createRepo("shop", { ".gitignore": "\ufffd\n" });
+  write({ "shop/new/key": "harmless", "keys/key": "secret" });
+  renameSync(join(root, "shop/new"), Buffer.from(join(root, "shop/\xff"), "latin1"));
+  symlinkSync(join(root, "keys"), join(root, "shop/\ufffd"));
+  await expect(stage(project)).rejects.toThrow("isn't Unicode");
 });
 
 test("the history of another repository doesn't travel as a branch that is a link", async () => {
