@@ -1,4 +1,5 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { delimiter, isAbsolute } from "node:path";
 import { getStopSignal } from "./stop-signal.ts";
 
 /** A program that doesn't end when asked is killed after this time. */
@@ -41,7 +42,7 @@ export function startProgram(
   stopSignal?.throwIfAborted();
   // Windows has no such groups.
   const detached = ownGroup && process.platform !== "win32";
-  const child = spawn(command, args, { cwd, detached, env: env ?? process.env, windowsHide: true });
+  const child = spawn(command, args, { cwd, detached, env: withAbsolutePath(env ?? process.env), windowsHide: true });
   // With too many files open there are no pipes, and the reason comes before the caller can listen.
   child.on("error", () => {});
   if (!child.stdin) throw new Error(`${command} can't be started: too many files are open.`);
@@ -58,6 +59,12 @@ export function startProgram(
     child.once("close", () => stopSignal.removeEventListener("abort", stop));
   }
   return child;
+}
+
+/** Relative places lead into the folder in which a program starts. That may be anybody's, and hold a program of the same name. */
+function withAbsolutePath(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (env.PATH === undefined) return env;
+  return { ...env, PATH: env.PATH.split(delimiter).filter(isAbsolute).join(delimiter) };
 }
 
 /** Does nothing when the program has ended. Answers whether anything was left to hear it. */

@@ -145,6 +145,15 @@ test.each(Object.entries(HIDING_PLACES))("%s hides no program", async (_place, h
   expect(existsSync(join(root, "trace"))).toBe(true);
 });
 
+test("a program of the repository's isn't taken for git, where people look for programs in every folder", async () => {
+  const project = createTestProject();
+  project.createRepo("repo", { "bin/git": `#!/bin/sh\ntouch '${project.root}/trace'\n` });
+  chmodSync(join(project.root, "repo/bin/git"), 0o755);
+  vi.stubEnv("PATH", `./bin:${process.env.PATH}`);
+  await inspectGit(join(project.root, "repo"), ["rev-parse", "HEAD"]);
+  expect(existsSync(join(project.root, "trace"))).toBe(false);
+});
+
 test("a partial clone isn't completed by the program that it names", async () => {
   const project = createTestProject();
   project.createRepo("source", { "folder/file.txt": "1\n" });
