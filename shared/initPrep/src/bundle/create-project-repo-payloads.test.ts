@@ -160,7 +160,7 @@ test.each([
   await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which lies outside`);
 });
 
-test("a submodule whose index promises a file behind a link brings nothing from there", async () => {
+test("a submodule brings nothing from behind its links, whatever its index and settings promise", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
@@ -171,7 +171,9 @@ test("a submodule whose index promises a file behind a link brings nothing from 
   git("shop/sub", "update-index", "--assume-unchanged", "link/key");
   rmSync(join(root, "shop/sub/link"), { recursive: true });
   symlinkSync(join(root, "keys"), join(root, "shop/sub/link"));
-  write({ "shop/sub/.gitignore": "*\n" });
+  write({ "shop/sub/.gitignore": "*\n", "elsewhere/other/key": "known" });
+  symlinkSync(join(root, "keys"), join(root, "shop/sub/other"));
+  git("shop/sub", "config", "core.worktree", join(root, "elsewhere"));
   const { stagingRoot } = await stage(project);
   expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
 });

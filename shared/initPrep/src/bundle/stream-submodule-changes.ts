@@ -18,11 +18,9 @@ export async function streamSubmoduleChanges(repoRoot: string, onPath: OnEntry):
       await onPath(`${path}/`);
       continue;
     }
-    const onFile = (file: string) => onPath(`${path}/${file}`);
-    await streamGitNullSeparatedPaths(folder, CHANGED_FILES, {
-      // Of a file that is assumed to be unchanged, git asks only the index, which may promise anything.
-      onPath: (file) => (isBehindLink(folder, file) ? undefined : onFile(file)),
-    });
+    // Git may have looked only into the index, or into another folder that the settings name.
+    const onFile = (file: string) => (isBehindLink(folder, file) ? undefined : onPath(`${path}/${file}`));
+    await streamGitNullSeparatedPaths(folder, CHANGED_FILES, { onPath: onFile });
     await streamGitNullSeparatedPaths(folder, UNTRACKED_FILES, {
       onPath: (file) => (file.split("/").some(isAutoExcludedName) ? undefined : onFile(file)),
     });
