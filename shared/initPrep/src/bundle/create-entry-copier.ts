@@ -1,5 +1,5 @@
 import { constants, copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
@@ -41,8 +41,7 @@ export function createEntryCopier({
       makeFolder(type.isDirectory() ? destination : dirname(destination));
       if (type.isDirectory()) return 0;
       if (type.isSymbolicLink()) symlinkSync(readlinkSync(path), destination);
-      // Where the disk can, both share the content until one of them changes.
-      else if (type.isFile()) copyFileSync(path, destination, constants.COPYFILE_FICLONE);
+      else if (type.isFile()) copyFile(path, destination);
       else return null;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
@@ -60,8 +59,24 @@ export function createEntryCopier({
   /** A folder's files come in a row. */
   function makeFolder(path: string): void {
     if (path === madeFolder) return;
+    // A link and a folder whose names differ only in case may have become one here.
+    const parent = dirname(destinationPath);
+    if (isBehindLink(parent, join(relative(parent, path), "file"))) {
+      throw new Error(`Another copied file has a link in the place of ${path}. Leave out one of them.`);
+    }
     mkdirSync(path, { recursive: true, mode: 0o700 });
     madeFolder = path;
+  }
+}
+
+function copyFile(path: string, destination: string): void {
+  // Where the disk can, both share the content until one of them changes.
+  const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants;
+  try {
+    copyFileSync(path, destination, COPYFILE_FICLONE | COPYFILE_EXCL);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST" || lstatSync(destination).isSymbolicLink()) throw error;
+    copyFileSync(path, destination, COPYFILE_FICLONE);
   }
 }
 

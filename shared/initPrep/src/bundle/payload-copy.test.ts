@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -16,6 +17,7 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { createBundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
 import { copyPathWithRepoPayloadExclusions } from "./copy-path-with-repo-payload-exclusions.ts";
+import { createEntryCopier } from "./create-entry-copier.ts";
 import { directorySize } from "./directory-size.ts";
 import { createProjectPayloadOwnership, createRepoPayloadOwnership } from "./payload-ownership.ts";
 
@@ -92,6 +94,23 @@ test("a file that can't be found by its name isn't left out in silence", async (
   await expect(copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath: "docs" })).rejects.toThrow(
     '"gr\ufffdn.txt" has a name that isn\'t Unicode.',
   );
+});
+
+test("nothing is written to where a copied link leads", () => {
+  const { destinationRoot, root, sourceRoot } = createFolders();
+  const target = { inventoryAccumulator: null, inventoryDisplayPath: "", inventoryKind: "file" } as const;
+  const copyEntry = createEntryCopier({ ...target, destinationPath: destinationRoot });
+  const [file, link] = [join(sourceRoot, "docs/guide/intro.md"), join(sourceRoot, "Docs")];
+  symlinkSync(join(root, "target"), link);
+  mkdirSync(join(root, "target"));
+  // As on a disk that knows no case.
+  copyEntry({ path: link, relativePath: "docs" });
+  expect(() => copyEntry({ path: file, relativePath: "docs/intro.md" })).toThrow("has a link in the place of");
+  const copyFolder = createEntryCopier({ ...target, destinationPath: join(destinationRoot, "docs") });
+  expect(() => copyFolder({ path: file, relativePath: "intro.md" })).toThrow("has a link in the place of");
+  rmSync(join(root, "target"), { recursive: true });
+  expect(() => copyEntry({ path: file, relativePath: "docs" })).toThrow("EEXIST");
+  expect(existsSync(join(root, "target"))).toBe(false);
 });
 
 test("what another payload holds isn't copied again", async () => {
