@@ -61,8 +61,9 @@ export function createEntryCopier({
     if (path === madeFolder) return;
     // A link and a folder whose names differ only in case may have become one here.
     const parent = dirname(destinationPath);
-    if (isBehindLink(parent, join(relative(parent, path), "file"))) {
-      throw new Error(`Another copied file has a link in the place of ${path}. Leave out one of them.`);
+    const folder = relative(parent, path);
+    if (isBehindLink(parent, join(folder, "file"))) {
+      throw new Error(`Another copied file has a link in the place of "${folder}". Leave out one of them.`);
     }
     mkdirSync(path, { recursive: true, mode: 0o700 });
     madeFolder = path;
