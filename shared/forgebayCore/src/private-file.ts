@@ -1,4 +1,4 @@
-import { chmod, lstat, mkdir, readFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, readFile, rm } from "node:fs/promises";
 import { replaceFile } from "./replace-file.ts";
 
 /** How files with secrets or account state are kept: for their owner alone. */
@@ -15,6 +15,15 @@ export async function ensurePrivateFolder(path: string): Promise<string> {
 export async function isOwnFolder(path: string): Promise<boolean> {
   const folder = await lstat(path);
   return folder.isDirectory() && folder.uid === (process.getuid?.() ?? folder.uid);
+}
+
+export async function requireOwnFolder(path: string): Promise<void> {
+  if (!(await isOwnFolder(path))) throw new Error(`${path} belongs to someone else.`);
+}
+
+/** Leaves what isn't ours: its owner could lead away into our files while it is being emptied. */
+export async function removeOwnFolder(path: string): Promise<void> {
+  if (await isOwnFolder(path)) await rm(path, { recursive: true, force: true });
 }
 
 /** Replaces a file as a whole; only its owner can read it. */

@@ -1,6 +1,6 @@
 import { chmod, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isOwnFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { PRIVATE_FILE, requireOwnFolder } from "@orvane/forgebay-core/private-file";
 
 /** No copy takes that long. */
 const STALE_COPY_AGE_MS = 3_600_000;
@@ -23,8 +23,4 @@ export async function removeStaleCopies(folder: string): Promise<void> {
   } catch {
     // There is none, or another client has been faster.
   }
-}
-
-async function requireOwnFolder(path: string): Promise<void> {
-  if (!(await isOwnFolder(path))) throw new Error(`${path} belongs to someone else.`);
 }

@@ -7,6 +7,7 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -282,6 +283,9 @@ test("copies that an earlier run has left go after a day", async () => {
     const changed = Date.now() / 1_000 - age * 3_600;
     utimesSync(join(temp, name), changed, changed);
   }
+  // Everyone may put something there.
+  symlinkSync(join(temp, "orvane-other"), join(temp, "orvane-desktop-attachment-theirs"));
   await removeStaleDesktopAttachmentTempRoots(temp);
-  expect(readdirSync(temp).sort()).toEqual(["orvane-desktop-attachment-new", "orvane-other"]);
+  const left = ["orvane-desktop-attachment-new", "orvane-desktop-attachment-theirs", "orvane-other"];
+  expect(readdirSync(temp).sort()).toEqual(left);
 });

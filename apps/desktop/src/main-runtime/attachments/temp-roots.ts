@@ -1,6 +1,7 @@
-import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
+import { mkdtemp, readdir, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeOwnFolder } from "@orvane/forgebay-core/private-file";
 
 export const TEMP_ROOT_PREFIX = "orvane-desktop-attachment-";
 const STALE_TEMP_ROOT_AGE_MS = 24 * 3_600_000;
@@ -27,7 +28,7 @@ export async function removeStaleDesktopAttachmentTempRoots(parentPath: string):
   await Promise.all(
     names.map(async (name) => {
       const path = join(parentPath, name);
-      if ((await stat(path)).mtimeMs < cutOffMs) await rm(path, { recursive: true, force: true });
+      if ((await stat(path)).mtimeMs < cutOffMs) await removeOwnFolder(path);
     }),
   );
 }

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { rmSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir } from "node:fs/promises";
 import { Agent } from "node:http";
 import { createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { isOwnFolder } from "@orvane/forgebay-core/private-file";
+import { isOwnFolder, removeOwnFolder } from "@orvane/forgebay-core/private-file";
 
 const MAX_CLIENT_SOCKETS = 8;
 const FOLDER_PREFIX = "orvane-embedded-ide-";
@@ -65,7 +65,7 @@ export async function openRelay({
   async function removeOthers(): Promise<void> {
     const names = await readdir(parent);
     const others = names.filter((name) => name.startsWith(FOLDER_PREFIX) && name !== basename(folder));
-    await Promise.all(others.map((name) => rm(join(parent, name), { recursive: true, force: true })));
+    await Promise.all(others.map((name) => removeOwnFolder(join(parent, name))));
   }
 
   async function close(): Promise<void> {

@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -129,6 +130,15 @@ test("a holder that slept too long leaves the lease to its new holder, and has i
   expect(readAll()).toEqual(takenAgain);
   rmSync(runtimeDir, { recursive: true });
   await last.release();
+});
+
+test("leases where someone else has led the client count for nothing", async () => {
+  await take(createRecord("fgbd-7"));
+  const theirs = join(runtimeDir, "theirs");
+  symlinkSync(runtimeDir, theirs);
+  const place = { localPort, runtimeDir: theirs, staleAfterMs: HOUR_MS };
+  await expect(readPortLeaseSnapshot(place)).rejects.toThrow("belongs to someone else");
+  await expect(acquirePortLease({ ...place, record: createRecord("desktop-1") })).rejects.toThrow("someone else");
 });
 
 test("one of many takes a stale lease over", async () => {

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import { readFileIfPresent, requireOwnFolder } from "@orvane/forgebay-core/private-file";
 import { type PortLeaseRecord, parsePortLeaseRecord } from "./port-lease-record.ts";
 
 export interface PortLeaseSnapshot {
@@ -21,6 +21,8 @@ export async function readPortLeaseSnapshot({
   ...place
 }: PortLeasePlace & { nowMs?: number; staleAfterMs: number }): Promise<PortLeaseSnapshot> {
   const { lockPath, metadataPath } = resolvePortLeasePaths(place.runtimeDir, place.localPort);
+  // Someone else's lease could pass their own server off as the machine's.
+  if ((await readModificationTime(place.runtimeDir)) !== null) await requireOwnFolder(place.runtimeDir);
   const [lockedMs, text] = await Promise.all([readModificationTime(lockPath), readFileIfPresent(metadataPath)]);
   if (lockedMs === null && text === null) return { kind: "missing", record: null };
   const record = text && parsePortLeaseRecord(text.toString());
