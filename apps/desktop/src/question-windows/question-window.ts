@@ -2,6 +2,9 @@ import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../plat
 import { guardLocalPage } from "../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
 
+/** How long a page must have stood as it is before a click on it counts. */
+export const BUTTON_DELAY_MS = 500;
+
 export interface QuestionWindowOptions extends Omit<WindowOptions, "parent" | "webPreferences"> {
   dark: boolean;
   parent: PlatformWindow | null;

@@ -1,5 +1,4 @@
-/** How long a page must have stood as it is before a click on it counts. */
-export const BUTTON_DELAY_MS = 500;
+import { BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 
 export type PageClick = { step: string } | { action?: string; duration?: string; scope?: string };
 

@@ -1,5 +1,6 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
-import { BUTTON_DELAY_MS, CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
+import { BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
+import { CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
 import type { PageSize, WindowPlace } from "./place-page-window.ts";
 
 export interface PageControls {

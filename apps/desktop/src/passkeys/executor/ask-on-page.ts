@@ -1,6 +1,6 @@
 import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
-import { askInWindow } from "../../question-windows/question-window.ts";
+import { askInWindow, BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 
 /** The page didn't come, which its window has then never shown. */
 export class PageLoadError extends Error {}
@@ -21,6 +21,14 @@ export function askOnPage(
     window.show();
     window.focus();
     // Without a gesture of its own: only the person's click can start anything.
-    return window.webContents.executeJavaScript(script, false);
+    return window.webContents.executeJavaScript(`(${holdClicks})(${BUTTON_DELAY_MS}); ${script}`, false);
   }
+}
+
+/** Runs in the page. A machine can have the window come up just before a click that it knows will come. */
+function holdClicks(delayMs: number): void {
+  const readyAt = performance.now() + delayMs;
+  const hold = (event: Event) => event.timeStamp < readyAt && event.stopImmediatePropagation();
+  addEventListener("click", hold, true);
+  setTimeout(() => document.body.classList.remove("arming"), delayMs);
 }

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { createServer } from "node:tls";
+import type { WebContents } from "@orvane/shell/browser/contents/web-contents";
 import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { startTestBrowser } from "../../../../../tools/shell/src/browser/testing/start-test-browser.ts";
 import { createDesktopPasskeyExecutor } from "./create-desktop-passkey-executor.ts";
@@ -57,15 +58,21 @@ async function shown() {
   });
   onTestFinished(() => void (window.isDestroyed() || window.destroy()));
   const page = window.webContents;
+  const { input } = page as unknown as WebContents;
   const read = (code: string) => page.executeJavaScript(code);
-  // Its script comes just before this.
-  await read("1");
+  await vi.waitFor(async () => expect(await read("document.body.className")).not.toContain("arming"));
   return {
     window,
     read,
-    async press(id: string) {
-      const place = `(() => { const { x, y } = document.getElementById("${id}").getBoundingClientRect(); return { x: x + 9, y: y + 9 }; })()`;
-      await browser.input.click(page.id, await read(place));
+    /** With a time, the hand moved then, and the page hears of it now. */
+    async press(id: string, time?: number) {
+      const place = await read(`(() => {
+        const { x, y } = document.getElementById("${id}").getBoundingClientRect();
+        return { x: x + 9, y: y + 9 };
+      })()`);
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        await input.mouse({ type, ...place, button: "left", clickCount: 1, ...(time && { timestamp: time / 1000 }) });
+      }
     },
   };
 }
@@ -122,6 +129,14 @@ test.each<[string, string, object, (page: Shown, question: AbortController) => u
 
 test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]>([
   ["agrees", true, ({ press }) => press("passkey-enable-approve")],
+  [
+    "was clicking there already",
+    false,
+    async ({ press, read }) => {
+      await press("passkey-enable-approve", Number(await read("performance.timeOrigin")));
+      await press("passkey-enable-cancel");
+    },
+  ],
   ["says not now", false, ({ press }) => press("passkey-enable-cancel")],
   ["is asked no longer", false, (_page, question) => question.abort()],
 ])("whether passkeys may be used: the person %s", async (_name, answer, act) => {

@@ -24,7 +24,8 @@ const LIGHT: typeof DARK = {
 /** `content` is HTML. */
 export function buildPage({ content, dark, title }: { content: string; dark: boolean; title: string }): string {
   const colors = Object.entries(dark ? DARK : LIGHT).map(([name, color]) => `--${name}: ${color};`);
-  return buildQuestionPage({ body: content, dark, style: `:root { ${colors.join(" ")} }\n${STYLE}`, title });
+  const style = `:root { ${colors.join(" ")} }\n${STYLE}`;
+  return buildQuestionPage({ body: content, bodyClass: "arming", dark, style, title });
 }
 
 const STYLE = `* { box-sizing: border-box; margin: 0; }
@@ -86,6 +87,6 @@ button {
 }
 button.primary { border-color: var(--foreground); background: var(--foreground); color: var(--background); }
 button:hover:enabled { opacity: 0.88; }
-button:disabled { opacity: 0.5; cursor: default; }
+button:disabled, .arming button { opacity: 0.5; cursor: default; }
 button:focus-visible { outline: 2px solid var(--muted); outline-offset: 2px; }
 `;
