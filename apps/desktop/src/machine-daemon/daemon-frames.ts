@@ -2,13 +2,15 @@ import { parseFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-fra
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { RawData } from "ws";
+import { isMostlyText } from "./is-mostly-text.ts";
 
 export type DaemonFrame = Readonly<JsonRecord>;
 
-/** Null for anything but a JSON object. */
+/** Null for anything but a JSON object that a daemon could mean. */
 export function parseDaemonFrame(data: RawData): DaemonFrame | null {
   try {
-    return asRecord(parseFrame(Buffer.isBuffer(data) ? data : Buffer.from(String(data))));
+    const frame = Buffer.isBuffer(data) ? data : Buffer.from(String(data));
+    return isMostlyText(frame) ? asRecord(parseFrame(frame)) : null;
   } catch {
     return null;
   }

@@ -66,6 +66,8 @@ export class DaemonControlClosedError extends Error {
 class DaemonOutdatedError extends Error {}
 
 const SOCKET_OPTIONS = {
+  // Room for the most that a terminal takes at a time, as JSON.
+  maxPayload: 32 * 1024 ** 2,
   // What travels is base64, on a thousand connections: compression costs more than it saves.
   perMessageDeflate: false,
   // Random masks keep old proxies from taking a page's bytes for HTTP. Ours go out in JSON and over TLS, and twice as fast.
