@@ -125,9 +125,10 @@ test("the IDE gets requests as they are, without the capability, and its answers
   expect(request!.headers.join().toLowerCase()).not.toContain("capability");
 });
 
-test("a WebSocket reaches the IDE, until the machine falls asleep", async () => {
-  const connect = () =>
-    new WebSocket(`${gateway.origin}/socket`, { headers: { "x-orvane-ide-capability": capability } });
+test("a WebSocket of the IDE's own page reaches the IDE, until the machine falls asleep", async () => {
+  const connect = (origin = gateway.origin) =>
+    new WebSocket(`${gateway.origin}/socket`, { headers: { "x-orvane-ide-capability": capability }, origin });
+  await expect(once(connect("https://framed.example"), "open")).rejects.toThrow("401");
   const socket = connect();
   const [headers] = await once(socket, "message");
   expect(JSON.parse(String(headers))).toMatchObject({ host: `127.0.0.1:${gateway.port}` });

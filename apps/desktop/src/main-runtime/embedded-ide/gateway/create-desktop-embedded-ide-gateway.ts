@@ -102,6 +102,11 @@ export async function createDesktopEmbeddedIdeGateway({
     return isWelcome ? null : "unauthorized";
   }
 
+  /** A site in a frame of the IDE's page bears the capability, too. Browsers let every site talk through WebSockets. */
+  function isOfOtherSite({ headers }: IncomingMessage): boolean {
+    return headers.origin !== undefined && headers.origin !== `http://${authority}`;
+  }
+
   function handleHttpRequest(request: IncomingMessage, response: ServerResponse): void {
     const { durationMs, ...entry } = startEntry(request.url);
     const refusal = findRefusal(request);
@@ -121,7 +126,7 @@ export async function createDesktopEmbeddedIdeGateway({
   async function handleUpgrade(request: IncomingMessage, socket: Socket, head: Buffer): Promise<void> {
     socket.on("error", () => socket.destroy());
     const { durationMs: _, ...entry } = startEntry(request.url);
-    const refusal = findRefusal(request);
+    const refusal = findRefusal(request) ?? (isOfOtherSite(request) ? "unauthorized" : null);
     log("upgrade", { status: refusal ?? "start", ...entry });
     if (refusal) {
       writeSocketError(socket, refusal);
