@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { connect, createServer } from "node:net";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
@@ -34,20 +34,6 @@ test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
     expect(claim.localPort).toBe(port);
   },
 );
-
-test("a claimed port has its owner under both addresses of localhost, until that gives it up", async () => {
-  const { port, server: other } = await holdTestPort("127.0.0.1");
-  other.close();
-  await once(other, "close");
-  const listenOnLocalhostPort = createListener({ probePath: realProbe });
-  for (const host of ["127.0.0.1", "::1"]) {
-    const { server } = await listenOnLocalhostPort({ port });
-    const arrived = once(server, "connection");
-    await once(connect(port, host), "connect");
-    for (const socket of await arrived) socket.destroy();
-    server.close();
-  }
-});
 
 test.each([
   ["exit 3", { message: "This process may not listen on localhost:9.", code: "EACCES" }],

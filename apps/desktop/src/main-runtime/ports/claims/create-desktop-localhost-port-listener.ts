@@ -5,7 +5,6 @@ import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { listenOnLoopbackPort } from "../../../foundation/listen-on-loopback-port.ts";
 import { LOG_TAG } from "../../../foundation/log-tag.ts";
-import { LocalhostServer } from "./localhost-server.ts";
 
 /** On macOS, launchd alone holds the ports below. */
 export const MIN_UNPRIVILEGED_PORT = 1024;
@@ -59,15 +58,7 @@ export function createDesktopLocalhostPortListener({
       if (namedByRule) return listenThroughLaunchd({ port });
       throw new CodedError(`No forwarding rule names localhost:${port}.`, LOW_PORT_NEEDS_RULE_CODE);
     }
-    const createServer = () => new LocalhostServer();
-    const claim = await listenOnLoopbackPort({ port, strategy: "canonical_only", createServer });
-    try {
-      await claim.server.listenOnIpv6(port);
-      return claim;
-    } catch (error) {
-      claim.server.close();
-      throw error;
-    }
+    return listenOnLoopbackPort({ port, strategy: "canonical_only" });
   };
 
   async function probe(port: number): Promise<ProbeOutcome> {
