@@ -1,6 +1,5 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { assertOwnHistory } from "../git/assert-own-history.ts";
 import { readGit } from "../git/inspection-git.ts";
 import { runFetchingGit } from "../git/run-fetching-git.ts";
 
@@ -21,7 +20,6 @@ export async function createCommittedBundle({
   /** Says where the history ends, for `--shallow-file`. */
   shallowFile: string;
 }): Promise<number> {
-  await assertOwnHistory(repoRoot);
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
   const stashes = (await readGit(repoRoot, ["rev-list", "--walk-reflogs", "refs/stash"]))?.split("\n") ?? [];

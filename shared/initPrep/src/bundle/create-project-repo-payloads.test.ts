@@ -194,6 +194,8 @@ test("the history of another repository doesn't travel as a branch that is a lin
   createRepo("shop");
   createRepo("private", { key: "secret" });
   write({ "shop/.git/objects/info/alternates": "../../../private/.git/objects\n" });
+  symlinkSync("main", join(root, "shop/.git/refs/heads/ours"));
+  await stage(project);
   symlinkSync("../../../../private/.git/refs/heads/main", join(root, "shop/.git/refs/heads/theirs"));
   expect(git("shop", "show", "theirs:key")).toBe("secret");
   await expect(stage(project)).rejects.toThrow("refs/heads/theirs");

@@ -13,6 +13,7 @@ import {
   getRepoPathPrefix,
 } from "../project/project-layout.ts";
 import { type AggregateRepoPayloadState, createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
+import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
 import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
@@ -85,6 +86,7 @@ export async function createProjectRepoPayloads({
     for (const path of setupArtifactProjectPaths) {
       if (path.startsWith(displayPrefix)) ownership.add(path.slice(displayPrefix.length));
     }
+    await assertOwnHistory({ projectRoot: projectLayout.projectRoot, repoRoot });
     const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
     const repo = { displayPrefix, ownership, payloadRoot, repoRoot, totals: repoPayloads };
     const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, options);
