@@ -10,13 +10,11 @@ const startPrograms = [
 ];
 
 // All limits only end what hangs: they leave room for a machine whose cores are wanted five times over.
-const waitMs = 20_000;
+const waitAtMost = (waitMs: number) => ({ expect: { poll: { timeout: waitMs } }, provide: { waitMs } });
 const common = {
   setupFiles: "tools/test-setup.ts",
   // Node strips types in WebAssembly. Where two threads do it at once, this optimization now and then crashes them.
   execArgv: ["--wasm-wrapper-tiering-budget=1000000000"],
-  expect: { poll: { timeout: waitMs } },
-  provide: { waitMs },
 };
 
 export default defineConfig({
@@ -25,6 +23,7 @@ export default defineConfig({
       {
         test: {
           ...common,
+          ...waitAtMost(20_000),
           name: "unit",
           include: ["{apps,shared,tools}/*/src/**/*.test.ts", "compatibility/src/**/*.test.ts"],
           exclude: startPrograms,
@@ -35,6 +34,7 @@ export default defineConfig({
       {
         test: {
           ...common,
+          ...waitAtMost(60_000),
           name: "programs",
           include: startPrograms,
           testTimeout: 300_000,
