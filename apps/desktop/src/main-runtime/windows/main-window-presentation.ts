@@ -30,6 +30,7 @@ export interface MainWindowPresentationDeps {
   /** A fresh page has missed everything that was sent before. */
   pushState(): void;
   resolveStartUrl(): string;
+  showsWebApplication(): boolean;
   state: MainWindowState;
   WebContentsView: PlatformViewClass;
 }
@@ -52,11 +53,13 @@ export function createMainWindowPresentation(deps: MainWindowPresentationDeps): 
         isOtherSite: deps.isOtherSite,
         mainWindow: window,
         onNavigationFinished,
+        onPresentedDocumentKept: healthCheck.resume,
         onPresentationUnavailable: load.recover,
         presentationDelayMs: deps.delayMs,
         probePresentation: async () => window.webContents.executeJavaScript(OBSERVE_PRESENTATION),
         probeUrl: deps.probeUrl,
         resolveNavigationKind: () => (state.hasPresented ? "reload" : "startup"),
+        showsWebApplication: deps.showsWebApplication,
         view: createNavigationOverlayView({
           backgroundColor,
           bridgeScriptPath: deps.bridgeScriptPath,

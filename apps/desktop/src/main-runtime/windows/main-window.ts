@@ -89,6 +89,7 @@ export function createMainWindowRuntime(
     probeUrl,
     pushState,
     resolveStartUrl,
+    showsWebApplication,
     state,
     WebContentsView: deps.WebContentsView,
   });

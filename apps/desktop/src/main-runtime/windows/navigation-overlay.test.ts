@@ -130,7 +130,54 @@ test("the web application is covered at any address of its own, also where the c
   expect(client.overlay().isShown).toBe(true);
 });
 
-test("a navigation that replaces another keeps the overlay up, one that ends in nothing takes it down", async () => {
+test("a web application that is redirected, or sets its own address while it loads, is presented there", async () => {
+  const client = openTestClient();
+  const [home, box] = [`${START_URL}/home`, `${START_URL}/box`];
+  client.service.answer = (url) => (url === START_URL ? { redirectTo: home } : "document");
+  client.runtime.createMainWindow();
+  const { page } = client.mainWindow();
+  page.on("dom-ready", () => page.getURL() === home && page.route(box));
+  await settle();
+  expect([client.runtime.reportMainWindowRendererPresentationReady(box), client.overlay().isShown]).toEqual([
+    true,
+    false,
+  ]);
+  expect(reasons()).toEqual([]);
+});
+
+test.each([
+  ["still comes up", false, "renderer static bootstrap did not start"],
+  ["has shown itself", true, "renderer DOM is empty"],
+])("a link that opens in the browser leaves a page that %s under watch", async (_name, isPresented, reason) => {
+  const client = openTestClient();
+  client.runtime.createMainWindow();
+  await settle();
+  if (isPresented) client.runtime.reportMainWindowRendererPresentationReady(START_URL);
+  const { page } = client.mainWindow();
+  page.follow("https://docs.example/");
+  page.root = { attributes: { "data-desktop-bootstrap-contract": "1" } };
+  await vi.advanceTimersByTimeAsync(35_000);
+  const recovery = vi
+    .mocked(console.warn)
+    .mock.calls.find(([, event]) => event === "renderer health recovery triggered");
+  expect([client.opened, recovery?.[2].reason]).toEqual([["https://docs.example/"], reason]);
+});
+
+test("a second navigation during a look at the service doesn't end the looking", async () => {
+  const client = openTestClient({
+    mainWindowProbeRequest: () => ({ on: () => {}, end: () => {}, abort: () => {} }) as never,
+  });
+  client.runtime.createMainWindow();
+  await settle();
+  client.service.answer = () => "hang";
+  void client.runtime.loadMainWindowStartUrl();
+  await vi.advanceTimersByTimeAsync(5_500);
+  client.mainWindow().page.follow(`${START_URL}/boxes`);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(client.overlay()).toMatchObject({ isShown: true, phase: "reloading-unreachable" });
+});
+
+test("a navigation that replaces another keeps the overlay up, one that ends in nothing leaves the page before it", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   window.page.isResponsive = false;
@@ -146,8 +193,10 @@ test("a navigation that replaces another keeps the overlay up, one that ends in 
   expect(client.overlay().phase).toBe("reloading-slow");
 
   window.page.stop();
-  await settle();
-  expect([client.overlay().isShown, reasons()]).toEqual([false, ["aborted"]]);
+  await vi.advanceTimersByTimeAsync(3_999);
+  expect([client.overlay().isShown, reasons()]).toEqual([true, ["aborted"]]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(phaseOf(window.page.getURL())).toBe("recovering");
 });
 
 test("a reload that fails goes to recovery once, however often the failure is told", async () => {

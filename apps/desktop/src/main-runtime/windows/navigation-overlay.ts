@@ -45,11 +45,14 @@ export interface NavigationOverlayDeps {
   isOtherSite(url: string): boolean;
   mainWindow: PlatformWindow;
   onNavigationFinished(navigation: FinishedNavigation): void;
+  /** A navigation has ended without a document. The one on screen had shown itself before, and stays. */
+  onPresentedDocumentKept(): void;
   onPresentationUnavailable(reason: string): void;
   presentationDelayMs: { first: number; final: number };
   probePresentation(): Promise<unknown>;
   probeUrl(url: string): Promise<ProbeResult>;
   resolveNavigationKind(): NavigationKind;
+  showsWebApplication(): boolean;
   view: NavigationOverlayView;
 }
 
@@ -60,6 +63,8 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   let active: TrackedNavigation | null = null;
   /** Another site's page failed. Nobody tries it again, so the overlay offers the way back. */
   let isStranded = false;
+  /** The document on screen has shown itself. */
+  let isPresented = false;
   let abortObserved = false;
   let abortTimer: NodeJS.Timeout | undefined;
 
@@ -87,9 +92,16 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   });
   // A sign-in starts on the web application's address and is redirected to another company's.
   page.on("did-navigate", (_event, url) => {
+    isPresented = false;
     if (isOtherSite(url)) cancelReplaced();
+    // A redirect has led on to another address.
+    else if (active && isAllowedAppUrl(url)) retarget(active, url);
     if (isStranded && !active) view.hide();
     isStranded = false;
+  });
+  // The web application's router can set its own address before the document is complete.
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+    if (active && isMainFrame) active.targetUrl = url;
   });
   page.on("did-fail-load", (_event, code, _text, url, isMainFrame) => {
     if (isMainFrame) observeFailure(code, url, "did-fail-load");
@@ -98,10 +110,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (isMainFrame) observeFailure(code, url, "did-fail-provisional-load");
   });
   page.on("did-finish-load", finishDocument);
-  page.on("did-stop-loading", () => {
-    if (!active || active.failureObserved || active.documentFinished || isLoading()) return;
-    cancel(abortObserved ? "aborted" : "stopped-without-completion");
-  });
+  page.on("did-stop-loading", settle);
   // The navigation can have begun while the window was hidden.
   mainWindow.on("show", cover);
   mainWindow.on("closed", takeActive);
@@ -136,14 +145,18 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     isStranded = false;
     forgetAbort();
     if (active) {
-      retargetNavigation(active, targetUrl);
-      presentation.stop();
+      retarget(active, targetUrl);
     } else {
       active = startNavigation(nextId++, deps.resolveNavigationKind(), targetUrl);
       view.showPhase("reloading");
       reachability.start();
     }
     cover();
+  }
+
+  function retarget(navigation: TrackedNavigation, targetUrl: string): void {
+    retargetNavigation(navigation, targetUrl);
+    presentation.stop();
   }
 
   function cover(): void {
@@ -179,6 +192,21 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     }
   }
 
+  /** Nothing loads any more. A link that opened in the browser, say, has left the last document where it was. */
+  function settle(): void {
+    if (isLoading()) return;
+    if (active && !active.failureObserved && !active.documentFinished) {
+      cancel(abortObserved ? "aborted" : "stopped-without-completion");
+    }
+    if (active || !deps.showsWebApplication()) return;
+    if (isPresented) {
+      deps.onPresentedDocumentKept();
+    } else {
+      begin(getWindowUrl(mainWindow));
+      finishDocument();
+    }
+  }
+
   function present(source: PresentationSource): void {
     if (!active) return;
     active.presentationSource = source;
@@ -188,6 +216,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   function complete(presentationSource: PresentationSource): void {
     const navigation = takeActive();
     if (!navigation) return;
+    isPresented = true;
     view.hide();
     const diagnostic = diagnoseNavigation(navigation);
     const { kind: navigationKind, targetUrl } = navigation;
@@ -207,17 +236,15 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
 
   function observeFailure(code: number, url: string, failureEvent: string): void {
     if (code !== ERR_ABORTED && isOtherSite(url)) strand(url, code);
-    if (!active) return;
     if (code === ERR_ABORTED) {
       abortObserved = true;
       clearTimeout(abortTimer);
       // A navigation that replaces the aborted one starts within the same turn and keeps the overlay up.
-      abortTimer = setTimeout(() => {
-        if (!isLoading()) cancel("aborted");
-      }, 0).unref();
-      navigationLog.abortObserved(active, { failureEvent, isMainFrameLoading: isLoading() });
+      abortTimer = setTimeout(settle, 0).unref();
+      if (active) navigationLog.abortObserved(active, { failureEvent, isMainFrameLoading: isLoading() });
       return;
     }
+    if (!active) return;
     forgetAbort();
     if (active.kind === "reload") {
       requestRecovery(`main frame reload failed (${code})`);

@@ -42,9 +42,9 @@ export function createReachabilityWatch({
     if (targetUrl === null) return;
     const startedAtMs = Date.now();
     const result = await probe(targetUrl);
+    if (asked !== generation) return;
     // An answer about another address says nothing about the navigation on its way now.
-    if (asked !== generation || targetUrl !== getTargetUrl()) return;
-    onChecked({ ...result, durationMs: Math.max(0, Date.now() - startedAtMs) });
+    if (targetUrl === getTargetUrl()) onChecked({ ...result, durationMs: Math.max(0, Date.now() - startedAtMs) });
     start();
   }
 }

@@ -15,6 +15,8 @@ const HAS_RENDERED_ROOT = `(document.getElementById("root")?.childElementCount ?
 export interface RendererHealthCheck {
   /** Call when the page has presented itself: its time to settle begins now. */
   start(): void;
+  /** Starts it again after a navigation that has ended without a document. */
+  resume(): void;
   stop(): void;
 }
 
@@ -35,7 +37,13 @@ export function createRendererHealthCheck({
   // An answer from before the last start or stop finds another number here.
   let generation = 0;
 
-  return { start, stop };
+  return {
+    start,
+    resume() {
+      if (!interval) start();
+    },
+    stop,
+  };
 
   function start(): void {
     stop();
@@ -47,6 +55,7 @@ export function createRendererHealthCheck({
 
   function stop(): void {
     clearInterval(interval);
+    interval = undefined;
     inFlight = false;
     generation += 1;
   }

@@ -76,6 +76,13 @@ export class FakePage extends EventEmitter {
     return !event.defaultPrevented;
   }
 
+  /** A router sets another address for the document that is there. */
+  route(url: string): void {
+    if (this.#navigation) this.#navigation.url = url;
+    this.#commit(url);
+    this.emit("did-navigate-in-page", {}, url, true);
+  }
+
   /** The user presses Back; answers whether there was somewhere to go. */
   goBack(): boolean {
     const url = this.#history.at(-2);
