@@ -203,6 +203,34 @@ test("a start url that redirects home is a failed load, not an endless loop", as
   expect(requests).toBe(2);
 });
 
+test.each<[string, (client: ReturnType<typeof openTestClient>) => Promise<unknown>]>([
+  [
+    "a script goes back to it",
+    async (client) => {
+      const { page } = await client.openPresentedWindow();
+      vi.spyOn(page.navigationHistory, "clear").mockReturnValueOnce(undefined);
+      page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+      await vi.advanceTimersByTimeAsync(500);
+      expect(page.goBack()).toBe(true);
+    },
+  ],
+  [
+    "the start url has nothing to show",
+    async (client) => {
+      client.service.answer = () => "download";
+      client.runtime.createMainWindow();
+    },
+  ],
+])("the boot page goes on by itself when %s", async (_name, strand) => {
+  const client = openTestClient();
+  await strand(client);
+  await settle();
+  expect(phase(client.mainWindow())).not.toBeNull();
+  client.service.answer = () => "document";
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(client.mainWindow().page.getURL()).toBe(START_URL);
+});
+
 test("a reload starts over while there is no finished page to reload", async () => {
   const client = openTestClient();
   client.runtime.createMainWindow();

@@ -5,6 +5,9 @@ import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
 import type { ProbeResult } from "./start-url-probe.ts";
+import { isWindowLoadingMainFrame } from "./window-queries.ts";
+
+const STANDSTILL_MS = 1_000;
 
 /** Brings the web application into the main window, behind the boot page, for as long as that takes. */
 export interface MainWindowLoad {
@@ -18,6 +21,8 @@ export interface MainWindowLoad {
   recover(reason: string): void;
   /** Another document is on its way, whoever asked for it. */
   noteNavigation(): void;
+  /** Nothing loads any more, whoever asked for it. */
+  noteStandstill(): void;
   cancelRetry(): void;
   /** Forgets failures and retries: the page is there, or its window is gone. */
   reset(): void;
@@ -28,20 +33,25 @@ export function createMainWindowLoad({
   healthCheck,
   probeUrl,
   resolveStartUrl,
+  showsStopgap,
   state,
 }: {
   buildBootPageUrl(page: { phase: BootPagePhase; failureCount: number; nextRetryDelayMs: number }): string;
   healthCheck: Pick<RendererHealthCheck, "stop">;
   probeUrl(url: string): Promise<ProbeResult>;
   resolveStartUrl(): string;
+  /** The boot page, or the page in place of a document that failed: the user can do nothing with either. */
+  showsStopgap(): boolean;
   state: MainWindowState;
 }): MainWindowLoad {
   let failureCount = 0;
   let retryTimer: NodeJS.Timeout | undefined;
+  let standstillTimer: NodeJS.Timeout | undefined;
   let isRecovering = false;
   let startUrlLoad: { refusal: string | null } | null = null;
   // An attempt that waits for a page or a probe ends quietly when this has moved on.
   let generation = 0;
+  let probingGeneration: number | null = null;
 
   return {
     begin,
@@ -52,6 +62,7 @@ export function createMainWindowLoad({
     },
     recover,
     noteNavigation,
+    noteStandstill,
     cancelRetry,
     reset() {
       cancelRetry();
@@ -71,8 +82,10 @@ export function createMainWindowLoad({
   async function attempt(): Promise<void> {
     if (!getUsableMainWindow(state)) return;
     const current = generation;
+    probingGeneration = current;
     const { ok, detail } = await probeUrl(resolveStartUrl());
     if (current !== generation) return;
+    probingGeneration = null;
     if (ok) await loadStartUrl();
     else scheduleRetry(detail);
   }
@@ -130,7 +143,18 @@ export function createMainWindowLoad({
     healthCheck.stop();
   }
 
+  /** A script can go back to the boot page, and a start url can answer with nothing to show. */
+  function noteStandstill(): void {
+    clearTimeout(standstillTimer);
+    standstillTimer = setTimeout(() => {
+      const isUnderWay = startUrlLoad !== null || probingGeneration === generation;
+      if (isUnderWay || isWindowLoadingMainFrame(state.window) || !showsStopgap()) return;
+      scheduleRetry("the load has come to nothing");
+    }, STANDSTILL_MS).unref();
+  }
+
   function cancelRetry(): void {
+    clearTimeout(standstillTimer);
     clearTimeout(retryTimer);
     retryTimer = undefined;
     generation += 1;

@@ -21,7 +21,7 @@ import { createStartUrlProbe } from "./start-url-probe.ts";
 import { watchMainWindow } from "./watch-main-window.ts";
 import { resolveMainWindowChromeOptions } from "./window-chrome.ts";
 import { sendWindowEvent } from "./window-events.ts";
-import { getDocumentUrl } from "./window-queries.ts";
+import { getDocumentUrl, getWindowUrl } from "./window-queries.ts";
 import type { WindowRuntimeDeps } from "./window-runtime.ts";
 
 /** How long a page may take to hydrate, sign in and render before its emptiness counts against it. */
@@ -43,6 +43,10 @@ export function createMainWindowRuntime(
   const isBootPageUrl = (url: string) => isMainWindowBootPageUrl(url, pagePath);
   const isOtherSite = (url: string) => /^https?:/.test(url) && !deps.isAllowedAppUrl(url);
   const showsWebApplication = () => !state.showsErrorPage && deps.isAllowedAppUrl(getDocumentUrl(state.window));
+  const showsStopgap = () => {
+    const url = getWindowUrl(state.window);
+    return isBootPageUrl(url) || (state.showsErrorPage && !isOtherSite(url));
+  };
   const buildBootPageUrl = (page: { phase: string; failureCount?: number; nextRetryDelayMs?: number }) => {
     const themeMode = resolveMainWindowThemeMode(buildDesktopSettingsState());
     return buildMainWindowBootPageUrl({ ...page, pagePath, themeMode, windowTitle });
@@ -58,7 +62,7 @@ export function createMainWindowRuntime(
     onUnhealthy: (reason) => load.recover(reason),
     state,
   });
-  const load = createMainWindowLoad({ buildBootPageUrl, healthCheck, probeUrl, resolveStartUrl, state });
+  const load = createMainWindowLoad({ buildBootPageUrl, healthCheck, probeUrl, resolveStartUrl, showsStopgap, state });
   const navigation = createMainWindowNavigation({
     isBootPageUrl,
     load,
@@ -136,6 +140,7 @@ export function createMainWindowRuntime(
       onNavigated: syncZoom,
       onNavigationStarted: load.noteNavigation,
       onPageCrashed: load.recover,
+      onStandstill: load.noteStandstill,
       onUrlChange: onMainWindowUrlChange,
     });
     guardMainWindowClosing(window, {

@@ -14,6 +14,8 @@ export interface MainWindowObserver {
   /** A document other than the boot page is on its way. */
   onNavigationStarted(): void;
   onPageCrashed(reason: string): void;
+  /** The page has stopped loading. */
+  onStandstill(): void;
   onUrlChange(url: string): void;
 }
 
@@ -34,6 +36,7 @@ export function watchMainWindow(window: PlatformWindow, observer: MainWindowObse
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (isMainFrame) reportUrl(url);
   });
+  page.on("did-stop-loading", observer.onStandstill);
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     console.error(LOG_TAG, "main window render-process-gone", { reason, exitCode });
     if (reason !== "clean-exit") observer.onPageCrashed(`render process gone: ${reason} (exit ${exitCode})`);
