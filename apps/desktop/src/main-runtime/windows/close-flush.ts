@@ -19,7 +19,7 @@ interface FlushResult {
 
 /** Gives the page, and the settings window that goes with it, a chance to save pending work before the window goes. */
 export interface CloseFlush {
-  /** Ends with the window destroyed, whatever the page answered. */
+  /** Ends with the window destroyed, whatever the page answered, unless someone wants it again and no quit needs it gone. */
   destroyAfterFlush(window: PlatformWindow): Promise<void>;
   /** The page's answer; refused unless it comes from the page that was asked. */
   complete(answer: { ok: boolean; requestId: unknown; sender: PlatformWebContents }): boolean;
@@ -27,10 +27,12 @@ export interface CloseFlush {
 
 export function createCloseFlush({
   finishSettings,
+  isQuitting,
   showsWebApplication,
   state,
 }: {
   finishSettings(): Promise<unknown>;
+  isQuitting(): boolean;
   showsWebApplication(): boolean;
   state: MainWindowState;
 }): CloseFlush {
@@ -39,10 +41,12 @@ export function createCloseFlush({
 
   return {
     async destroyAfterFlush(window) {
+      state.isWantedAgain = false;
       const [{ ok, reason }] = await Promise.all([flush(window), within(finishSettings(), SETTINGS_TIMEOUT_MS)]);
       const url = describeBlockedDesktopUrl(getWindowUrl(window));
       console.info(LOG_TAG, "main window close flush finished", { ok, reason, url });
-      if (!window.isDestroyed()) window.destroy();
+      if (state.isWantedAgain && !isQuitting()) console.info(LOG_TAG, "main window kept for a new request", { url });
+      else if (!window.isDestroyed()) window.destroy();
     },
     complete({ ok, requestId, sender }) {
       const request = pending.get(requestId);

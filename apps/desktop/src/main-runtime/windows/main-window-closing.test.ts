@@ -44,6 +44,18 @@ test("a page that never answers holds its window for three seconds", async () =>
   expect([window.isDestroyed(), quitAgain.mock.calls.length]).toEqual([true, 0]);
 });
 
+test("a window that is asked for again while its page saves stays, unless the client quits", async () => {
+  let isQuitting = false;
+  const client = openTestClient({ isQuitting: () => isQuitting });
+  const window = await client.openPresentedWindow();
+  for (isQuitting of [false, true]) {
+    window.close();
+    client.runtime.showMainWindow();
+    await vi.advanceTimersByTimeAsync(3_000);
+    expect(window.isDestroyed()).toBe(isQuitting);
+  }
+});
+
 test("settings that never reach the disk don't hold the window for ever", async () => {
   const client = openTestClient({ whenSettingsSaved: () => new Promise(() => {}) });
   const window = await client.openPresentedWindow();

@@ -15,6 +15,8 @@ export interface MainWindowState {
   showsErrorPage: boolean;
   /** Where the last navigation leads that has brought no document yet. It may have ended without one. */
   nextUrl: string | null;
+  /** Someone has asked for the window since it was last to close. */
+  isWantedAgain: boolean;
   /** How the last reload went, until the page takes it. */
   reloadDiagnostic: NavigationDiagnostic | null;
 }
@@ -27,6 +29,7 @@ export function createMainWindowState(): MainWindowState {
     hasPresented: false,
     showsErrorPage: false,
     nextUrl: null,
+    isWantedAgain: false,
     reloadDiagnostic: null,
   };
 }

@@ -98,7 +98,7 @@ export function createMainWindowRuntime(
     WebContentsView: deps.WebContentsView,
   });
   const attention = createBellAttention({ app: deps.app, BrowserWindow: deps.BrowserWindow, platform, state });
-  const closeFlush = createCloseFlush({ finishSettings, showsWebApplication, state });
+  const closeFlush = createCloseFlush({ finishSettings, isQuitting, showsWebApplication, state });
 
   return {
     attention,

@@ -124,6 +124,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   };
 
   function showMainWindow(): void {
+    state.isWantedAgain = true;
     revealWindowOrCreate(state.window, mainWindow.create);
   }
 
