@@ -2,6 +2,7 @@ import { resolveDesktopConvexUrl } from "../foundation/service-urls.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { AppScreenshot, DesktopDownloadRequest } from "./bridge/contract/shell.ts";
 import { downloadDesktopUrlToFile } from "./windows/download-file.ts";
+import { isWindowLoadingMainFrame } from "./windows/window-queries.ts";
 import type { WindowRuntime } from "./windows/window-runtime.ts";
 
 export interface MainWindowServicesDeps {
@@ -28,7 +29,9 @@ export function createMainWindowServices({ app, getWindowRuntime }: MainWindowSe
   /** Opens the web application's own settings when its page offers them, else the local settings window. */
   function ensureSettingsWindow({ section = null }: { section?: string | null } = {}): void {
     const windows = getWindowRuntime();
-    if (settingsNavigationAvailable) windows.requestMainWindowEvent("desktop-shell:request-settings", { section });
+    // The offer of a page that has crashed, or is being replaced, stands until the next document withdraws it.
+    const isOffered = settingsNavigationAvailable && !isWindowLoadingMainFrame(windows.getMainWindow());
+    if (isOffered) windows.requestMainWindowEvent("desktop-shell:request-settings", { section });
     else windows.ensureSettingsWindow();
   }
 
