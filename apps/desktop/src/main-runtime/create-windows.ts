@@ -45,6 +45,7 @@ export function createWindows(deps: WindowsDeps) {
     app,
     BrowserWindow,
     buildDesktopSettingsState: settings.buildDesktopSettingsState,
+    dialog: platform.dialog,
     getDesktopUpdaterState: deps.getDesktopUpdaterState,
     isAllowedAppUrl,
     isQuitting: quit.isQuitting,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { cancellable } from "./testing/fake-page.ts";
+import { cancellable, type PageAnswer } from "./testing/fake-page.ts";
 import { openTestClient, settle } from "./testing/open-test-client.ts";
 import { useFakeTime } from "./testing/use-fake-time.ts";
 
@@ -37,14 +37,20 @@ test("the checkout stays on its page, in a session of its own, over the main win
   expect(client.opened).toEqual(["https://pay.example/", "http://localhost:4000/desktop", "https://help.example/"]);
 });
 
-test("a checkout that can't load leaves no hidden window, and nothing of the purchase in the log", async () => {
+test.each<[string, PageAnswer, string]>([
+  ["refuses the request", { errorCode: -102 }, "ERR_CONNECTION_REFUSED (-102)"],
+  ["never answers", "hang", "request timed out"],
+])("a checkout whose server %s says so, with nothing of the purchase in the log", async (_name, answer, error) => {
   const client = openTestClient();
-  client.service.isUp = false;
+  await client.openPresentedWindow();
+  client.service.answer = () => answer;
   client.runtime.openBillingCheckoutWindow({ url: `${CHECKOUT}#payload=it's${"a".repeat(3_000)}` });
-  await settle();
-  const error = "ERR_CONNECTION_REFUSED (-102)";
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(vi.mocked(console.warn).mock.lastCall?.slice(1)).toEqual(["billing checkout failed to load", { error }]);
-  expect(client.windows[0]?.isDestroyed()).toBe(true);
+  expect(client.windows.map((window) => window.isDestroyed())).toEqual([false, true]);
+  expect(client.showMessageBox.mock.calls).toEqual([
+    [client.mainWindow(), expect.objectContaining({ message: "Can’t reach the billing checkout" })],
+  ]);
 });
 
 test.each([

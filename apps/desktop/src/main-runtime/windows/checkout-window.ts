@@ -1,6 +1,9 @@
 import { randomBytes } from "node:crypto";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { describeLoadFailure, isAbortedLoad } from "../../foundation/describe-load-failure.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformDialog } from "../../platform/dialog.ts";
 import type { CancellableNavigation } from "../../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../../platform/windows.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../../security/desktop-security.ts";
@@ -13,14 +16,19 @@ import {
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
 
+/** For a server that takes the request and says nothing. */
+const LOAD_TIMEOUT_MS = 30_000;
+
 /** Opens the web application's checkout over the main window. A new one takes the place of the last. */
 export function createCheckoutWindow({
   BrowserWindow,
+  dialog,
   openExternalUrl,
   resolveStartUrl,
   state,
 }: {
   BrowserWindow: PlatformWindowClass;
+  dialog: Pick<PlatformDialog, "showMessageBox">;
   openExternalUrl(url: string, source: string): void;
   resolveStartUrl(): string;
   state: MainWindowState;
@@ -46,14 +54,35 @@ export function createCheckoutWindow({
       guard(window);
       // Nobody would ask the user, and a window that stays blocks the one below it.
       allowPreventUnload(window, { source: "billing-checkout" });
-      window.loadURL(url).catch((error: unknown) => {
-        console.warn(LOG_TAG, "billing checkout failed to load", { error: describeLoadFailure(error) });
-        // Nobody can close a window that has never come into sight.
-        if (isWindowUsable(window) && !window.isVisible() && !isAbortedLoad(error)) window.destroy();
-      });
+      void load(window, url);
       return window;
     },
   };
+
+  async function load(window: PlatformWindow, url: string): Promise<void> {
+    try {
+      const outcome = await within(window.loadURL(url), LOAD_TIMEOUT_MS);
+      if (outcome === TIMED_OUT && isWindowUsable(window) && !window.isVisible()) throw new Error("request timed out");
+    } catch (error) {
+      console.warn(LOG_TAG, "billing checkout failed to load", { error: describeLoadFailure(error) });
+      if (!isWindowUsable(window) || isAbortedLoad(error)) return;
+      // Nobody can close a window that has never come into sight, and one without a page blocks the one below it.
+      window.destroy();
+      await tellUnreachable();
+    }
+  }
+
+  async function tellUnreachable(): Promise<void> {
+    const mainWindow = getUsableMainWindow(state);
+    if (!mainWindow) return;
+    const message = "Can’t reach the billing checkout";
+    const detail = "Check your internet connection.";
+    try {
+      await dialog.showMessageBox(mainWindow, { type: "warning", message, detail, buttons: ["OK"] });
+    } catch (error) {
+      console.warn(LOG_TAG, "billing checkout notice failed", { error: errorMessage(error) });
+    }
+  }
 
   function describeWindow(title: string): WindowOptions {
     const parent = getUsableMainWindow(state);

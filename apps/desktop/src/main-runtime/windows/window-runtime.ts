@@ -1,4 +1,5 @@
 import type { PlatformApp } from "../../platform/app.ts";
+import type { PlatformDialog } from "../../platform/dialog.ts";
 import type { PlatformNet } from "../../platform/net.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformViewClass, PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
@@ -20,6 +21,7 @@ import type { MainWindowStateStore } from "./window-state-store.ts";
 export interface WindowRuntimeDeps {
   app: Pick<PlatformApp, "dock" | "isPackaged">;
   BrowserWindow: PlatformWindowClass;
+  dialog: Pick<PlatformDialog, "showMessageBox">;
   WebContentsView: PlatformViewClass;
   platform?: NodeJS.Platform;
   isDevToolsEnabled?: boolean;
@@ -83,6 +85,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   });
   const checkoutWindow = createCheckoutWindow({
     BrowserWindow: deps.BrowserWindow,
+    dialog: deps.dialog,
     openExternalUrl: deps.openValidatedExternalUrl,
     resolveStartUrl: deps.resolveStartUrl,
     state,

@@ -18,11 +18,13 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
   };
   const system = createFakeWindowSystem((url) => (service.isUp ? service.answer(url) : { errorCode: -102 }));
   const opened: string[] = [];
+  const showMessageBox = vi.fn().mockResolvedValue({});
   const settings = { effectiveThemeMode: "light" } as DesktopSettingsState;
   const deps: WindowRuntimeDeps = {
     app: { isPackaged: true },
     BrowserWindow: system.BrowserWindow,
     WebContentsView: system.WebContentsView,
+    dialog: { showMessageBox },
     platform: "linux",
     isDevToolsEnabled: false,
     windowTitle: "Orvane Workbench",
@@ -64,6 +66,7 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
     runtime,
     service,
     settings,
+    showMessageBox,
     windows: system.windows,
     /** The main window with the web application loaded and presented. */
     async openPresentedWindow(): Promise<FakeWindow> {
