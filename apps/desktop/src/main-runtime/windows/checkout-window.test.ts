@@ -35,6 +35,9 @@ test("the checkout stays on its page, in a session of its own, over the main win
   expect(page.openWindow("https://help.example/")).toEqual({ action: "deny" });
   expect(page.openWindow("file:///etc/hosts")).toEqual({ action: "deny" });
   expect(client.opened).toEqual(["https://pay.example/", "http://localhost:4000/desktop", "https://help.example/"]);
+
+  page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+  expect(second?.isDestroyed()).toBe(true);
 });
 
 test.each<[string, PageAnswer, string]>([

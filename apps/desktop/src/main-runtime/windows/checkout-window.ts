@@ -52,6 +52,10 @@ export function createCheckoutWindow({
         if (current === window) current = null;
       });
       guard(window);
+      // On macOS nobody could close what is left of it.
+      window.webContents.on("render-process-gone", () => {
+        if (!window.isDestroyed()) window.destroy();
+      });
       // Nobody would ask the user, and a window that stays blocks the one below it.
       allowPreventUnload(window, { source: "billing-checkout" });
       void load(window, url);

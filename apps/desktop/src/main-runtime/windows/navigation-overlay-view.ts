@@ -5,6 +5,9 @@ import type { PlatformViewClass, PlatformWindow } from "../../platform/windows.t
 import { guardLocalPage } from "../../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
 
+/** So that a page that can't live doesn't keep the computer busy. */
+const REVIVAL_DELAY_MS = 1_000;
+
 /** The page that covers the main window's content while a navigation is on its way. */
 export interface NavigationOverlayView {
   getPhase(): BootPagePhase;
@@ -51,6 +54,8 @@ export function createNavigationOverlayView({
     ["move", "resize", "restore", "maximize", "unmaximize", "enter-full-screen", "leave-full-screen"],
     coverContent,
   );
+  // Its button can be the only way on.
+  page.on("render-process-gone", () => setTimeout(loadStatusPage, REVIVAL_DELAY_MS).unref());
   mainWindow.on("closed", () => {
     if (!page.isDestroyed()) page.close();
   });

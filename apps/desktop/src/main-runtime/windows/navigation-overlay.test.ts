@@ -113,6 +113,10 @@ test.each(["https://login.example/", "http://localhost:4000/auth/sso"])(
     const { view } = client.overlay();
     expect(client.overlay()).toMatchObject({ isShown: true, phase: "other-site-unreachable" });
     expect(view.webContents.isFocused()).toBe(true);
+    const revival = vi.spyOn(view.webContents, "loadURL");
+    view.webContents.emit("render-process-gone", {}, { reason: "oom", exitCode: 1 });
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(revival).toHaveBeenCalled();
 
     client.service.answer = () => "document";
     const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
