@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { FakePage } from "./testing/fake-page.ts";
+import type { FakePage, PageAnswer } from "./testing/fake-page.ts";
 import { openTestClient, phaseOf, START_URL, settle } from "./testing/open-test-client.ts";
 import { useFakeTime } from "./testing/use-fake-time.ts";
 
@@ -100,32 +100,32 @@ test("a company's sign-in page stays in sight for as long as it takes", async ()
   expect(window.page.getURL()).toBe("https://login.example/authorize");
 });
 
-test.each(["https://login.example/", "http://localhost:4000/auth/sso"])(
-  "a sign-in page that can't be reached by %s leaves a way back",
-  async (url) => {
-    const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
-    const window = await client.openPresentedWindow();
-    window.focus();
-    client.service.answer = (asked) =>
-      asked.endsWith("/sso") ? { redirectTo: "https://login.example/" } : { errorCode: -105 };
-    window.page.follow(url);
-    await settle();
-    const { view } = client.overlay();
-    expect(client.overlay()).toMatchObject({ isShown: true, phase: "other-site-unreachable" });
-    expect(view.webContents.isFocused()).toBe(true);
-    const revival = vi.spyOn(view.webContents, "loadURL");
-    view.webContents.emit("render-process-gone", {}, { reason: "oom", exitCode: 1 });
-    await vi.advanceTimersByTimeAsync(1_000);
-    expect(revival).toHaveBeenCalled();
+test.each<[string, PageAnswer]>([
+  ["https://login.example/", { errorCode: -105 }],
+  ["http://localhost:4000/auth/sso", { errorCode: -105 }],
+  ["https://login.example/", "hang"],
+])("a sign-in page that can't be reached by %s leaves a way back: %o", async (url, answer) => {
+  const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
+  const window = await client.openPresentedWindow();
+  window.focus();
+  client.service.answer = (asked) => (asked.endsWith("/sso") ? { redirectTo: "https://login.example/" } : answer);
+  window.page.follow(url);
+  await vi.advanceTimersByTimeAsync(30_000);
+  const { view } = client.overlay();
+  expect(client.overlay()).toMatchObject({ isShown: true, phase: "other-site-unreachable" });
+  expect(view.webContents.isFocused()).toBe(true);
+  const revival = vi.spyOn(view.webContents, "loadURL");
+  view.webContents.emit("render-process-gone", {}, { reason: "oom", exitCode: 1 });
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(revival).toHaveBeenCalled();
 
-    client.service.answer = () => "document";
-    const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
-    expect([retry(window.page), retry(view.webContents)]).toEqual([false, true]);
-    await settle();
-    client.runtime.reportMainWindowRendererPresentationReady(START_URL);
-    expect([window.page.getURL(), client.overlay().isShown]).toEqual([START_URL, false]);
-  },
-);
+  client.service.answer = () => "document";
+  const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
+  expect([retry(window.page), retry(view.webContents)]).toEqual([false, true]);
+  await settle();
+  client.runtime.reportMainWindowRendererPresentationReady(START_URL);
+  expect([window.page.getURL(), client.overlay().isShown]).toEqual([START_URL, false]);
+});
 
 test("the web application is covered at any address of its own, also where the client would not start it now", async () => {
   const client = openTestClient({ isAllowedAppUrl: () => true, shouldAllowMainWindowNavigation: () => true });

@@ -15,7 +15,10 @@ import {
   startNavigation,
   type TrackedNavigation,
 } from "./tracked-navigation.ts";
-import { ERR_ABORTED, getWindowUrl } from "./window-queries.ts";
+import { ERR_ABORTED, ERR_TIMED_OUT, getWindowUrl } from "./window-queries.ts";
+
+/** For another site that takes the request and says nothing. */
+const OTHER_SITE_PATIENCE_MS = 30_000;
 
 /**
  * Covers the main window from the start of a navigation until the web application's new document has shown itself, and
@@ -63,6 +66,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   let active: TrackedNavigation | null = null;
   /** Another site's page failed. Nobody tries it again, so the overlay offers the way back. */
   let isStranded = false;
+  let otherSiteTimer: NodeJS.Timeout | undefined;
   /** The document on screen has shown itself. */
   let isPresented = false;
   let abortObserved = false;
@@ -87,11 +91,20 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
     if (getWindowUrl(mainWindow) === "about:blank" || isBootPageUrl(url)) return;
-    if (isAllowedAppUrl(url)) begin(url);
-    else cancelReplaced();
+    clearTimeout(otherSiteTimer);
+    if (isAllowedAppUrl(url)) {
+      begin(url);
+    } else {
+      cancelReplaced();
+      otherSiteTimer = setTimeout(() => {
+        // A sign-in page that is there has ways of its own.
+        if (isLoading() && !isOtherSite(getWindowUrl(mainWindow))) strand(url, ERR_TIMED_OUT);
+      }, OTHER_SITE_PATIENCE_MS).unref();
+    }
   });
   // A sign-in starts on the web application's address and is redirected to another company's.
   page.on("did-navigate", (_event, url) => {
+    clearTimeout(otherSiteTimer);
     isPresented = false;
     if (isOtherSite(url)) cancelReplaced();
     // A redirect has led on to another address.
@@ -113,7 +126,10 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   page.on("did-stop-loading", settle);
   // The navigation can have begun while the window was hidden.
   mainWindow.on("show", cover);
-  mainWindow.on("closed", takeActive);
+  mainWindow.on("closed", () => {
+    clearTimeout(otherSiteTimer);
+    takeActive();
+  });
 
   return {
     isWaiting: () => active !== null,

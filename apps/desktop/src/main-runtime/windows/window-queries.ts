@@ -2,6 +2,7 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 
 /** The platform's code for a load that was given up, mostly for another one. */
 export const ERR_ABORTED = -3;
+export const ERR_TIMED_OUT = -7;
 
 export function isWindowUsable(window: PlatformWindow | null | undefined): window is PlatformWindow {
   return Boolean(window && !window.isDestroyed());
