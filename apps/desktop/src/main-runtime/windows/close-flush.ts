@@ -19,7 +19,7 @@ interface FlushResult {
 
 /** Gives the page, and the settings window that goes with it, a chance to save pending work before the window goes. */
 export interface CloseFlush {
-  /** Ends with the window destroyed, whatever the page answered, unless someone wants it again and no quit needs it gone. */
+  /** Ends with the window destroyed, whatever the page answered. Outside a quit, one that someone wants again stays. */
   destroyAfterFlush(window: PlatformWindow): Promise<void>;
   /** The page's answer; refused unless it comes from the page that was asked. */
   complete(answer: { ok: boolean; requestId: unknown; sender: PlatformWebContents }): boolean;
