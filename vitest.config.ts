@@ -40,7 +40,7 @@ export default defineConfig({
           testTimeout: 300_000,
           hookTimeout: 180_000,
           // Each has a client with its Chromium, which wait for each other more than they work.
-          maxWorkers: Math.max(4, availableParallelism()),
+          maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
           // After the unit tests, which would take its programs' time.
           sequence: { groupOrder: 1 },
         },

@@ -32,10 +32,10 @@ const PIPE_DRAIN_MS = 2_000;
 const KILL_GRACE_MS = 2_000;
 
 /**
- * Waits for the end of its input, which comes with the client's, however that ends. From then on nobody could see or stop
- * what the group does.
+ * Hears which group it keeps, then waits for the end of its input, which comes with the client's, however that ends. From
+ * then on nobody could see or stop what the group does.
  */
-const KEEPER_SCRIPT = 'read -r _; kill -s TERM -- "-$0"; sleep 2; kill -s KILL -- "-$0"';
+const KEEPER_SCRIPT = 'read -r group || exit; read -r _; kill -s TERM -- "-$group"; sleep 2; kill -s KILL -- "-$group"';
 
 /**
  * Starts a program that can be ended with everything that it starts itself. It has no terminal, so that nothing waits at
@@ -46,9 +46,12 @@ export function startProcessGroup(
   args: readonly string[],
   { cwd, env, log, stderr = "pipe" }: ProcessGroupOptions,
 ): ProcessGroup {
+  // First, so that a client that is killed meanwhile leaves nothing behind.
+  const keeper = startKeeper();
   const child = spawn(program, args, { cwd, detached: true, env, stdio: ["ignore", "pipe", stderr] });
+  if (child.pid === undefined) keeper.kill("SIGKILL");
+  else keeper.stdin?.write(`${child.pid}\n`);
   const ended = waitForEnd(child);
-  const keeper = child.pid === undefined ? null : startKeeper(child.pid);
   let killTimer: NodeJS.Timeout | null = null;
 
   return {
@@ -62,13 +65,13 @@ export function startProcessGroup(
     },
     kill,
     release() {
-      if (!killTimer) keeper?.kill("SIGKILL");
+      if (!killTimer) keeper.kill("SIGKILL");
     },
   };
 
   function kill(): void {
     send("SIGKILL");
-    keeper?.kill("SIGKILL");
+    keeper.kill("SIGKILL");
   }
 
   function send(signal: NodeJS.Signals): void {
@@ -98,8 +101,8 @@ async function waitForEnd(child: ChildProcess): Promise<ProgramEnd> {
   }
 }
 
-function startKeeper(groupId: number): ChildProcess {
-  const keeper = spawn("/bin/sh", ["-c", KEEPER_SCRIPT, String(groupId)], {
+function startKeeper(): ChildProcess {
+  const keeper = spawn("/bin/sh", ["-c", KEEPER_SCRIPT], {
     cwd: "/",
     detached: true,
     env: { PATH: "/usr/bin:/bin" },

@@ -98,8 +98,9 @@ function createPerson(window: PlatformWindow) {
         const { height, left, top, width } = button.getBoundingClientRect();
         return { x: left + width / 2, y: top + height / 2 };
       })()`);
+      if (!time) return input.click(place);
       for (const type of ["mousePressed", "mouseReleased"]) {
-        await input.mouse({ type, ...place, button: "left", clickCount: 1, ...(time && { timestamp: time / 1000 }) });
+        await input.mouse({ type, ...place, button: "left", clickCount: 1, timestamp: time / 1000 });
       }
     },
   };
