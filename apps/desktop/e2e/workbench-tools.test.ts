@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { type PageVisit, visitPage } from "./support/visit-page.ts";
 
@@ -170,6 +171,7 @@ test("downloads never share a file, and one that fails leaves none and says why"
 });
 
 test("the checkout keeps to its own page and leaves nothing behind", async () => {
+  await signIn(client, workbench);
   const openCheckout = async () => {
     await workbench.click("button", "Start trial");
     const window = await client.waitFor(({ windows }) => windows.find(({ url }) => url.includes("checkout-window")));

@@ -3,7 +3,7 @@ import { ORVANE_LOGO_DARK_BG_SVG, ORVANE_LOGO_LIGHT_BG_SVG } from "./orvane-logo
 
 const STYLE = `
 :root { color-scheme: light dark; --background: #fafafa; --text: #171717; }
-body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--background); color: var(--text); font-family: system-ui, sans-serif; }
+body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--background); color: var(--text); font-family: -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif; }
 main { box-sizing: border-box; max-width: 28rem; padding: 1.5rem; text-align: center; }
 svg { height: 28px; }
 .logo-dark-bg { display: none; }

@@ -44,6 +44,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   const theme = createTheme((dark) => change({ dark }));
   const notifications = createThreadNotifications();
   const agentTerminals = createAgentTerminals();
+  const hasRoomForDetails = matchMedia("(min-width: 1100px)");
   const state: PageState = {
     route: parseRoute(new URL(location.href)),
     overview: null,
@@ -62,7 +63,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     localPreview: null,
     attachments: [],
     attachmentNote: null,
-    detailsOpen: innerWidth >= 1100,
+    detailsOpen: hasRoomForDetails.matches,
     terminalOpen: false,
     browserOpen: false,
     ideOpen: false,
@@ -95,6 +96,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   });
 
   followMenuRequests(state, actions);
+  // In a narrow window they lie over the place where people write.
+  hasRoomForDetails.addEventListener("change", ({ matches }) => change({ detailsOpen: matches }));
   addEventListener("popstate", () => follow(new URL(location.href)));
   addEventListener("pagehide", flushDrafts);
   document.addEventListener("click", followClick);

@@ -12,7 +12,7 @@ export function checkoutView(url: URL): Child {
       "p",
       {},
       paid
-        ? "Your plan is active. You can close this window."
+        ? "This was practice: nothing is charged, and your plan stays as it is. You can close this window."
         : "Fourteen days with all machine sizes. Nothing is charged before.",
     ),
     payload && el("pre", {}, payload),

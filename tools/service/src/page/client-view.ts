@@ -63,7 +63,11 @@ export function clientView(state: PageState, actions: Actions): Child {
 function caller(state: PageState, actions: Actions): Child {
   const { chosenMethod, result } = state;
   if (!chosenMethod)
-    return el("section", { class: "caller" }, el("p", { class: "quiet" }, "Choose a method to call it."));
+    return el(
+      "section",
+      { class: "caller" },
+      el("p", { class: "quiet" }, "All that the client offers to the web application. Choose a method to call it."),
+    );
   const example = exampleArguments(chosenMethod, {
     machine: selectedMachine(state),
     file: actions.addressOf("file_attempts"),

@@ -44,12 +44,13 @@ export function sideBar(state: PageState, actions: Actions): Child {
         el("span", {}, "Desktop"),
         el("small", {}, clientObjects.length > 0 ? `${clientObjects.length} objects` : "in the client"),
       ),
-      el(
-        "div",
-        { class: "row" },
-        el("span", {}, "Free plan"),
-        el("button", { class: "plain", onclick: () => actions.startTrial() }, "Start trial"),
-      ),
+      overview?.viewer &&
+        el(
+          "div",
+          { class: "row" },
+          el("span", {}, "Free plan"),
+          el("button", { class: "plain", onclick: () => actions.startTrial() }, "Start trial"),
+        ),
       accounts(state, actions),
     ),
   );

@@ -2,13 +2,16 @@ import type { ManifestThread } from "@orvane/init-prep/conversations/staging/age
 import type { Thread, ThreadEntry } from "../model/model.ts";
 import type { RunningCommand } from "./run-commands.ts";
 
+const ENDED =
+  "Some of the plan's commands have ended; above is what they wrote. Practice machines share this computer's ports, so a server has to listen at the address in HOST.";
+
 export type MachineThread = Omit<Thread, "id" | "instanceId">;
 
 /** Tells how the project's commands are doing. */
 export function describeSetup(commands: readonly RunningCommand[], at = Date.now()): MachineThread {
   const ended = commands.filter(({ exitCode }) => exitCode !== null);
   const running = commands.filter((each) => !ended.includes(each)).map(({ command }) => `${command}\n`);
-  const failure = ended.length > 0 ? " Some of the plan's commands have ended." : "";
+  const failure = ended.length > 0 ? `\n\n${ENDED}` : "";
   const rest = running.length > 0 ? ` These run:\n\n${running.join("")}` : "";
   return {
     title: "Set up the project",

@@ -22,7 +22,7 @@ export function sendSignInPage(
 <link rel="icon" href="data:,">
 <title>${heading} · ${provider}</title>
 <style>
-  :root { color-scheme: light dark; font: 15px/1.5 system-ui, "Liberation Sans", sans-serif; }
+  :root { color-scheme: light dark; font: 15px/1.5 "Liberation Sans", system-ui, sans-serif; }
   body { min-height: 100vh; margin: 0; display: grid; place-items: center; background: light-dark(#eceff3, #15171b); }
   main { width: 22rem; padding: 2rem; border-radius: 4px; background: light-dark(#fff, #1f2227); }
   h1 { font-size: 1.35rem; font-weight: 600; margin: 0; }

@@ -8,8 +8,8 @@ export const PAGE_STYLE = `
   --edge: light-dark(#c4c4cb, #4a4a52);
   --hover: light-dark(#f4f4f5, #27272b);
   --code: light-dark(#f6f6f7, #111113);
-  --accent: light-dark(#1f6c74, #4aa3ab);
-  --on-accent: light-dark(#ffffff, #08191b);
+  --accent: light-dark(#14233a, #fdc82f);
+  --on-accent: light-dark(#ffffff, #14233a);
   --escape: light-dark(#b42318, #ff8f85);
   --warning: light-dark(#fff6e0, #33280f);
   --warning-line: light-dark(#e3b341, #8a6a1c);
@@ -19,7 +19,7 @@ html { container-type: scroll-state; background: var(--background); overflow: hi
 body {
   margin: 0;
   color: var(--text);
-  font: 13px / 20px system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
+  font: 13px / 20px -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif;
   -webkit-font-smoothing: antialiased;
   cursor: default;
   user-select: none;
@@ -115,7 +115,7 @@ pre .numbered::before {
     border-radius: 5px;
     background: var(--text);
     color: var(--background);
-    font: 11px / 18px system-ui, sans-serif;
+    font: 11px / 18px -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif;
     content: "More below";
   }
   footer::before { position: absolute; right: 16px; bottom: calc(100% + 4px); }

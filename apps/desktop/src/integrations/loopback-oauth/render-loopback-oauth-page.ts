@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../foundation/escape-html.ts";
 
 const STYLE = `
-:root { color-scheme: light dark; font: 16px/1.5 system-ui, sans-serif; }
+:root { color-scheme: light dark; font: 16px/1.5 -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif; }
 body { min-height: 100vh; margin: 0; display: grid; place-items: center; }
 main { max-width: 32rem; padding: 1.5rem; }
 h1 { margin: 0 0 .5rem; font-size: 1.5rem; line-height: 1.25; }

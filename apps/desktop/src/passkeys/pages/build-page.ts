@@ -37,7 +37,7 @@ body {
   padding: 24px 24px 0;
   background: var(--background);
   color: var(--foreground);
-  font: 14px / 20px system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
+  font: 14px / 20px -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif;
   -webkit-font-smoothing: antialiased;
   cursor: default;
   user-select: none;

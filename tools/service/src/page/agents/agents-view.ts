@@ -1,6 +1,7 @@
 import type { Thread } from "../../model/model.ts";
 import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES } from "../format.ts";
+import { signInPrompt } from "../sign-in-prompt.ts";
 import type { Actions, PageState } from "../state.ts";
 import type { AgentActions, AgentState, Method, Progress } from "./create-agents.ts";
 
@@ -35,7 +36,8 @@ export function agentsView(
     el(
       "div",
       { class: "sheet-content agents" },
-      el("p", {}, viewer ? "New threads offer the agents that you use." : "Sign in to choose the agents that you use."),
+      viewer === null && signInPrompt("Sign in to choose the agents that you use."),
+      viewer && el("p", {}, "New threads offer the agents that you use."),
       viewer &&
         (["codex", "claude"] as const).map((agent) =>
           el(

@@ -1,4 +1,5 @@
 import { type Child, el } from "../dom.ts";
+import { signInPrompt } from "../sign-in-prompt.ts";
 import type { ComputerAccessOverview, PageState } from "../state.ts";
 import type { AllowedSource, ClientAccess, ComputerActions } from "./create-computer-access.ts";
 import { requestForm } from "./request-form.ts";
@@ -30,14 +31,14 @@ export function computerView(
       "div",
       { class: "sheet-content computer-access" },
       failure && el("p", { class: "failed", role: "alert" }, failure),
-      !service && el("p", {}, "Sign in to let your agents act on this computer."),
+      page.overview?.viewer === null && signInPrompt("Sign in to let your agents act on this computer."),
       service && !access && el("p", { class: "quiet" }, "The desktop client lets agents act here."),
       service && access && clientSection(access, actions),
       service && [
         requestForm(page, actions),
+        requestList(service, actions),
         settingList(service, actions),
         phoneSection(service, actions),
-        requestList(service, actions),
       ],
     ),
   );
@@ -93,7 +94,7 @@ function phoneSection({ pairingCode, phone }: ComputerAccessOverview, actions: C
     { "aria-label": "Practice phone" },
     el("h2", {}, "Practice phone"),
     phone
-      ? el("p", {}, "Paired. It can approve the requests below, also while the screen is locked.")
+      ? el("p", {}, "Paired. It can approve the requests above, also while the screen is locked.")
       : el(
           "p",
           {},

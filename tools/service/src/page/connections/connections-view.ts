@@ -1,5 +1,6 @@
 import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES } from "../format.ts";
+import { signInPrompt } from "../sign-in-prompt.ts";
 import type { PageState } from "../state.ts";
 import { AWS_REGIONS } from "./aws-regions.ts";
 import type { ConnectionActions } from "./create-connections.ts";
@@ -16,7 +17,8 @@ export function connectionsView({ clientObjects, overview }: PageState, actions:
     el(
       "div",
       { class: "sheet-content connections" },
-      el("p", {}, viewer ? "Your agents work with these accounts and servers." : "Sign in to connect your accounts."),
+      viewer === null && signInPrompt("Sign in to connect your accounts."),
+      viewer && el("p", {}, "Your agents work with these accounts and servers."),
       clientObjects.length === 0 && el("p", { class: "quiet" }, "The desktop client connects them."),
       viewer && clientObjects.length > 0 && [accounts(viewer, actions), mcpServers(viewer, actions)],
     ),

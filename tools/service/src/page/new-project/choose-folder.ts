@@ -3,6 +3,7 @@ import { type Child, el } from "../dom.ts";
 import { ago } from "../format.ts";
 import { problemPanel } from "../problem-panel.ts";
 import { showName } from "../show-name.ts";
+import { signInPrompt } from "../sign-in-prompt.ts";
 import { signalFlag } from "../signal-flags.ts";
 import type { Actions, PageState } from "../state.ts";
 import type { NewProjectActions, NewProjectState } from "./new-project-state.ts";
@@ -20,10 +21,7 @@ export function chooseFolder(
     );
   }
   if (overview?.viewer === null) {
-    return frame(
-      el("p", {}, problem?.message ?? "Sign in to bring a project of yours to a machine."),
-      el("button", { class: "primary", onclick: () => actions.go({ view: "signin" }) }, "Sign in"),
-    );
+    return frame(signInPrompt(problem?.message ?? "Sign in to bring a project of yours to a machine."));
   }
   return frame(
     problem && problemPanel(problem, actions),

@@ -175,9 +175,12 @@ export function createNewProject(page: PageState, onChange: () => void) {
 
   function show(step: Step): void {
     const isNew = step.kind !== state.step.kind;
+    // A path that leads nowhere gets typed again.
+    const isTypedAgain = step.kind === "choose" && state.step.kind === "look" && state.step.path !== null;
     changeState({ step, ...(isNew && { problem: null }) });
     // Whoever goes by keyboard or by ear is taken along.
-    if (isNew) setTimeout(() => document.querySelector<HTMLElement>(".new-project h1")?.focus());
+    if (isNew)
+      setTimeout(() => document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1")?.focus());
   }
 
   function changeState(change: Partial<NewProjectState>): void {

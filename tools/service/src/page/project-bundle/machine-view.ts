@@ -36,7 +36,7 @@ export function machineView(
       content: [heading("The machine is ready", text), steps(STEPS.length)],
       footer: [
         el("button", { class: "primary", onclick: () => go({ box: alias }) }, `Open ${alias}`),
-        el("small", {}, "Its app has an address on localhost, under Ports."),
+        el("small", {}, "Once its app listens, its address on localhost is under Ports."),
       ],
     };
   }

@@ -1,0 +1,7 @@
+import { type Child, el } from "./dom.ts";
+import { buildPath } from "./route.ts";
+
+/** What a visitor finds in a place that needs an account, and the way to one. */
+export function signInPrompt(text: string): Child {
+  return [el("p", {}, text), el("a", { class: "button primary", href: buildPath({ view: "signin" }) }, "Sign in")];
+}
