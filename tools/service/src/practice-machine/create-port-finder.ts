@@ -14,13 +14,15 @@ const HTTP_TIMEOUT_MS = 2_000;
  */
 export function createPortFinder({ address, mark }: { address: string; mark: string }): () => Promise<MachinePort[]> {
   const host = Buffer.from(address.split(".").map(Number)).reverse().toString("hex").toUpperCase();
+  // Many servers listen everywhere, which takes in the machine's address.
+  const isReachable = (local: string) => local.includes(`${host}:`) || /^0+:/.test(local);
   const known = new Map<string, Promise<MachinePort | null>>();
   return async () => {
     const sockets = TABLES.filter(existsSync).flatMap((table) =>
       readFileSync(table, "latin1")
         .split("\n")
         .map((line) => line.trim().split(/ +/))
-        .filter(([, local, , state]) => local?.includes(`${host}:`) && state === LISTENING),
+        .filter(([, local, , state]) => local !== undefined && isReachable(local) && state === LISTENING),
     );
     const ports = sockets.map(([, local = "", , , , , , , , inode = ""]) => {
       const found = known.get(inode) ?? describePort(Number.parseInt(local.split(":")[1]!, 16), inode);
