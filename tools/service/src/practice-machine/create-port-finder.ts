@@ -9,7 +9,7 @@ const LISTENING = "0A";
 const HTTP_TIMEOUT_MS = 2_000;
 
 /**
- * Finds what listens at a loopback address, as far as its program has `mark` in its environment: other services on this
+ * Finds what answers at a loopback address, as far as its program has `mark` in its environment: other services on this
  * computer give their machines the same addresses.
  */
 export function createPortFinder({ address, mark }: { address: string; mark: string }): () => Promise<MachinePort[]> {
