@@ -35,10 +35,10 @@ export function computerView(
       service && !access && el("p", { class: "quiet" }, "The desktop client lets agents act here."),
       service && access && clientSection(access, actions),
       service && [
-        requestForm(page, actions),
-        requestList(service, actions),
         settingList(service, actions),
         phoneSection(service, actions),
+        requestForm(page, actions),
+        requestList(service, actions),
       ],
     ),
   );
@@ -94,7 +94,7 @@ function phoneSection({ pairingCode, phone }: ComputerAccessOverview, actions: C
     { "aria-label": "Practice phone" },
     el("h2", {}, "Practice phone"),
     phone
-      ? el("p", {}, "Paired. It can approve the requests above, also while the screen is locked.")
+      ? el("p", {}, "Paired. It can approve the requests below, also while the screen is locked.")
       : el(
           "p",
           {},
