@@ -1,13 +1,18 @@
-import { cp, lstat, mkdir, realpath } from "node:fs/promises";
+import { cp, lstat, mkdir, realpath, rm, writeFile } from "node:fs/promises";
 import { relative, resolve, sep } from "node:path";
+import { readGit } from "./inspection-git.ts";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
+import { locateGitDir } from "./locate-git-dir.ts";
 import { resolveGitPaths } from "./resolve-git-paths.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
 type Entry = (typeof ENTRIES)[number];
+
+/** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
+const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
 
 /** Exit codes of `git config`. */
 const NOT_FOUND = 1;
@@ -33,10 +38,37 @@ export async function copyRepositoryGitMetadata({
     // On the machine the repository lies elsewhere.
     const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", copy, ...args]);
     const unset = (key: string) => edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
-    await unset("core.worktree");
+    for (const key of ["core.worktree", ...STORAGE_SETTINGS]) await unset(key);
     await (entry === "config" ? edit("--replace-all", "core.bare", "false") : unset("core.bare"));
   }
+  if (await exists(resolve((await locateGitDir(repoRoot)).commonDir, "reftable"))) {
+    await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
+  }
   await copyEmbeddedGitDirs(repoRoot, metadataRoot);
+}
+
+/** The history names only the newest stash. The others are in this log, which a table of references has in it. */
+async function writeStashLog(repoRoot: string, logsRoot: string): Promise<void> {
+  const query = [
+    "log",
+    "--walk-reflogs",
+    "--no-show-signature",
+    "--date=raw",
+    "--format=%H%x09%gn <%ge>%x09%gD%x09%gs",
+  ];
+  const stashes = (await readGit(repoRoot, [...query, "refs/stash", "--"]))?.split("\n").reverse() ?? [];
+  let former = "";
+  const lines = stashes.map((stash) => {
+    const [commit = "", person, name = "", ...message] = stash.split("\t");
+    const time = name.slice(name.indexOf("{") + 1, -1);
+    const line = `${former || "0".repeat(commit.length)} ${commit} ${person} ${time}\t${message.join(" ")}\n`;
+    former = commit;
+    return line;
+  });
+  // A link may stand there.
+  await rm(logsRoot, { recursive: true, force: true });
+  await mkdir(resolve(logsRoot, "refs"), { recursive: true, mode: 0o700 });
+  if (lines.length > 0) await writeFile(resolve(logsRoot, "refs/stash"), lines.join(""), { mode: 0o600 });
 }
 
 /** Submodules that were cloned before they were added keep their git directory in their own folder. */

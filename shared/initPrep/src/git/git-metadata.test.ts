@@ -37,6 +37,22 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
   expect(readFileSync(join(root, "main/.git/config"), "utf8")).toBe(original);
 });
 
+test("every stash is listed in the form that all machines know", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("repo");
+  for (const content of ["1", "2"]) {
+    write({ "repo/README.md": content });
+    git("repo", "stash", "push", "--quiet", `--message=Try\t${content}`);
+  }
+  // As newer versions leave it, which keep no such log.
+  git("repo", "config", "extensions.refStorage", "reftable");
+  write({ "repo/.git/reftable/tables.list": "" });
+  await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, "payload") });
+  const readLog = (gitDir: string) => readFileSync(join(root, gitDir, "logs/refs/stash"), "utf8");
+  expect(readLog("payload")).toBe(readLog("repo/.git"));
+  expect(readFileSync(join(root, "payload/config"), "utf8")).not.toContain("reftable");
+});
+
 test("hooks come from where the repository keeps them, not from where it points to", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("repo", { ".hooks/pre-push": "" });
