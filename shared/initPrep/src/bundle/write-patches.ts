@@ -1,7 +1,9 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { runTogether } from "@orvane/forgebay-core/run-together";
 import { withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
+import { expectCheckedOutFiles } from "./expect-checked-out-files.ts";
 import { revealHiddenChanges } from "./reveal-hidden-changes.ts";
 
 /** Large files take git minutes. */
@@ -42,14 +44,17 @@ export async function writePatches({
       });
     }
     const diff = [...safeArgs, "diff", ...READABLE_BY_MACHINES];
-    const write = (name: string, ...options: string[]) =>
+    const write = (name: string, diffEnv: NodeJS.ProcessEnv, ...options: string[]) =>
       runGit(repoRoot, [...diff, `--output=${join(dirtyRoot, name)}`, ...options], {
-        env: { ...env, GIT_DIFF_OPTS: undefined },
+        env: { ...diffEnv, GIT_DIFF_OPTS: undefined },
         timeoutMs: TIMEOUT_MS,
       });
-    await runTogether(
-      () => write("staged.patch", "--cached", ...(headCommit ? [headCommit] : [])),
-      () => write("unstaged.patch"),
-    );
+    await write("staged.patch", env, "--cached", ...(headCommit ? [headCommit] : []));
+    const folder = await mkdtemp(join(tmpdir(), "git-files-"));
+    try {
+      await write("unstaged.patch", await expectCheckedOutFiles({ env, folder, repoRoot, safeArgs }));
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
   });
 }

@@ -5,11 +5,11 @@ import { listSubmodules } from "./list-submodules.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { runGit } from "./run-command.ts";
 
-/** Settings that name a program which git runs when it compares files, and what stands for none. */
+/** Settings that name a program which git runs when it compares or writes files, and what stands for none. */
 const PROGRAM_SETTINGS = [
-  { pattern: /^filter\..*\.(?:clean|process|required)$/s, none: "" },
+  { pattern: /^filter\..*\.(?:clean|process|required|smudge)$/s, none: "" },
   // Git LFS runs them, a filter that many people's own settings name.
-  { pattern: /^lfs\.extension\..*\.clean$/s, none: "cat" },
+  { pattern: /^lfs\.extension\..*\.(?:clean|smudge)$/s, none: "cat" },
   // Hooks in settings came with git 2.54.
   { pattern: /^hook\..*\.command$/s, none: "true" },
 ];

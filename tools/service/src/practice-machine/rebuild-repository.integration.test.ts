@@ -187,10 +187,14 @@ function keepLargeFiles({ createRepo, git, root, write }: TestProject) {
     ),
   );
   add();
+  // Came before its attribute, and is in the history itself.
+  const stored = git("shop", "hash-object", "-w", "--no-filters", "kept.bin").trim();
+  git("shop", "update-index", "--add", "--cacheinfo", `100644,${stored},early.bin`);
+  write({ "shop/early.bin": "1\0" });
   git("shop", "commit", "--quiet", "--message=Second");
   expect(git("shop", "show", "HEAD:kept.bin")).toContain("git-lfs");
   write({ "shop/staged.bin": "2\0", "shop/new.bin": "new\0" });
-  add();
+  git("shop", "add", "new.bin", "staged.bin");
   write({ "shop/unstaged.bin": "3\0", "shop/untracked.bin": "4\0", "disk/moved.bin": "1\0" });
   rmSync(join(root, "shop/deleted.bin"));
   rmSync(join(root, "shop/folder"), { recursive: true });

@@ -1,0 +1,64 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { resolveGitPaths } from "../git/resolve-git-paths.ts";
+import { runGit } from "../git/run-command.ts";
+
+/** Large files take git minutes. */
+const TIMEOUT_MS = 60 * 60_000;
+const MAX_LIST_BYTES = 1024 * 1024 * 1024;
+
+const CHANGED_FILES = ["diff", "--name-only", "-z", "--no-renames", "--diff-filter=a", "--ignore-submodules=all"];
+/** They decide what git makes of the others, and so have to be there first. */
+const ATTRIBUTES = ["ls-files", "-z", "--", ":(glob)**/.gitattributes"];
+
+/**
+ * A patch has to fit what git reads from the file that a machine has checked out. That isn't what git has stored if the file
+ * is older than its attributes, as large files are that came before Git LFS. Has the index expect that of the changed files,
+ * and gives the environment in which git finds it.
+ */
+export async function expectCheckedOutFiles({
+  env,
+  folder,
+  repoRoot,
+  safeArgs,
+}: {
+  /** Names an index that may be changed. */
+  env: NodeJS.ProcessEnv;
+  /** An empty one, for as long as the index is used. */
+  folder: string;
+  repoRoot: string;
+  safeArgs: readonly string[];
+}): Promise<NodeJS.ProcessEnv> {
+  const list = async (args: readonly string[]) => {
+    const answer = await runGit(repoRoot, [...safeArgs, ...args], {
+      env,
+      maxBuffer: MAX_LIST_BYTES,
+      timeoutMs: TIMEOUT_MS,
+    });
+    // By a name that isn't Unicode git wouldn't find the file again.
+    return answer.split("\0").filter((path) => path && !path.includes("\ufffd"));
+  };
+  const changed = await list(CHANGED_FILES);
+  if (changed.length === 0) return env;
+
+  const [files, objects] = [join(folder, "files"), join(folder, "objects")];
+  for (const path of [files, objects]) await mkdir(path);
+  const [stored] = await resolveGitPaths(repoRoot, ["objects"]);
+  const ownEnv = {
+    ...env,
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(stored),
+    GIT_OBJECT_DIRECTORY: objects,
+  };
+  const run = (command: readonly string[], paths: readonly string[]) =>
+    runGit(files, [...safeArgs, "-c", "core.splitIndex=false", "-c", "core.safecrlf=false", ...command], {
+      // A large file would be downloaded.
+      env: { ...ownEnv, GIT_LFS_SKIP_SMUDGE: "1", GIT_WORK_TREE: files },
+      input: paths.map((path) => `${path}\0`).join(""),
+      timeoutMs: TIMEOUT_MS,
+    });
+  const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
+  await run(checkOut, await list(ATTRIBUTES));
+  await run(checkOut, changed);
+  await run(["update-index", "-z", "--stdin"], changed);
+  return ownEnv;
+}
