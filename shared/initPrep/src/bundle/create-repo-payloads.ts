@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
+import { readGit } from "../git/inspection-git.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../project/dirty-worktree.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
@@ -32,7 +33,9 @@ export async function createRepoPayloads(
     () => createLfsWorktreePayloads(repo),
     () => stageMetadata(repo),
     async () => {
-      if (headCommit) await stageHistory(repo, { headCommit, shallowFile });
+      // A new branch may have no commit yet, and others do.
+      const hasHistory = headCommit || (await readGit(repo.repoRoot, ["rev-list", "--all", "--max-count=1"]));
+      if (hasHistory) await stageHistory(repo, { headCommit, shallowFile });
     },
     async () => {
       // It takes the untracked files that would travel as local changes.
@@ -43,7 +46,10 @@ export async function createRepoPayloads(
   return { hasLfsManifest, repoHead };
 }
 
-async function stageHistory(repo: RepoPayload, history: { headCommit: string; shallowFile: string }): Promise<void> {
+async function stageHistory(
+  repo: RepoPayload,
+  history: { headCommit: string | null; shallowFile: string },
+): Promise<void> {
   const { displayPrefix, ownership, repoRoot, totals } = repo;
   const sizeBytes = await createCommittedBundle({ ...repo, ...history });
   totals.committedGitBytes += sizeBytes;
@@ -53,7 +59,7 @@ async function stageHistory(repo: RepoPayload, history: { headCommit: string; sh
     path: `${displayPrefix}committed.git.bundle`,
     sizeBytes,
   });
-  await streamTrackedPaths(repoRoot, ownership.add);
+  if (history.headCommit) await streamTrackedPaths(repoRoot, ownership.add);
 }
 
 /** Such a repository is nothing but its files. */

@@ -43,13 +43,15 @@ const HISTORY = [
   "for-each-ref",
   "log --all --oneline --graph",
   "stash list",
-  "rev-parse --abbrev-ref HEAD",
+  "branch --show-current",
+  "branch --remotes",
   "fsck --connectivity-only --no-dangling",
 ];
 
 test.each<[name: string, arrange: (project: TestProject) => void, same: string[]]>([
   ["every kind of change", changeEverything, [...LOCAL_CHANGES, ...HISTORY, "show stash@{1}", "submodule status"]],
   ["no commit yet", startProject, LOCAL_CHANGES],
+  ["a new branch beside others", startBranch, [...LOCAL_CHANGES, ...HISTORY]],
   ["a shallow clone", cloneShallowly, [...LOCAL_CHANGES, ...HISTORY]],
   ["a linked worktree with a detached HEAD", linkWorktree, [...LOCAL_CHANGES, ...HISTORY]],
   ["a merge with conflicts", leaveConflicts, HISTORY],
@@ -137,6 +139,16 @@ function startProject({ git, write }: TestProject) {
   git("shop", "init", "--quiet", "--initial-branch=first", "--template=");
   git("shop", "add", "--all");
   write({ "shop/both.txt": "2\n", "shop/untracked.txt": "" });
+}
+
+function startBranch({ createRepo, git, write }: TestProject) {
+  createRepo("shop", { "a.txt": "1\n", "b.txt": "1\n" });
+  write({ "shop/a.txt": "2\n" });
+  git("shop", "stash", "--quiet");
+  git("shop", "pack-refs", "--all");
+  git("shop", "switch", "--quiet", "--orphan", "pages");
+  write({ "shop/index.html": "1\n", "shop/untracked.txt": "1\n" });
+  git("shop", "add", "index.html");
 }
 
 function cloneShallowly({ createRepo, git, root, write }: TestProject) {

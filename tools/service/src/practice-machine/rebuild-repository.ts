@@ -7,12 +7,12 @@ import { ignoreExit, runGit } from "@orvane/init-prep/git/run-command";
 /** Makes a repository and its working files as they were on the person's computer, out of an unpacked bundle. */
 export async function rebuildRepository({
   bundleRoot,
-  repo: { lfsWorktreeManifestPath, payloadPath, repoHead },
+  repo: { defaultBranch, lfsWorktreeManifestPath, payloadPath, repoHead },
   repoRoot,
 }: {
   bundleRoot: string;
   /** As the bundle's manifest has it. */
-  repo: Pick<InnerBundleProjectRepo, "lfsWorktreeManifestPath" | "payloadPath" | "repoHead">;
+  repo: Pick<InnerBundleProjectRepo, "defaultBranch" | "lfsWorktreeManifestPath" | "payloadPath" | "repoHead">;
   /** An empty folder, or one that isn't there. */
   repoRoot: string;
 }): Promise<void> {
@@ -23,14 +23,19 @@ export async function rebuildRepository({
   };
 
   await mkdir(repoRoot, { recursive: true });
-  const isSha256 = repoHead.commit?.length === 64;
-  await git("init", "--quiet", "--template=", `--object-format=${isSha256 ? "sha256" : "sha1"}`);
+  const readSetting = ["config", "--file", payload("git-metadata/config"), "--default=sha1", "--get"];
+  const objectFormat = await git(...readSetting, "extensions.objectFormat");
+  await git("init", "--quiet", "--template=", `--object-format=${objectFormat}`);
   if (repoHead.branch) await git("symbolic-ref", "HEAD", `refs/heads/${repoHead.branch}`);
-  if (repoHead.commit) {
+  // Other branches may have a history where this one has none yet.
+  if (await exists(payload("committed.git.bundle"))) {
     // Else git would miss what lies beyond it.
     await copy("git-metadata/shallow", ".git/shallow");
     await git("fetch", "--quiet", "--update-head-ok", payload("committed.git.bundle"), "+refs/*:refs/*");
-    if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit);
+    if (defaultBranch) {
+      await git("symbolic-ref", "refs/remotes/origin/HEAD", `refs/remotes/origin/${defaultBranch}`);
+    }
+    if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit!);
   }
   await copy("git-metadata", ".git");
   if (repoHead.commit) await git("-c", "core.logAllRefUpdates=false", "reset", "--quiet", "--hard", repoHead.commit);
