@@ -43,6 +43,8 @@ export async function createRepoPayloads(
       await writeDirtyPayloads({ ...options, repo, headCommit });
     },
   );
+  // Only now: a file that the person adds meanwhile isn't in the patches, and travels as the untracked one that it was.
+  if (headCommit) await streamTrackedPaths(repo.repoRoot, repo.ownership.add);
   return { hasLfsManifest, repoHead };
 }
 
@@ -50,7 +52,7 @@ async function stageHistory(
   repo: RepoPayload,
   history: { headCommit: string | null; shallowFile: string },
 ): Promise<void> {
-  const { displayPrefix, ownership, repoRoot, totals } = repo;
+  const { displayPrefix, totals } = repo;
   const sizeBytes = await createCommittedBundle({ ...repo, ...history });
   totals.committedGitBytes += sizeBytes;
   totals.repositoryInventoryAccumulator.addInventoryFile({
@@ -59,7 +61,6 @@ async function stageHistory(
     path: `${displayPrefix}committed.git.bundle`,
     sizeBytes,
   });
-  if (history.headCommit) await streamTrackedPaths(repoRoot, ownership.add);
 }
 
 /** Such a repository is nothing but its files. */
