@@ -1,6 +1,6 @@
-import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { assertInRepository } from "../git/assert-in-repository.ts";
+import { findEntry } from "../git/find-entry.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 
@@ -33,7 +33,7 @@ export async function revealHiddenChanges(repoRoot: string): Promise<{ args: str
       else if (EMPTY_FILES.has(object) && !isSkipped && isGone(path)) takeVersion(mode === "120000" ? "100644" : mode);
 
       // A sparse checkout leaves out what isn't there.
-      if (isSkipped && findEntry(path)) skipped.push(path);
+      if (isSkipped && findEntry(join(repoRoot, path))) skipped.push(path);
       if (tag !== tag.toUpperCase()) assumedUnchanged.push(path);
     },
   });
@@ -46,10 +46,6 @@ export async function revealHiddenChanges(repoRoot: string): Promise<{ args: str
     .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
 
   function isGone(path: string): boolean {
-    return findEntry(path)?.isDirectory() !== false || isBehindLink(repoRoot, path);
-  }
-
-  function findEntry(path: string) {
-    return lstatSync(join(repoRoot, path), { throwIfNoEntry: false });
+    return findEntry(join(repoRoot, path))?.isDirectory() !== false || isBehindLink(repoRoot, path);
   }
 }

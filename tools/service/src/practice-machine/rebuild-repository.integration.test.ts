@@ -234,12 +234,13 @@ function changeSubmodules({ createRepo, git, root, write }: TestProject) {
   });
   createRepo("shop");
   git("shop", "clone", "--quiet", "../lib", "early");
-  for (const path of ["lib", "early"]) {
+  for (const path of ["lib", "early", "deleted"]) {
     git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, path);
   }
   createRepo("shop/nameless", { "lib.c": "1\n" });
   git("shop", "add", "nameless");
   git("shop", "commit", "--quiet", "--message=Second");
+  rmSync(join(root, "shop/deleted"), { recursive: true });
   for (const path of ["shop/lib", "shop/early"]) {
     write({ [`${path}/changed.c`]: "2\n", [`${path}/new.c`]: "2\n", [`${path}/staged.c`]: "2\n" });
     git(path, "add", "staged.c");
@@ -252,13 +253,21 @@ function changeSubmodules({ createRepo, git, root, write }: TestProject) {
 }
 
 function hideChanges({ createRepo, git, root, write }: TestProject) {
-  createRepo("shop", { "a.env": "1\n", "b.env": "1\n", "both.txt": "1\n", "left-out/c.txt": "1\n" });
+  createRepo("shop", {
+    "a.env": "1\n",
+    "b.env": "1\n",
+    "both.txt": "1\n",
+    "left-out/c.txt": "1\n",
+    "folder-to-file/kept/empty.txt": "",
+  });
   git("shop", "sparse-checkout", "set", "--no-cone", "/*", "!/left-out/");
   git("shop", "update-index", "--split-index", "--assume-unchanged", "a.env");
   git("shop", "update-index", "--skip-worktree", "b.env");
   write({ "shop/announced.txt": "1\n", "shop/announced-and-gone.txt": "1\n" });
   git("shop", "add", "--intent-to-add", "announced.txt", "announced-and-gone.txt");
-  rmSync(join(root, "shop/announced-and-gone.txt"));
+  for (const name of ["announced-and-gone.txt", "folder-to-file"])
+    rmSync(join(root, "shop", name), { recursive: true });
+  write({ "shop/folder-to-file": "2\n" });
   write({ "shop/a.env": "mine\n", "shop/b.env": "mine\n", "shop/both.txt": "2\n" });
 }
 

@@ -81,9 +81,9 @@ async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<voi
   for (const setting of settings ? settings.split("\0").filter(Boolean) : []) {
     const [key = "", path = ""] = setting.split("\n");
     const subGitDir = join(gitDir, "modules", key.slice("submodule.".length, -".path".length));
-    if (!(await exists(subGitDir))) continue;
     const subRoot = join(repoRoot, path);
-    await mkdir(subRoot, { recursive: true });
+    // Git makes their folders, unless the person has deleted them.
+    if (!(await exists(subGitDir)) || !(await exists(subRoot))) continue;
     await writeFile(join(subRoot, ".git"), `gitdir: ${relative(subRoot, subGitDir)}\n`);
     await runGit(repoRoot, [
       "config",

@@ -1,0 +1,11 @@
+import { lstatSync, type Stats } from "node:fs";
+
+/** What lies at a path, be it a link. Nothing does below a folder that has become a file. */
+export function findEntry(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOTDIR") return undefined;
+    throw error;
+  }
+}
