@@ -208,6 +208,7 @@ test("what the settings of git's helpers and of newer versions name is turned of
     ["local", "hook.my.tool.event\npost-index-change"],
     ["local", "hook.my.tool.command\nevil"],
     ["worktree", "lfs.extension.my.tool.clean\nevil"],
+    ["local", "filter.evil.smudge\nevil"],
     ["local", "filter.lfs.required"],
     ["global", "filter.lfs.required"],
     ["global", "hook.own.command\nmine"],
@@ -215,6 +216,7 @@ test("what the settings of git's helpers and of newer versions name is turned of
   expect(buildProgramOverrides([`${settings.flat().join("\0")}\0`])).toEqual([
     ...["-c", "hook.my.tool.command=true"],
     ...["-c", "lfs.extension.my.tool.clean=cat"],
+    ...["-c", "filter.evil.smudge="],
     ...["-c", "filter.lfs.required=true"],
   ]);
 });
