@@ -70,6 +70,15 @@ test.each<[string, () => Promise<unknown>]>([
       await reload();
     },
   ],
+  [
+    "that hangs and never lets its reload in",
+    async () => {
+      await client.controls.evaluate(page, "setTimeout(() => { for (;;); }); 0");
+      await reload();
+      const cover = await client.waitFor(({ windows }) => windows[0]?.views.find(({ visible }) => visible));
+      await visitPage(client, cover.page).click("button", "Reload");
+    },
+  ],
 ])("a page %s is replaced, once", async (_name, happens) => {
   const before = count("renderer health recovery triggered");
   await expectWorkbench(async () => {

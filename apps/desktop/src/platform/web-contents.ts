@@ -128,6 +128,8 @@ export interface PlatformWebContents {
   focus(): void;
   reload(): void;
   reloadIgnoringCache(): void;
+  /** Ends the page's process, also one that hangs. "render-process-gone" follows. */
+  forcefullyCrashRenderer(): void;
   close(options?: { waitForBeforeUnload: boolean }): void;
   send(channel: string, ...args: unknown[]): void;
   // biome-ignore lint/suspicious/noExplicitAny: what a page answers is checked by the caller.

@@ -1,3 +1,4 @@
+import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../../boot-window/boot-page.ts";
 import { describeLoadFailure, isAbortedLoad } from "../../foundation/describe-load-failure.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
@@ -8,6 +9,8 @@ import type { ProbeResult } from "./start-url-probe.ts";
 import { isWindowLoadingMainFrame } from "./window-queries.ts";
 
 const STANDSTILL_MS = 1_000;
+/** How long the boot page may take, a file of the client's own, in place of a load that hasn't ended. */
+const TAKEOVER_MS = 2_000;
 
 /** Brings the web application into the main window, behind the boot page, for as long as that takes. */
 export interface MainWindowLoad {
@@ -75,7 +78,15 @@ export function createMainWindowLoad({
     cancelRetry();
     noteNavigation();
     const current = generation;
-    await showBootPage("connecting", 0);
+    const replacedPage = isWindowLoadingMainFrame(state.window) ? state.window?.webContents : null;
+    const bootPage = showBootPage("connecting", 0);
+    // A page that hangs never lets its reload in, and every later load waits behind that one. The recovery from the end
+    // of its process takes over from here.
+    if (replacedPage && (await within(bootPage, TAKEOVER_MS)) === TIMED_OUT && current === generation) {
+      console.warn(LOG_TAG, "main window page holds back the boot page");
+      replacedPage.forcefullyCrashRenderer();
+    }
+    await bootPage;
     if (current === generation) await attempt();
   }
 

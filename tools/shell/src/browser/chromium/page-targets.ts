@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ProtocolConnection, ProtocolSession } from "./connection.ts";
+import { endHungProcess } from "./end-hung-process.ts";
 import type { Payload } from "./protocol.ts";
 
 /** A page of Chromium: a tab in a window of its own, or a hidden one without. */
@@ -13,6 +14,7 @@ export interface PageTarget {
   /** How many inspectors are open on it. */
   watchers: number;
   close(): void;
+  endHungProcess(): void;
 }
 
 export interface PageTargets {
@@ -51,6 +53,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       onTitle: () => {},
       watchers: 0,
       close: () => void connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {}),
+      endHungProcess: () => void endHungProcess(connection).catch(() => {}),
     };
     attached.set(target.id, { target, end: ended.resolve });
     if (!waitingForDebugger) firstTab.resolve(target);

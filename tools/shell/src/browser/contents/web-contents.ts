@@ -203,6 +203,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#navigation.reload({ ignoreCache: true });
   }
 
+  forcefullyCrashRenderer(): void {
+    this.#attempt(this.#target.then((target) => target.endHungProcess()));
+  }
+
   close({ waitForBeforeUnload = false } = {}): void {
     if (waitForBeforeUnload) void this.requestClose();
     else this.destroy();
