@@ -65,7 +65,7 @@ export function createWindows(deps: WindowsDeps) {
     openValidatedExternalUrl: externalOpener.openValidatedExternalUrl,
     resolveMainWindowHandoffNavigationPath: launchUrls.resolveDesktopHandoffNavigationPath,
     resolveMainWindowInternalNavigationPath: launchUrls.resolveDesktopInternalNavigationPath,
-    resolveStartUrl: () => launchUrls.getPending() ?? settings.resolveStartUrl(),
+    resolveStartUrl: () => launchUrls.getUnopened() ?? settings.resolveStartUrl(),
     shouldAllowMainWindowNavigation: (navigation) => shouldAllowMainWindowNavigation({ ...navigation, runtimeProfile }),
     WebContentsView: platform.WebContentsView,
     whenSettingsSaved: settings.whenSettingsSaved,

@@ -14,22 +14,33 @@ export interface LaunchUrlDeliveryDeps {
 /** Brings an accepted launch URL to the main window: in place when the workbench shows, else with its next load. */
 export function createLaunchUrlDelivery({ rules, getReadyWindows }: LaunchUrlDeliveryDeps) {
   let pending: string | null = null;
+  /** The page has been told, but hasn't moved since. One that hangs never will. */
+  let told: string | null = null;
   return {
     /** The accepted launch URL that the next full load opens; it serves one load. */
     getPending: () => pending,
-    setPending(startUrl: string | null) {
-      pending = startUrl;
-    },
+    /** The accepted launch URL that no page has opened yet. */
+    getUnopened: () => pending ?? told,
+    setPending,
     applyResolvedDesktopLaunchStartUrl,
     applyDesktopProtocolLaunchUrl,
   };
 
-  function applyResolvedDesktopLaunchStartUrl(startUrl: string): void {
+  function setPending(startUrl: string | null): void {
     pending = startUrl;
+    told = null;
+  }
+
+  function applyResolvedDesktopLaunchStartUrl(startUrl: string): void {
+    setPending(startUrl);
     const windows = getReadyWindows();
     if (!windows) return;
-    if (windows.requestMainWindowNavigation(buildDesktopLaunchNavigationPath(startUrl))) pending = null;
-    else void windows.loadMainWindowStartUrl();
+    if (windows.requestMainWindowNavigation(buildDesktopLaunchNavigationPath(startUrl))) {
+      pending = null;
+      told = startUrl;
+    } else {
+      void windows.loadMainWindowStartUrl();
+    }
     windows.showMainWindow();
   }
 

@@ -87,6 +87,11 @@ describe("with a window", () => {
     expect(windows.loadMainWindowStartUrl).toHaveBeenCalledTimes(accepted ? 0 : 1);
     expect(launchUrls.getPending()).toBe(accepted ? null : `${APP}/desktop?box=a`);
     expect(windows.showMainWindow).toHaveBeenCalled();
+
+    // Until the page moves, it may hang and be replaced.
+    expect(launchUrls.getUnopened()).toBe(`${APP}/desktop?box=a`);
+    launchUrls.setPending(null);
+    expect(launchUrls.getUnopened()).toBeNull();
   });
 });
 
