@@ -10,7 +10,7 @@ import { isWindowLoadingMainFrame } from "./window-queries.ts";
 
 const STANDSTILL_MS = 1_000;
 /** How long the boot page may take, a file of the client's own, in place of a load that hasn't ended. */
-const TAKEOVER_MS = 2_000;
+const TAKEOVER_MS = 5_000;
 
 /** Brings the web application into the main window, behind the boot page, for as long as that takes. */
 export interface MainWindowLoad {
