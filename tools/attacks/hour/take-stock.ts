@@ -27,8 +27,10 @@ export async function takeStock({ controls, home }: Client): Promise<Stock> {
     const program = nameProgram(command);
     add("processes");
     add(`processes: ${program}`);
-    // What several of them share counts once.
-    if (program.startsWith("Chromium")) add(`${program}: memory`, readKilobytes(pid, "smaps_rollup", "Pss") * 1024);
+    // What several of them share counts once. Program files don't: their share falls while other clients run.
+    for (const kind of program.startsWith("Chromium") ? ["Pss_Anon", "Pss_Shmem"] : []) {
+      add(`${program}: memory`, readKilobytes(pid, "smaps_rollup", kind) * 1024);
+    }
     const isMain = pid === app.pid;
     for (const target of listOpenFiles(pid)) {
       add(isMain ? "main: open files" : "others: open files");
