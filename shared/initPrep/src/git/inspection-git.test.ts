@@ -97,7 +97,8 @@ test("a hostile index hides no submodule", async () => {
 /** Each gives the settings that name a program, and the name of the filter. */
 const HIDING_PLACES: Record<string, (project: TestProject) => [config: string, filter: string]> = {
   "a name that isn't Unicode"({ root, write }) {
-    write({ "repo/README.md": "Changed\n" });
+    // As long as before, so that git has to read it.
+    write({ "repo/README.md": "Howdy\n" });
     writeFileSync(join(root, "repo/.gitattributes"), "* filter=\xff\n", "latin1");
     return ["repo/.git/config", "\xff"];
   },

@@ -92,7 +92,7 @@ function start({ hold, answer = {} }: { hold?: { at: Step; until: Promise<void> 
 }
 
 test("a terminal shows the machine's thread, goes on while nobody looks, and is found again", async () => {
-  const { channels, detach, events, input, open, see, sent, states } = start();
+  const { channels, detach, events, input, open, read, see, sent, states } = start();
   const [first, second] = await Promise.all([open(REQUEST), open({ clientThreadId: " t1 " })]);
   expect(first).toMatchObject({ clientThreadId: "t1", reused: false, state: "ready" });
   expect(second).toEqual({ ...first, reused: true, state: "opening", replayBase64: "", replaySequence: 0 });
@@ -107,10 +107,7 @@ test("a terminal shows the machine's thread, goes on while nobody looks, and is 
   channels[0]!.onMessage({ type: "codex_tui_new_thread_data", channelId, encoding: "utf8", data: `"Hello."` });
   await see("Hello.");
   input({ sessionId, data: "pour 5000000\n" });
-  await vi.waitFor(() => {
-    const shown = events.reduce((sum, event) => sum + (event.type === "output" ? event.data.length : 0), 0);
-    expect(shown).toBeGreaterThan(6_600_000);
-  });
+  await vi.waitFor(() => expect(read().split("0123456789").length).toBe(500_001));
   const again = await open(REQUEST);
   expect(Buffer.from(again.replayBase64, "base64").toString()).toBe("0123456789".repeat(500_000).slice(-4_194_304));
   expect(again.replaySequence).toBe(events.filter(({ type }) => type === "output").length);
