@@ -49,16 +49,29 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
 
   function findProgram(inode: string): Pick<MachinePort, "pid" | "processCmdline" | "processName"> | null {
     const owner = findMarkedProcesses(mark).find(({ pid }) => {
-      try {
-        const folder = `/proc/${pid}/fd`;
-        return readdirSync(folder).some((name) => readlinkSync(join(folder, name)) === `socket:[${inode}]`);
-      } catch {
-        // It has ended.
-        return false;
-      }
+      const folder = `/proc/${pid}/fd`;
+      return listFolder(folder).some((name) => readLink(join(folder, name)) === `socket:[${inode}]`);
     });
     if (!owner) return null;
     const { command, pid } = owner;
     return { pid, processName: basename(command.split(" ")[0]!), processCmdline: command };
+  }
+}
+
+/** Nothing, where the program has ended. */
+function listFolder(path: string): string[] {
+  try {
+    return readdirSync(path);
+  } catch {
+    return [];
+  }
+}
+
+/** Nothing, where the program has closed the file meanwhile: it still has the others. */
+function readLink(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null;
   }
 }
