@@ -70,8 +70,9 @@ async function shown() {
         const { x, y } = document.getElementById("${id}").getBoundingClientRect();
         return { x: x + 9, y: y + 9 };
       })()`);
+      if (time === undefined) return input.click(place);
       for (const type of ["mousePressed", "mouseReleased"]) {
-        await input.mouse({ type, ...place, button: "left", clickCount: 1, ...(time && { timestamp: time / 1000 }) });
+        await input.mouse({ type, ...place, button: "left", clickCount: 1, timestamp: time / 1000 });
       }
     },
   };
