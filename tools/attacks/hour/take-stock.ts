@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
 import { findMarkedProcesses, type MarkedProcess } from "../../shell/src/driver/marked-processes.ts";
+import { measureData } from "./measure-data.ts";
 import { measurePage } from "./measure-page.ts";
 
 /** What the client has at one moment, by name; sizes in bytes. */
@@ -10,10 +11,11 @@ export type Stock = Record<string, number>;
 const SOCKET_STATES = { "01": "connections", "0A": "listening ports" };
 
 /** Counts what the client, all programs that it has started, and its pages hold. Linux only. */
-export async function takeStock({ controls, home }: Client): Promise<Stock> {
+export async function takeStock(client: Client): Promise<Stock> {
+  const { controls, home } = client;
   const { app, pages, windows } = await controls.state();
   const stock: Stock = {
-    "main: heap": await controls.heap(),
+    "main: heap": await measureData(client),
     "main: resident": readKilobytes(app.pid, "status", "VmRSS") * 1024,
     ...{ pages: pages.length, windows: windows.length },
   };

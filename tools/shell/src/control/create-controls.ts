@@ -1,3 +1,4 @@
+import { writeHeapSnapshot } from "node:v8";
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformMenu } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformDisplay } from "../../../../apps/desktop/src/platform/system.ts";
@@ -28,6 +29,7 @@ export function createControls(outside: Outside) {
   return {
     state: () => readDesktopState(outside),
     heap: measureHeap,
+    writeHeapSnapshot: (path: string) => void writeHeapSnapshot(path),
     /** What keeps the client alive: a name for each timer, socket, child and the like. */
     resources: () => process.getActiveResourcesInfo(),
 
