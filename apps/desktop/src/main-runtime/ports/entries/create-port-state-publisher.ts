@@ -5,15 +5,17 @@ import type { DesktopPortState } from "./build-desktop-port-state.ts";
 export type PortStateListener = (state: DesktopPortState) => void;
 
 /** Tells listeners of each state that differs from the last: machines report their ports often, and mostly the same. */
-export function createPortStatePublisher(getState: () => DesktopPortState) {
+export function createPortStatePublisher(buildState: () => DesktopPortState) {
   const { subscribe, tell } = createPortStateListeners<DesktopPortState>();
-  let lastText: string | null = null;
+  let last: { state: DesktopPortState; text: string } | null = null;
   return {
+    /** As last told. Who saw a port amid its hand-over would never hear that it is back. */
+    getState: (): DesktopPortState => last?.state ?? buildState(),
     publish(): void {
-      const state = getState();
+      const state = buildState();
       const text = JSON.stringify(state);
-      if (text === lastText) return;
-      lastText = text;
+      if (text === last?.text) return;
+      last = { state, text };
       tell(state);
     },
     subscribe,

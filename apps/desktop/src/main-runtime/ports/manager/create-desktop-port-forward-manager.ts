@@ -105,7 +105,7 @@ export function createDesktopPortForwardManager({
   let suppressedRemotePorts: ReadonlySet<number> = new Set();
   let retryTimer: PortTimer | null = null;
 
-  const { publish, subscribe } = createPortStatePublisher(getState);
+  const { getState, publish, subscribe } = createPortStatePublisher(buildState);
   if (onStateChange) subscribe(onStateChange);
   const drain = createConnectionDrain(timers);
   const placer = createPortPlacer({
@@ -184,9 +184,9 @@ export function createDesktopPortForwardManager({
       placer.unpinAll();
       stopWatching();
       queueUnwatched(async () => {
+        selected = null;
         await dropEntries(entries.list());
         drain.endNow();
-        selected = null;
       });
     },
     setSelectedAlias(alias) {
@@ -218,7 +218,7 @@ export function createDesktopPortForwardManager({
     subscribe,
   };
 
-  function getState(): DesktopPortState {
+  function buildState(): DesktopPortState {
     return buildDesktopPortState({
       context: selected?.context ?? null,
       discoverOnly,

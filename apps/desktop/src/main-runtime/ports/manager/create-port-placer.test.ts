@@ -135,7 +135,8 @@ test("hands a port over: it is free at once, and its connections end a little la
   await shows({ 3000: "forwarded 3000" });
   const client = await run.connect(3000);
   const bind = vi.fn(async () => {
-    expect([run.listOpenPorts(), run.listLeases()]).toEqual([[], []]);
+    // Pages that look now hear only of what has changed in the end.
+    expect([run.show()[3000], run.listOpenPorts(), run.listLeases()]).toEqual(["forwarded 3000", [], []]);
     await run.lease(3000, { holder: "desktop", ownerKey: "desktop:mcp-callback" });
   });
   const target = { executionInstanceId: "i-harbor", remotePort: 3000 };
