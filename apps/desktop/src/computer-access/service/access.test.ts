@@ -170,6 +170,19 @@ test("another account's computer access stays as it is", async () => {
   expect((await computer.state.get()).enabledUserId).toBeNull();
 });
 
+test("whoever has signed in during a pause withdraws their own permission", async () => {
+  const computer = setUpService();
+  await computer.start();
+  const entry = { scope: "forgebay", id: "forgebay-1", name: "tidewatch", templateBox: false, endsAt: null } as const;
+  await computer.allowlist.confirmAlwaysAllow({ ...entry, userId: "tomas", now: 1 });
+  await computer.service.setPaused(true);
+  computer.viewer.userId = "tomas";
+  await computer.service.reconnect();
+  expect(await computer.service.getAlwaysAllowCount()).toBe(1);
+  await computer.service.removeAlwaysAllow(entry);
+  expect((await computer.service.getSettingsState()).alwaysAllow).toEqual([]);
+});
+
 const offer = { pairingId: "p1", name: "Pocket", code: "417", expiresAt: Number.MAX_SAFE_INTEGER };
 const phone = { pairingId: "p1", name: "Pocket" };
 

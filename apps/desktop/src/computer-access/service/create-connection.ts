@@ -80,7 +80,7 @@ export function createConnection(deps: ConnectionDeps) {
     if (!enabledUserId) return setStatus("off");
     if (paused) setStatus("paused");
     // What an earlier run left unfinished still has someone waiting for it.
-    if (paused && checkedForInterrupted.has(computerId)) return;
+    if (paused && session.viewer && checkedForInterrupted.has(computerId)) return;
 
     const viewer = await lookUpViewer(signal);
     if (signal.aborted) return;

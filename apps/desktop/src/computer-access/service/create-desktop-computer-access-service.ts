@@ -142,6 +142,7 @@ export function createDesktopComputerAccessService({
     /** For another account. */
     async reconnect(): Promise<void> {
       connection.disconnect();
+      session.viewer = null;
       await turns.take(connection.connect);
     },
 
