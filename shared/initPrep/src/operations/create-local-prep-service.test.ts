@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
@@ -156,6 +165,21 @@ test("a start that fails tells why, and where there is a state, keeps it", async
     phase: "remote_provisioning",
     currentMessage: "Remote setup is already in progress. Continue from Provision.",
   });
+});
+
+test("a project whose state can't be read at the moment neither begins anew nor passes for given up", async () => {
+  const { repo, resolveStateDir, service, writeState } = createClient();
+  await service.initializeLocalPrep({ repo });
+  writeState({ upload: { status: "committed" }, phase: "remote_provisioning", backendJob: { jobId: "job-1" } });
+  const path = join(resolveStateDir(), "desktop-prep-state.json");
+  renameSync(path, `${path}.real`);
+  symlinkSync(path, path);
+  for (const operation of [service.getSnapshot, service.initializeLocalPrep, service.destroyLocalState]) {
+    await expect(operation({ repo })).rejects.toMatchObject({ code: "ELOOP" });
+  }
+  rmSync(path);
+  renameSync(`${path}.real`, path);
+  expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "remote_provisioning" });
 });
 
 test("scans that ended with an earlier client can be repeated", async () => {

@@ -4,7 +4,7 @@ import {
   resolveDesktopInitProjectStateDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
-import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
 
 /**
@@ -12,7 +12,7 @@ import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
  * nothing at all when the client ended before it was written.
  */
 export async function readLayoutClaims(project: DesktopInitProject): Promise<unknown[]> {
-  const journal = await readJsonRecord(resolveJournalPath(project));
+  const journal = await readStoredRecord(resolveJournalPath(project));
   return Array.isArray(journal?.claims) ? journal.claims : [];
 }
 

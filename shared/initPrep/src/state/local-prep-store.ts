@@ -4,7 +4,7 @@ import {
   resolveDesktopInitLocalPrepStatePath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
-import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { DesktopLocalPrepState } from "./local-prep-state.ts";
 import { parseLocalPrepState } from "./parse-local-prep-state.ts";
@@ -35,7 +35,7 @@ export function createLocalPrepStore({
   return { loadState, withStateMutation: (step) => turns.take(() => step(saveState)) };
 
   async function loadState(): Promise<DesktopLocalPrepState | null> {
-    const stored = await readJsonRecord(path);
+    const stored = await readStoredRecord(path);
     return stored && parseLocalPrepState(stored, repo);
   }
 

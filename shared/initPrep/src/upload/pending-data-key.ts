@@ -6,7 +6,7 @@ import {
   resolveDesktopInitPendingDataKeyPath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
-import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
+import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
 import type { DesktopInitUploadManifest } from "../state/upload-manifest.ts";
@@ -32,7 +32,7 @@ export async function readPendingDataKey(
   project: DesktopInitProject,
   manifest: DesktopInitUploadManifest | null,
 ): Promise<Buffer> {
-  const stored = await readJsonRecord(resolveDesktopInitPendingDataKeyPath(project));
+  const stored = await readStoredRecord(resolveDesktopInitPendingDataKeyPath(project));
   const dataKey = Buffer.from(readText(stored?.dataKeyBase64), "base64");
   const digest = createHash("sha256").update(dataKey).digest("hex");
   if (dataKey.length !== 32 || digest !== (manifest?.encryption?.dataKeySha256 ?? digest)) {
