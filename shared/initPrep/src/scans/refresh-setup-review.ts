@@ -46,7 +46,9 @@ export async function refreshSetupReviewStateFromScans({
   const { scanFocus, scanState, setupReviewState: known, userEnvFiles } = state;
   const completed = listScanCategories(scanState, "reviewable");
   const scanOutputs = await readAvailableDesktopLocalCodexScanOutputs({ ...project, scanCategories: completed });
-  const renewed = sections.filter((section) => completed.includes(DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section]));
+  const renewed = sections.filter(
+    (section) => scanOutputs[DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section]].scanFullyCompleted,
+  );
   let setupPlan = mergeSetupPlanForRescan({
     nextPlan: mergeDesktopLocalCodexScanOutputs({ scanOutputs }),
     previousPlan: known?.setupPlan,
