@@ -47,6 +47,7 @@ test("a state of an older client, or a damaged one, is still shown", () => {
     warnings: [{ code: "a" }, { code: "b" }],
     initialProjectConfigurationHash: "2430f1a2ad2982d0067885488a4c89e21ad1d7c83b115ba8f1b20acc88dfaea8",
   });
+  expect(show({ warnings: null, shallowRepoWarnings: {} }).warnings).toEqual([]);
   expect(() => show({ resourceConfigKey: " " })).toThrow("Desktop local prep instance type is invalid.");
   expect(show({ backendJob: { resourceConfigKey: " " } }).resourceConfigKey).toBeNull();
 });

@@ -35,6 +35,8 @@ export function parseLocalPrepState(stored: Readonly<JsonRecord>, askedFor: Repo
     ...fresh[field],
     ...asRecord(stored[field]),
   });
+  const takeList = <Field extends "shallowRepoWarnings" | "warnings">(field: Field) =>
+    Array.isArray(stored[field]) ? stored[field] : fresh[field];
   return {
     ...fresh,
     ...stored,
@@ -45,6 +47,8 @@ export function parseLocalPrepState(stored: Readonly<JsonRecord>, askedFor: Repo
     bundleOptions: takeRecord("bundleOptions"),
     forkStartupScript: takeRecord("forkStartupScript"),
     upload: takeRecord("upload"),
+    warnings: takeList("warnings"),
+    shallowRepoWarnings: takeList("shallowRepoWarnings"),
     // Without its folder it can't be sent.
     bundle: readText(readRecord(stored.bundle).stagingRoot) ? (stored.bundle as PreparedBundleRecord) : null,
   };
