@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { access, constants, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { flushFiles } from "@orvane/forgebay-core/flush-files";
 import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { removeOlderManagedCodexVersions } from "@orvane/forgebay-core/remove-older-managed-codex-versions";
 import { throwIfDesktopAgentAuthCanceled } from "../sign-in/desktop-agent-auth-cancellation.ts";
@@ -38,6 +39,7 @@ export async function installManagedCodexVersion({
   await mkdir(stageDir, { mode: PRIVATE_FILE.folderMode });
   try {
     await installManagedCodex(stageDir, options);
+    await flushFiles(stageDir);
     throwIfDesktopAgentAuthCanceled(signal);
     await remove(versionDir);
     throwIfDesktopAgentAuthCanceled(signal);

@@ -1,5 +1,6 @@
 import { mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { flushFiles } from "../flush-files.ts";
 import { linkIfFree } from "../link-if-free.ts";
 import { type ProgramResult, runProgram } from "../run-program.ts";
 
@@ -21,9 +22,9 @@ export async function createSshKeyPair({
     const draft = join(folder, basename(privateKeyPath));
     const args = ["-t", "ed25519", "-f", draft, "-C", comment, "-N", ""];
     const result = await runProgram("ssh-keygen", args, { timeoutMs: TIMEOUT_MS });
-    if (result.exitCode === 0 && (await linkIfFree(draft, privateKeyPath))) {
-      await rename(`${draft}.pub`, `${privateKeyPath}.pub`);
-    }
+    if (result.exitCode !== 0) return result;
+    await flushFiles(folder);
+    if (await linkIfFree(draft, privateKeyPath)) await rename(`${draft}.pub`, `${privateKeyPath}.pub`);
     return result;
   } finally {
     await rm(folder, { recursive: true, force: true });
