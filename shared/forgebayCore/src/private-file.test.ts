@@ -44,6 +44,9 @@ test("readers find a whole file while it is written, and after its writer was ki
   };
   await killWhileWriting({ script, folder, size, signal, meanwhile });
   await expectWhole();
+  expect(await readdir(folder)).toHaveLength(2);
+  await writePrivateFile(path, "c");
+  expect(await readdir(folder)).toEqual(["tokens"]);
 
   async function expectWhole() {
     const text = await readFile(path, "latin1");

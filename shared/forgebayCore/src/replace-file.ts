@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, open, readdir, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isProcessRunning } from "./is-process-running.ts";
 
 export interface ReplaceFileOptions {
   mode?: number;
@@ -21,6 +22,7 @@ export async function replaceFile(
   await mkdir(dirname(path), { recursive: true, mode: folderMode });
   const target = followsLink ? await realpath(path).catch(() => path) : path;
   const temporary = nameTemporary(target);
+  await removeAbandonedTemporaries(dirname(target));
   try {
     const file = await open(temporary, "wx", mode);
     try {
@@ -58,6 +60,19 @@ export function replaceFileSync(
 /** A name in the same folder, on the same disk, that no other process or run has used. */
 export function nameTemporary(path: string): string {
   return join(dirname(path), `${namePrefix(path)}${uniqueSuffix()}`);
+}
+
+const sweptFolders = new Set<string>();
+
+/** Deletes what processes left in a folder that were killed while they wrote there: it may hold tokens. */
+async function removeAbandonedTemporaries(folder: string): Promise<void> {
+  if (sweptFolders.has(folder)) return;
+  sweptFolders.add(folder);
+  const abandoned = (await readdir(folder).catch(() => [])).filter((name) => {
+    const pid = /^\.tmp-.+-(\d+)-\d+-[0-9a-f]{12}$/.exec(name)?.[1];
+    return pid && !isProcessRunning(Number(pid));
+  });
+  await Promise.allSettled(abandoned.map((name) => rm(join(folder, name), { recursive: true, force: true })));
 }
 
 /** Deletes what processes left that were killed while they wrote the file. */

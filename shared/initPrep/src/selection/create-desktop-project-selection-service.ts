@@ -1,6 +1,6 @@
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
+import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { type InProgressLocalSetup, listInProgressLocalSetups } from "./in-progress-setups.ts";
-import type { ProcessProbe } from "./local-locks.ts";
 import { DEFAULT_SELECTED_AGENTS, type SelectedAgents } from "./remote-preflight.ts";
 import { type DesktopProjectAliasValidation, validateDesktopProjectAlias } from "./validate-project-alias.ts";
 import {

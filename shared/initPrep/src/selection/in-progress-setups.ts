@@ -5,9 +5,10 @@ import {
   type DesktopInitProject,
   resolveDesktopInitProjectsDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { normalizeRepo, type RepoIdentity } from "../project/repo-identity.ts";
-import { type LocalLocks, type ProcessProbe, readLocalLocks } from "./local-locks.ts";
+import { type LocalLocks, readLocalLocks } from "./local-locks.ts";
 import { readLocalPrepStateRecord } from "./local-prep-summary.ts";
 
 /** A setup that was begun on this computer and hasn't ended. */

@@ -1,9 +1,10 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { resolveDesktopInitProjectDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
-import { type ProcessProbe, readLocalLocks } from "./local-locks.ts";
+import { readLocalLocks } from "./local-locks.ts";
 
 const cliLock = { pid: 7, args: ["init", 1, "--yes"], cwd: "/shop", createdAt: "now" };
 

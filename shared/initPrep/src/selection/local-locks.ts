@@ -5,6 +5,7 @@ import {
   resolveDesktopInitLocalLockPath,
   resolveDesktopInitProjectDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { isProcessId, isProcessRunning, type ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 
@@ -23,9 +24,6 @@ export interface LocalLocks {
   records: LocalLockRecord[];
   status: "live" | "none" | "stale";
 }
-
-/** Sends a signal to a process; 0 only asks whether it is there. */
-export type ProcessProbe = Pick<NodeJS.Process, "kill">;
 
 /** Who works on a project's init: this client, another one or the command-line tool. */
 export async function readLocalLocks(
@@ -46,16 +44,6 @@ export async function readLocalLocks(
   );
   const isLive = records.some(({ status }) => status === "live");
   return { records, status: isLive ? "live" : records.length > 0 ? "stale" : "none" };
-}
-
-export function isProcessRunning(pid: unknown, processProbe: ProcessProbe = process): boolean {
-  if (!isProcessId(pid)) return false;
-  try {
-    return processProbe.kill(pid, 0);
-  } catch (error) {
-    // Another user's process can't be signalled, and runs.
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
 }
 
 type Lock = Omit<LocalLockRecord, "path" | "status">;
@@ -79,8 +67,4 @@ function readCliLock({ args, pid, ...lock }: Readonly<JsonRecord>): Lock | null 
   const words = Array.isArray(args) ? args.filter((word) => typeof word === "string") : [];
   const command = words.join(" ").trim() || "init";
   return { holder: `fgb ${command} in ${cwd} (pid ${pid})`, pid, startedAt, surface: "cli" };
-}
-
-function isProcessId(value: unknown): value is number {
-  return Number.isInteger(value) && (value as number) > 0;
 }

@@ -5,8 +5,9 @@ import {
   resolveDesktopInitPendingDataKeyPath,
   resolveDesktopInitProjectStateDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { removeScanThreads } from "../state/remove-scan-threads.ts";
-import { type LocalLocks, type ProcessProbe, readLocalLocks } from "./local-locks.ts";
+import { type LocalLocks, readLocalLocks } from "./local-locks.ts";
 import {
   isRemoteBackedLocalPrepState,
   type LocalPrepStateSummary,

@@ -9,6 +9,7 @@ import {
   type DesktopInitResumeDecision,
   resolveDesktopInitResumeDecision,
 } from "@orvane/forgebay-core/init-contract/resume-decision";
+import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { slugify } from "@orvane/forgebay-core/slugify";
@@ -16,7 +17,6 @@ import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
-import type { ProcessProbe } from "./local-locks.ts";
 import { type LocalSetup, readLocalSetup, removeOrphanedSetup } from "./local-setup.ts";
 import { buildProjectPreview, buildRepoIdentity, type ProjectPreview } from "./project-preview.ts";
 import { DesktopProjectSelectionValidationError, type ProjectSelectionError } from "./project-selection-error.ts";

@@ -7,11 +7,11 @@ import {
   type DesktopInitProject,
   resolveDesktopInitLocalLockPath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
 import { linkIfFree } from "@orvane/forgebay-core/link-if-free";
 import { PRIVATE_FILE, readFileIfPresent } from "@orvane/forgebay-core/private-file";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import { nameTemporary } from "@orvane/forgebay-core/replace-file";
-import { isProcessRunning } from "../selection/local-locks.ts";
 
 /** How many operations of this process hold each lock file. */
 const holders = new Map<string, number>();
