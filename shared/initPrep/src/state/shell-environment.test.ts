@@ -11,7 +11,7 @@ test("the variables of the user's shell come on top, and no shell stops anything
     chmodSync(join(root, "shell"), 0o700);
     return captureShellEnvironment({ cwd: root, env: { SHELL: ` ${root}/shell`, A: "1", B: "1" }, platform });
   };
-  expect(await capture(`[ "$1 $2" = "-lc env -0" ] && printf 'B=2=2\\0=C=3\\0D\\0'`)).toEqual({
+  expect(await capture(`[ "$1 $2" = "-lc env -0" ] && printf 'Now using node v24\\nB=2=2\\0=C=3\\0D\\0'`)).toEqual({
     captured: true,
     env: { SHELL: expect.any(String), A: "1", B: "2=2" },
     reason: null,

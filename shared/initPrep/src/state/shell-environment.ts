@@ -32,7 +32,9 @@ export async function captureShellEnvironment({
     });
     const variables = stdout.split("\0").flatMap((entry) => {
       const end = entry.indexOf("=");
-      return end > 0 ? [[entry.slice(0, end), entry.slice(end + 1)]] : [];
+      // Before the first name may stand what start-up files have printed.
+      const start = entry.lastIndexOf("\n", end) + 1;
+      return end > start ? [[entry.slice(start, end), entry.slice(end + 1)]] : [];
     });
     return { captured: true, env: { ...env, ...Object.fromEntries(variables) }, reason: null };
   } catch (error) {
