@@ -3,6 +3,7 @@ import { createRandomText } from "../../sign-in/pkce.ts";
 import { buildCanonicalGrant, type McpOAuthGrant } from "./build-canonical-grant.ts";
 import { createBoundedOAuthFetch, McpOAuthResponseTooLargeError } from "./create-bounded-oauth-fetch.ts";
 import { createTransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";
+import { leaveOutNulls } from "./leave-out-nulls.ts";
 import { McpOAuthCompanionError, type McpOAuthErrorCode } from "./mcp-oauth-companion-error.ts";
 import { requirePublicHttpsUrl } from "./require-public-https-url.ts";
 import { type McpOAuthAgent, resolveMcpOAuthProfile } from "./resolve-mcp-oauth-profile.ts";
@@ -75,7 +76,7 @@ export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Prom
     log("callback_listening");
     const { callback, redirectUri } = listener;
     const provider = createTransientMcpOAuthProvider({ profile, redirectUri, serverName, serverUrl, state });
-    const fetchFn = createBoundedOAuthFetch(AbortSignal.any([signal, ending.signal]));
+    const fetchFn = leaveOutNulls(createBoundedOAuthFetch(AbortSignal.any([signal, ending.signal])));
 
     // The time limit and a cancel hold for slow servers, too.
     await Promise.race([auth(provider, { serverUrl, fetchFn }), callback]);
