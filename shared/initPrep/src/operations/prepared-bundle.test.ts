@@ -123,6 +123,24 @@ test.each<
   expect(listFiles()).toEqual(["desktop-prep-state.json"]);
 });
 
+test("an upload in parts that has no name is refused before the next attempt would go on with it", async () => {
+  const { readState, request, service } = begin(
+    {
+      startOrResumeDesktopInitJob: async () => ({ job: { jobId: "job-1" } }),
+      createDesktopInitUploadSession: async (request) => {
+        const endByteExclusive = Reflect.get(request, "encryptedSizeBytes");
+        const parts = [{ partNumber: 1, startByte: 0, endByteExclusive }];
+        return { sessionId: "session-1", uploadStrategy: { kind: "multipart", parts } };
+      },
+    },
+    { phase: "bundle_prepared", backendJob: null, upload: createUploadState() },
+  );
+  expect(await service.uploadPreparedBundle(request)).toMatchObject({
+    latestError: { message: "Desktop init multipart upload id is missing." },
+  });
+  expect(readState().upload).toMatchObject({ multipartUpload: null, status: "not_started" });
+});
+
 test("what can't be done says why, and changes nothing", async () => {
   const { changeState, listFiles, readState, request, service } = begin();
   const remotePublicKey = { id: "key-1", publicKeyBase64: Buffer.alloc(31).toString("base64") };

@@ -3,6 +3,7 @@ import type { DesktopInitUploadManifest } from "../state/upload-manifest.ts";
 import { createUploadState } from "../state/upload-progress.ts";
 import type { BundleUpload } from "./bundle-upload.ts";
 import { createUploadManifest } from "./create-upload-manifest.ts";
+import { buildMultipartUploadRequest } from "./multipart/multipart-upload-calls.ts";
 import { UPLOADING_PARTS_MESSAGE } from "./multipart/upload-missing-multipart-parts.ts";
 import type { PackedBundle } from "./packing/pack-bundle.ts";
 import { writePendingDataKey } from "./pending-data-key.ts";
@@ -24,6 +25,8 @@ export async function openUploadSession(
   });
   const session = readUploadSession(answer, encryptedSizeBytes);
   const manifest = createUploadManifest({ bundle, jobId, packed, repo, session });
+  // Once kept, parts that can't be put together would be what every later attempt goes on with.
+  if (session.uploadStrategy.kind === "multipart") buildMultipartUploadRequest(manifest);
   await writePendingDataKey(project, { dataKey, manifest });
   await changeState((state) => {
     state.bundle = bundle;
