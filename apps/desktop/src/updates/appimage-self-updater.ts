@@ -13,6 +13,8 @@ import { UpdateError } from "./update-error.ts";
 
 /** Several times what a release takes. The digest is known only at the end: until then anything could come. */
 const LARGEST_RELEASE_BYTES = 1024 ** 3;
+/** Until it ends, no other check begins. */
+const CHECK_TIMEOUT_MS = 60_000;
 
 export interface AppImageSelfUpdater {
   /** The newest release, or null when it is already here. */
@@ -40,8 +42,8 @@ export function createAppImageSelfUpdater({
   async function findUpdate(): Promise<AppImageRelease | null> {
     const url = `${feedUrl}/${process.arch}.json`;
     // The digest within covers the download, wherever that leads. Nothing covers the digest but this server's name.
-    const answer = await request(url, { redirect: "manual" });
-    const release = parseAppImageRelease(await readAnswerText(answer), url);
+    const answer = await request(url, { redirect: "manual", signal: AbortSignal.timeout(CHECK_TIMEOUT_MS) });
+    const release = parseAppImageRelease(await readAnswerText(answer).catch(failUnreachable), url);
     return compareSemver(release.version, currentVersion) === 1 ? release : null;
   }
 
@@ -88,14 +90,13 @@ function explainDownloadFailure(cause: unknown, folder: string): UpdateError {
   return new UpdateError(`Orvane needs room and write permission in ${folder} to update.`, code, { cause });
 }
 
-async function request(url: string, options?: Pick<RequestInit, "redirect">): Promise<Response> {
-  let response: Response;
-  try {
-    response = await fetchWithSystemTrust(url, { ...options, cache: "no-store" });
-  } catch (cause) {
-    throw new UpdateError("Orvane couldn't reach its update server.", "unreachable", { cause });
-  }
+async function request(url: string, options?: Pick<RequestInit, "redirect" | "signal">): Promise<Response> {
+  const response = await fetchWithSystemTrust(url, { ...options, cache: "no-store" }).catch(failUnreachable);
   if (response.ok) return response;
   await response.body?.cancel();
   throw new UpdateError(`The update server answered with status ${response.status}.`, `http_${response.status}`);
+}
+
+function failUnreachable(cause: unknown): never {
+  throw new UpdateError("Orvane couldn't reach its update server.", "unreachable", { cause });
 }

@@ -13,11 +13,13 @@ import { resolveSystemUpdateCommand } from "./linux-install-kind.ts";
 /** Plays an AppImage: a program that says which version it is. */
 const buildRelease = (version: string) => `#!/bin/sh\necho ${version}\n`;
 const BROKEN_OFF = "#!/bin";
+const UNFINISHED = "{";
 const files = new Map<string, string>();
 const server = createServer((request, response) => {
   const file = files.get(request.url ?? "");
   if (file?.startsWith("/")) response.writeHead(302, { location: file }).end();
   else if (file === BROKEN_OFF) response.write(file, () => response.destroy());
+  else if (file === UNFINISHED) response.write(file);
   else response.writeHead(file === undefined ? 503 : 200).end(file);
 });
 let folder: string;
@@ -45,6 +47,12 @@ function describeElsewhere(): void {
   publish("2.0.0");
   files.set("/elsewhere", files.get(`/${process.arch}.json`)!);
   files.set(`/${process.arch}.json`, "/elsewhere");
+}
+
+function keepChecksWaiting(): void {
+  files.set(`/${process.arch}.json`, UNFINISHED);
+  const soon = AbortSignal.timeout(100);
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(soon);
 }
 
 function runAppImage() {
@@ -152,6 +160,13 @@ test.each([
     "error",
     "The update server's answer can't be used.",
   ],
+  [
+    "an answer that breaks off",
+    () => files.set(`/${process.arch}.json`, BROKEN_OFF),
+    "error",
+    "Orvane couldn't reach its update server.",
+  ],
+  ["an answer without an end", keepChecksWaiting, "error", "Orvane couldn't reach its update server."],
 ] as const)("a check by hand says what it found: %s", async (_name, prepare, phase, message) => {
   prepare();
   const { updater } = runAppImage();
