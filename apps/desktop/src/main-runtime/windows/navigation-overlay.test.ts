@@ -14,6 +14,7 @@ const reasons = () =>
 test("a slow reload is covered, says what is known of the service and offers a retry that works once", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
+  window.focus();
   expect(client.overlay().isShown).toBe(false);
   client.service.answer = () => "hang";
   client.runtime.reloadWindow(null);
@@ -28,6 +29,7 @@ test("a slow reload is covered, says what is known of the service and offers a r
   client.service.isUp = false;
   await vi.advanceTimersByTimeAsync(5_000);
   expect(statusPages.mock.calls.map(([url]) => phaseOf(url))).toEqual(["reloading-slow", "reloading-unreachable"]);
+  expect(view.webContents.isFocused()).toBe(true);
 
   client.service.isUp = true;
   client.service.answer = () => "document";

@@ -194,7 +194,12 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (!active) return;
     active.probeCount += 1;
     active.reachability = ok ? "reachable" : "unreachable";
-    view.showPhase(ok ? "reloading-slow" : "reloading-unreachable");
+    const phase = ok ? "reloading-slow" : "reloading-unreachable";
+    if (view.getPhase() !== phase) {
+      view.showPhase(phase);
+      // No key leads to its button from the page below.
+      view.focus();
+    }
     navigationLog.reachabilityChecked(active, durationMs, detail);
   }
 
