@@ -66,7 +66,12 @@ function machineEntry(machine: MachineSummary, isSelected: boolean, { route }: P
     { class: `machine ${machine.power}`, "data-key": machine.instanceId },
     el(
       "a",
-      { class: "row", href: buildPath({ box: machine.alias }), "aria-current": isSelected && !route.thread && "page" },
+      {
+        class: "row",
+        href: buildPath({ box: machine.alias }),
+        "aria-current": isSelected && !route.thread && "page",
+        title: machine.alias,
+      },
       signalFlag(machine.alias),
       el("strong", {}, machine.alias),
       machine.power !== "running" && el("small", {}, POWER_TEXTS[machine.power]),
