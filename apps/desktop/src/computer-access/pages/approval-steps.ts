@@ -39,7 +39,7 @@ export function scopeName(display: ComputerAccessRequest["display"], scope: "for
 }
 
 function approvalStep(step: { id: string; question: string; explanation: string; button: Markup }): Markup {
-  return markup`<section id="${step.id}" hidden>
+  return markup`<section id="${step.id}" aria-label="${step.question}" hidden>
 <h1>${step.question}</h1>
 <p class="note">${step.explanation}</p>
 <footer><button data-step="full">Cancel</button>${step.button}</footer>
