@@ -12,7 +12,10 @@ export interface QuestionWindowOptions extends Omit<WindowOptions, "parent" | "w
   partition?: string;
 }
 
-/** A small window for one question, which nobody sees yet. Its page leads nowhere and opens nothing. */
+/**
+ * A small window for one question, which nobody sees yet. Its page leads nowhere and opens nothing. With a frame, Escape
+ * closes it like the frame's own button.
+ */
 export function createQuestionWindow(
   BrowserWindow: PlatformWindowClass,
   { dark, parent, partition, ...options }: QuestionWindowOptions,
@@ -37,7 +40,21 @@ export function createQuestionWindow(
   });
   guardLocalPage(window.webContents);
   window.webContents.on("will-attach-webview", (event) => event.preventDefault());
+  if (options.frame !== false) closeOnEscape(window);
   return window;
+}
+
+function closeOnEscape(window: PlatformWindow): void {
+  let shownAt = 0;
+  window.on("show", () => {
+    shownAt = performance.now();
+  });
+  window.webContents.on("before-input-event", (event, { key, type }) => {
+    // A key that follows closely was meant for what had the focus before.
+    if (type !== "keyDown" || key !== "Escape" || performance.now() < shownAt + BUTTON_DELAY_MS) return;
+    event.preventDefault();
+    window.close();
+  });
 }
 
 /**

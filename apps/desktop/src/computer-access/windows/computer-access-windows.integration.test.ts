@@ -266,13 +266,16 @@ test("a confirmation is a yes only by its own button, and floats when the person
   for (const [button, isConfirmed] of [
     ["Turn on", true],
     ["Cancel", false],
+    ["Escape", false],
   ] as const) {
     const answer = windows.confirmEnable({ email: "mira@example.com", computerName: "<laptop>" });
-    const { click, page, window } = await findWindow();
+    const { click, isReady, page, window } = await findWindow();
     expect(window.isFocused()).toBe(true);
     expect(window.getBounds()).toMatchObject({ x: 100 + (1200 - 560) / 2, y: 50 + 72, width: 560 });
     expect(await page("document.body.innerText")).toContain("copy files on <laptop>.");
-    await click(button);
+    await isReady();
+    if (button === "Escape") await browser.input.press(window.webContents.id, button);
+    else await click(button);
     expect(await answer).toBe(isConfirmed);
   }
   main.minimize();
