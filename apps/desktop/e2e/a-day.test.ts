@@ -59,8 +59,7 @@ test("a person works a day with the client, and finds everything where it was th
     await editor.type("Good evening");
     await editor.press("Control+s");
     await expect.poll(reads).toBe("Good evening");
-    await page.click("summary", "Editor menu");
-    await page.click(".menu button", "Close");
+    await page.click("button", "Editor");
 
     await page.click("nav a", "Set up the project");
     await page.click("button", "Terminal");

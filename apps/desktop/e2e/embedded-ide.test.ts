@@ -43,12 +43,11 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   })`;
   expect(await workbench.read(knock)).toBe("refused");
 
-  await workbench.click("summary", "Editor menu");
+  await client.controls.chooseMenuItem("Machine", "Reboot (restart machine)…");
   await isGone();
-  await workbench.click("ide-frame");
+  await workbench.click("dialog button", "Cancel");
   await seeEditor();
-  await workbench.click("summary", "Editor menu");
-  await workbench.click(".menu button", "Reload");
+  await workbench.click("header button", "Reload editor");
   await seeEditor();
   await workbench.click("nav a", "tidewatch");
   await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("tidewatch");

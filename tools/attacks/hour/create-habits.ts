@@ -57,8 +57,7 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
     async editor() {
       await page.click("button", "Editor");
       await visitEditor(client, page);
-      await page.click("summary", "Editor menu");
-      await page.click(".menu button", "Close");
+      await page.click("button", "Editor");
     },
 
     async terminals() {

@@ -1,23 +1,26 @@
 import { type Child, el } from "./dom.ts";
 import type { Actions, Question } from "./state.ts";
 
-/** Asks before something is lost. Once it stands in the page, `showModal` brings it up. */
+/**
+ * Asks before something is lost. Once it stands in the page, `showModal` brings it up. Closed, it gives the keyboard back
+ * to whoever had it.
+ */
 export function questionDialog({ title, text, verb, act }: Question, { ask }: Actions): Child {
   return el(
     "dialog",
-    { class: "question", "data-key": title, onclose: () => ask(null) },
+    { class: "question", "aria-label": title, "data-key": title, onclose: () => ask(null) },
     el("h2", {}, title),
     el("p", { class: "question-text" }, text),
     el(
       "footer",
       { class: "question-answers" },
-      el("button", { onclick: () => ask(null) }, "Cancel"),
+      el("button", { onclick: close }, "Cancel"),
       el(
         "button",
         {
           class: "primary",
-          onclick: () => {
-            ask(null);
+          onclick: (event: MouseEvent) => {
+            close(event);
             act();
           },
         },
@@ -25,4 +28,8 @@ export function questionDialog({ title, text, verb, act }: Question, { ask }: Ac
       ),
     ),
   );
+}
+
+function close({ target }: MouseEvent): void {
+  (target as Element).closest("dialog")!.close();
 }

@@ -5,8 +5,8 @@ import { attachmentFields } from "./attachments/attachment-fields.ts";
 import { type Child, el } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
-import { canShowIde } from "./ide/ide-frame.ts";
-import { ideMenu, idePane } from "./ide/ide-pane.ts";
+import { canShowIde, reloadIde } from "./ide/ide-frame.ts";
+import { idePane } from "./ide/ide-pane.ts";
 import { browserPane } from "./machine-browser/browser-pane.ts";
 import { buildPath } from "./route.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
@@ -30,6 +30,8 @@ export function threadView(state: PageState, actions: Actions): Child {
       thread &&
         machine &&
         el("a", { class: "button", href: `/desktop?box=${encodeURIComponent(machine.alias)}` }, "New thread"),
+      // In sight: a menu would lie over the editor, which makes way for what does.
+      showsIde && el("button", { onclick: reloadIde, "data-key": "reload" }, "Reload editor"),
       machine && [
         el(
           "button",
@@ -39,7 +41,7 @@ export function threadView(state: PageState, actions: Actions): Child {
         el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
         el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
       ],
-      canEdit && (showsIde ? ideMenu(machine, actions) : el("button", { onclick: actions.toggleIde }, "Editor")),
+      canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
     ),
     showsIde && idePane(machine, actions),
     !showsIde &&

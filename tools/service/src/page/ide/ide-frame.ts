@@ -16,10 +16,6 @@ const FAILURES: Record<string, string> = {
   renderer_crashed: "The editor has crashed.",
 };
 
-const MENU = "details.menu[open]";
-/** What may lie over the editor, which then makes way: it is no part of this page. */
-const COVERS = `dialog[open], ${MENU}`;
-
 let isOffered: boolean | undefined;
 
 /** Asks the client once: the page waits for its answer. */
@@ -42,7 +38,6 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
   const sizes = new ResizeObserver(() => void ask("setBounds", measure(place)));
   const covers = new MutationObserver(() => void makeWay());
   const stopListening = clientMethod("desktopEmbeddedIde.subscribe")?.(tell) as () => void;
-  place.addEventListener("click", () => document.querySelector(MENU)?.removeAttribute("open"));
   sizes.observe(place);
   covers.observe(document.body, { attributes: true, attributeFilter: ["open"], childList: true, subtree: true });
   void open();
@@ -84,8 +79,9 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
     show(place, el("p", { role: "alert" }, text), el("button", { onclick: open }, "Try again"));
   }
 
+  /** For a dialog: the editor is no part of this page, and would lie over it. */
   async function makeWay(): Promise<void> {
-    const occluded = document.querySelector(COVERS) !== null;
+    const occluded = document.querySelector("dialog[open]") !== null;
     if (occluded === isCovered) return;
     isCovered = occluded;
     await ask("setOcclusion", { id: "workbench", occluded });
