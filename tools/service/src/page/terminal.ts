@@ -25,6 +25,6 @@ async function createTerminal(place: HTMLElement): Promise<TerminalScreen> {
     else if (data === "\x7f") terminal.write("\b \b");
     else terminal.write(data.replaceAll("\r", "\n"));
   });
-  terminal.write(`This terminal repeats what you type. Ctrl+G rings its bell.\n${PROMPT}`);
+  terminal.write(`This terminal repeats what you type. Ctrl+G rings its bell, F6 leaves it.\n${PROMPT}`);
   return screen;
 }

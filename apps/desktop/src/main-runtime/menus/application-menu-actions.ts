@@ -20,7 +20,7 @@ export interface ApplicationMenuActionDeps {
   } | null;
   getWindowRuntime(): Pick<
     WindowRuntime,
-    "reloadWindow" | "requestMainWindowEvent" | "showMainWindow" | "syncMainWindowZoom"
+    "getMainWindow" | "reloadWindow" | "requestMainWindowEvent" | "showMainWindow" | "syncMainWindowZoom"
   >;
   mainWindowServices: Pick<
     MainWindowServices,
@@ -61,7 +61,11 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
       debugOptions.applyDesktopDebugLogCategories(enabled ? [...others, category] : others);
     },
     onSetTranscriptProvenanceDebugEnabled: debugOptions.applyTranscriptProvenanceDebugEnabled,
-    onShowWorkbench: () => getWindowRuntime().showMainWindow(),
+    onShowWorkbench() {
+      getWindowRuntime().showMainWindow();
+      // For people without a mouse this is the way out of a machine's editor, which keeps all keys to itself.
+      if (isEditorFocused()) getWindowRuntime().getMainWindow()?.webContents.focus();
+    },
     onSignOut: () => void signOut(),
     onToggleRendererDebugMenuItem: debugOptions.applyRendererDebugMenuItemToggle,
     onZoomWindow: zoomFocusedPage,
@@ -77,9 +81,13 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
   }
 
   function reload(window: PlatformWindow | null, { ignoreCache }: { ignoreCache: boolean }): void {
-    const page = webContents.getFocusedWebContents();
-    if (page && embeddedIde?.ownsWebContents(page)) embeddedIde.reload({ ignoreCache });
+    if (isEditorFocused()) embeddedIde?.reload({ ignoreCache });
     else getWindowRuntime().reloadWindow(window, { ignoreCache, source: "application-menu" });
+  }
+
+  function isEditorFocused(): boolean {
+    const page = webContents.getFocusedWebContents();
+    return page !== null && embeddedIde?.ownsWebContents(page) === true;
   }
 
   function zoomFocusedPage(direction: ZoomDirection): void {

@@ -4,7 +4,9 @@ import { createUnavailableDesktopUpdater } from "../../updates/desktop-updater.t
 import { createDebugOptions } from "../debug-options.ts";
 import { type ApplicationMenu, createApplicationMenu } from "./application-menu.ts";
 
+const workbench = { webContents: { focus: vi.fn() } };
 const windows = {
+  getMainWindow: () => workbench as never,
   reloadWindow: vi.fn(),
   requestMainWindowEvent: vi.fn(),
   showMainWindow: vi.fn(),
@@ -95,7 +97,7 @@ test("a log category switches alone, and the menu shows it at once", () => {
   expect([isOn("Enable Workbench Logs"), isOn("Enable Daemon Logs")]).toEqual([false, true]);
 });
 
-test("reload means the embedded editor while that has the focus, else the window", () => {
+test("the embedded editor is what reloads while it has the focus, which the workbench takes back", () => {
   menu.buildApplicationMenu();
   choose(["View", "Force Reload"]);
   expect(windows.reloadWindow).toHaveBeenCalledWith(null, { ignoreCache: true, source: "application-menu" });
@@ -103,6 +105,11 @@ test("reload means the embedded editor while that has the focus, else the window
   choose(["View", "Reload"]);
   expect(embeddedIde.reload).toHaveBeenCalledWith({ ignoreCache: false });
   expect(windows.reloadWindow).toHaveBeenCalledTimes(1);
+  choose(["File", "Show Workbench"]);
+  expect(workbench.webContents.focus).not.toHaveBeenCalled();
+  embeddedIde.ownsWebContents.mockReturnValueOnce(true);
+  choose(["File", "Show Workbench"]);
+  expect(workbench.webContents.focus).toHaveBeenCalled();
 });
 
 test("two zoom steps make one level of the platform, and the main window hears of each", () => {
