@@ -117,19 +117,6 @@ test("people see what each scan does and finds, and review it in the end", async
   expect(JSON.parse(readFileSync(setupPlanPath!, "utf8"))).toEqual(setupPlan);
 });
 
-test("a scan's findings that the disk has lost stay in the review, and keep nobody from going on", async () => {
-  const { repo, service } = createComputer();
-  const reviewed = await service.runLocalPrep({ repo });
-  writeFileSync(readRows(reviewed).env_and_secrets.outputPath!, "");
-  const rescanRequest = { scope: "section", sections: ["services"], scanCategories: ["services"], feedback: "?" };
-  expect(await service.rescanSetupReview({ repo, rescanRequest })).toMatchObject({ latestError: null });
-  const added = await service.addEnvFile({ repo, sourcePath: join(repo.repoRoot, ".env.own") });
-  expect(listSections(added).slice(0, 2)).toEqual([
-    ["reviewable", ".env,.env.test,.env.own"],
-    ["reviewable", "key"],
-  ]);
-});
-
 test("what a person writes while a scan runs stays; the rest comes anew with its findings", async () => {
   const { answers, findCopy, repo, requests, service } = createComputer();
   const reviewed = await service.runLocalPrep({ repo });

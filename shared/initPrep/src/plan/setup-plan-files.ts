@@ -8,7 +8,7 @@ import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { createEmptyScanOutput, readScanOutput } from "./scan-output.ts";
 import type { ScanOutput, ScanOutputs, SetupPlan } from "./setup-plan.ts";
 
-/** The outputs of the wanted scans. A scan that is not wanted, or has no file of use, counts as not finished. */
+/** The outputs of the wanted scans. A scan that is not wanted, or has no file, counts as not finished. */
 export async function readAvailableDesktopLocalCodexScanOutputs({
   scanCategories = DESKTOP_INIT_SCAN_CATEGORIES,
   ...project
@@ -17,7 +17,7 @@ export async function readAvailableDesktopLocalCodexScanOutputs({
     DESKTOP_INIT_SCAN_CATEGORIES.map(async (category) => {
       const isWanted = scanCategories.includes(category);
       const output =
-        isWanted && (await readIfUsable(category, resolveDesktopInitScanOutputPath({ ...project, category })));
+        isWanted && (await readIfPresent(category, resolveDesktopInitScanOutputPath({ ...project, category })));
       return [category, output || createEmptyScanOutput(category)];
     }),
   );
@@ -42,13 +42,11 @@ export async function writeDesktopLocalCodexSetupPlan({
   return path;
 }
 
-async function readIfUsable(category: DesktopInitScanCategory, path: string): Promise<ScanOutput | null> {
+async function readIfPresent(category: DesktopInitScanCategory, path: string): Promise<ScanOutput | null> {
   try {
     return await readScanOutput(category, path);
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    // Only the system's errors have one. The agent doesn't flush what it writes: a power failure can leave it empty.
-    if (code === undefined || code === "ENOENT") return null;
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw error;
   }
 }

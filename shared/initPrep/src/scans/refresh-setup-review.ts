@@ -46,9 +46,7 @@ export async function refreshSetupReviewStateFromScans({
   const { scanFocus, scanState, setupReviewState: known, userEnvFiles } = state;
   const completed = listScanCategories(scanState, "reviewable");
   const scanOutputs = await readAvailableDesktopLocalCodexScanOutputs({ ...project, scanCategories: completed });
-  const renewed = sections.filter(
-    (section) => scanOutputs[DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section]].scanFullyCompleted,
-  );
+  const renewed = sections.filter((section) => completed.includes(DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section]));
   let setupPlan = mergeSetupPlanForRescan({
     nextPlan: mergeDesktopLocalCodexScanOutputs({ scanOutputs }),
     previousPlan: known?.setupPlan,
