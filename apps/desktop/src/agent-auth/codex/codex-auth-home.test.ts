@@ -1,8 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { commitManagedCodexAuthJson, prepareFreshManagedCodexAuthHome } from "./codex-auth-home.ts";
+import {
+  commitManagedCodexAuthJson,
+  prepareFreshManagedCodexAuthHome,
+  removeManagedCodexAuthHome,
+} from "./codex-auth-home.ts";
 
 let root: string;
 let home: string;
@@ -31,4 +35,16 @@ test("a sign-in that can't take its place leaves the earlier one", async () => {
   mkdirSync(fresh.authHomeDir);
   await fresh.rollback();
   expect(existsSync(fresh.authHomeDir)).toBe(false);
+});
+
+test("credentials that a killed client left go with the next sign-in and with a sign-out, others' don't", async () => {
+  const leave = () => mkdirSync(join(root, "codex/.auth-backup-1-a"), { recursive: true });
+  leave();
+  const fresh = await prepareFreshManagedCodexAuthHome(home);
+  expect(readdirSync(join(root, "codex"))).toEqual([basename(fresh.authHomeDir)]);
+  leave();
+  await removeManagedCodexAuthHome(home);
+  expect(readdirSync(join(root, "codex"))).toEqual([basename(fresh.authHomeDir)]);
+  await fresh.commit();
+  expect(readdirSync(join(root, "codex"))).toEqual(["auth"]);
 });

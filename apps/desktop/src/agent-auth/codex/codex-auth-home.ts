@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { readdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { takeTurnAt } from "@orvane/forgebay-core/git-access/take-turn-at";
 import { ensurePrivateFolder, PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
@@ -14,9 +14,14 @@ export interface FreshManagedCodexAuthHome {
   rollback(): Promise<void>;
 }
 
+/** What the names of the homes end with that are in the making. */
+const unsettled = new Set<string>();
+
 export async function prepareFreshManagedCodexAuthHome(canonicalDir: string): Promise<FreshManagedCodexAuthHome> {
   const parent = dirname(canonicalDir);
   const suffix = `${Date.now()}-${randomUUID().slice(0, 8)}`;
+  unsettled.add(suffix);
+  await removeAbandonedHomes(canonicalDir).catch(() => {});
   await ensurePrivateFolder(parent);
   const authHomeDir = await ensurePrivateFolder(join(parent, `.auth-tmp-${suffix}`));
   const backupDir = join(parent, `.auth-backup-${suffix}`);
@@ -36,12 +41,14 @@ export async function prepareFreshManagedCodexAuthHome(canonicalDir: string): Pr
     }
     isSettled = true;
     await remove(backupDir);
+    unsettled.delete(suffix);
   }
 
   async function rollback(): Promise<void> {
     if (isSettled) return;
     isSettled = true;
     await remove(authHomeDir).catch(() => {});
+    unsettled.delete(suffix);
   }
 }
 
@@ -58,7 +65,21 @@ export async function commitManagedCodexAuthJson(canonicalDir: string, authJson:
 }
 
 export function removeManagedCodexAuthHome(canonicalDir: string): Promise<void> {
-  return takeTurnAt(canonicalDir, () => remove(canonicalDir));
+  return takeTurnAt(canonicalDir, async () => {
+    await remove(canonicalDir);
+    await removeAbandonedHomes(canonicalDir);
+  });
+}
+
+/** A client that was killed during a sign-in leaves credentials beside the account's own. */
+async function removeAbandonedHomes(canonicalDir: string): Promise<void> {
+  const parent = dirname(canonicalDir);
+  const names = await readdir(parent).catch(() => []);
+  const abandoned = names.filter((name) => {
+    const suffix = /^\.auth-(?:tmp|backup)-(.+)$/.exec(name)?.[1];
+    return suffix && !unsettled.has(suffix);
+  });
+  await Promise.all(abandoned.map((name) => remove(join(parent, name))));
 }
 
 async function moveIfPresent(from: string, to: string): Promise<boolean> {
