@@ -48,6 +48,7 @@ test.each([
   ["has lost the thread", [...HABITS, `Error: ${LOST}`, "", "Stack backtrace:", "0: x"], 1, `Error: ${LOST}`],
   ["refuses its arguments", ["error: unexpected argument", ...HABITS, ...LOG], 2, "error: unexpected argument"],
   ["dies while it quotes a file", [STARTED, ...LOG, '{"item":"SECRET=1'], null, "Codex scan exited without a status."],
+  ["quotes at length", [...LOG, ...Array(9_000).fill("SECRET=1"), ...LOG], 1, "Codex scan exited 1."],
   ["ends early", [STARTED], 0, "Codex scan exited 0."],
   ["fails at length", [failed({ message: "x".repeat(9_000) })], 1, `Codex scan failed: ...${"x".repeat(4_000)}`],
 ])("the CLI %s", (_case, lines, exitCode, message) => {

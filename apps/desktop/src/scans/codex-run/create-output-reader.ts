@@ -29,7 +29,7 @@ export function createOutputReader(onLine: (line: string) => void): OutputReader
   };
 
   function take(text: string): void {
-    end = keepEnd(end + text);
+    end = (end + text).slice(-KEPT_END);
     const [first = "", ...others] = text.split("\n");
     extendLine(first);
     for (const next of others) {
@@ -49,8 +49,4 @@ export function createOutputReader(onLine: (line: string) => void): OutputReader
     line = "";
     isTooLong = false;
   }
-}
-
-export function keepEnd(text: string): string {
-  return text.slice(-KEPT_END);
 }
