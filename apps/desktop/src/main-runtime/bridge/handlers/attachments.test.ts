@@ -74,3 +74,24 @@ test("each upload hears of its own progress, until it ends", async () => {
   page.destroy();
   expect(() => uploads[1]!.onProgress({ totalBytes: 10, uploadedBytes: 10 })).not.toThrow();
 });
+
+test("after a reload, the first upload hears nothing of the one before", async () => {
+  const progress: ((progress: object) => void)[] = [];
+  const uploadPickedFileToObjectTransfer = ({ onProgress }: { onProgress(progress: object): void }) => {
+    progress.push(onProgress);
+    return new Promise<never>(() => {});
+  };
+  const { load, page } = openBridge({ components: { attachments: { uploadPickedFileToObjectTransfer } } });
+  const upload = (onProgress?: () => void) =>
+    load().desktopAttachments.uploadPickedFileToObjectTransfer({ onProgress, pickedHandleId: "h", uploadSession: {} });
+  const onProgress = vi.fn();
+  void upload();
+  await vi.waitFor(() => expect(progress).toHaveLength(1));
+  page.emit("did-navigate");
+  void upload(onProgress);
+  await vi.waitFor(() => expect(progress).toHaveLength(2));
+
+  progress[0]!({ totalBytes: 10, uploadedBytes: 9 });
+  progress[1]!({ totalBytes: 20, uploadedBytes: 1 });
+  expect(onProgress.mock.calls).toEqual([[{ totalBytes: 20, uploadedBytes: 1 }]]);
+});

@@ -1,4 +1,5 @@
 import type { IpcInvokeEvent } from "../../../platform/ipc.ts";
+import type { PlatformWebContents } from "../../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { attachmentChannels, attachmentImportChannels, objectTransferChannels } from "../contract/attachments.ts";
 import {
@@ -12,6 +13,7 @@ export function serveAttachments({ components, platform, sendEvent, serve, testi
   const { attachments } = components;
   const windowOf = ({ sender }: IpcInvokeEvent) => platform.BrowserWindow.fromWebContents(sender);
   const handleId = normalizePickedAttachmentHandleId;
+  const documentOf = createDocumentCount();
 
   serve(attachmentChannels, {
     pickFiles: (event) => {
@@ -38,13 +40,28 @@ export function serveAttachments({ components, platform, sendEvent, serve, testi
   serve(objectTransferChannels, {
     uploadPickedFile: (request, { sender }) => {
       const { pickedHandleId, uploadRequestId, uploadSession } = normalizeDesktopObjectTransferUploadRequest(request);
+      const askedBy = documentOf(sender);
       return attachments.uploadPickedFileToObjectTransfer({
         pickedHandleId,
         uploadSession,
         onProgress: ({ totalBytes, uploadedBytes }) => {
+          // The next document numbers its uploads from 1 again, and would take this one for its own.
+          if (documentOf(sender) !== askedBy) return;
           sendEvent(sender, objectTransferChannels.uploadProgress, { totalBytes, uploadedBytes, uploadRequestId });
         },
       });
     },
   });
+}
+
+/** Tells a page's documents apart, by a number that changes with each load. */
+function createDocumentCount(): (page: PlatformWebContents) => number {
+  const counts = new WeakMap<PlatformWebContents, number>();
+  return (page) => {
+    const count = counts.get(page);
+    if (count !== undefined) return count;
+    counts.set(page, 0);
+    page.on("did-navigate", () => counts.set(page, counts.get(page)! + 1));
+    return 0;
+  };
 }
