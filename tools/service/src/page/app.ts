@@ -24,6 +24,7 @@ import { createSession, type Peers } from "./session.ts";
 import { sideBar } from "./side-bar.ts";
 import { signInView } from "./sign-in-view.ts";
 import { type Actions, type PageState, selectedMachine } from "./state.ts";
+import { switchPanes } from "./switch-panes.ts";
 import { openTerminal } from "./terminal.ts";
 import { createTheme } from "./theme.ts";
 import { createThreadNotifications } from "./thread-notifications.ts";
@@ -101,6 +102,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   addEventListener("popstate", () => follow(new URL(location.href)));
   addEventListener("pagehide", flushDrafts);
   document.addEventListener("click", followClick);
+  document.addEventListener("keydown", switchPanes);
   render();
   void attempt(connect);
 

@@ -5,6 +5,9 @@ const HANDLERS = [
   ...(["ondragover", "ondrop", "onpaste"] as const),
 ];
 
+/** Had the keyboard when it was disabled, which takes it away. */
+let resting: HTMLElement | null = null;
+
 /** An element with its attributes, handlers and children. */
 export function el(tag: string, props: Record<string, unknown> = {}, ...children: Child[]): HTMLElement {
   const node = document.createElement(tag);
@@ -59,11 +62,17 @@ function morph(old: Node, next: Node): boolean {
     return old instanceof Text || old.isEqualNode(next);
   }
   if (old.dataset.key !== next.dataset.key) return false;
+  const hadFocus = old === document.activeElement;
   for (const { name, value } of next.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value);
   for (const { name } of [...old.attributes]) {
     // People open and close these themselves.
     const isTheirs = name === "open" && (old.nodeName === "DETAILS" || old.nodeName === "DIALOG");
     if (!next.hasAttribute(name) && !isTheirs) old.removeAttribute(name);
+  }
+  if (hadFocus && old.matches(":disabled")) resting = old;
+  else if (old === resting && !old.matches(":disabled")) {
+    resting = null;
+    if (document.activeElement === document.body) old.focus();
   }
   // A click has changed it ahead of the state that it stands for.
   if (old instanceof HTMLInputElement) old.checked = (next as HTMLInputElement).checked;

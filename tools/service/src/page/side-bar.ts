@@ -10,7 +10,7 @@ export function sideBar(state: PageState, actions: Actions): Child {
   const selected = selectedMachine(state);
   return el(
     "nav",
-    { class: "side-bar", "aria-label": "Machines and threads", onkeydown: moveFocus },
+    { class: "side-bar", "aria-label": "Machines and threads", "aria-keyshortcuts": "F6", onkeydown: moveFocus },
     el(
       "header",
       {},

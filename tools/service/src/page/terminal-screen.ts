@@ -28,12 +28,9 @@ export async function createTerminalScreen(
   place.append(host);
   terminal.loadAddon(addon);
   terminal.open(frame);
-  // It takes all keys, Tab among them.
+  // It takes all keys, Tab among them. This one leads out.
   terminal.attachCustomKeyEventHandler(({ key }) => key !== "F6");
   if (terminal.textarea) terminal.textarea.ariaLabel = "Terminal, F6 leaves it";
-  host.addEventListener("keydown", ({ key }) => {
-    if (key === "F6") document.querySelector<HTMLElement>(".title-bar [aria-expanded]")?.focus();
-  });
   // Out of the page it has no size to fit.
   const fit = () => host.isConnected && addon.fit();
   new ResizeObserver(fit).observe(host);

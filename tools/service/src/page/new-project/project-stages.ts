@@ -34,6 +34,7 @@ export function projectStages(repo: RepoIdentity, { ask, go }: Pick<Actions, "as
 function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void {
   let snapshot: SetupSnapshot | null = null;
   let failure: string | null = null;
+  let lastPlace: Place | null = null;
   const project = { repo, readSnapshot: () => snapshot!, ask: askClient };
   const choices = createReviewChoices(repo.projectId, draw);
   const bundle = createBundleActions({ ...project, choices, onChange: draw });
@@ -90,6 +91,10 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
       ),
       (problem || footer) && el("footer", { class: "preview-end" }, problem && problemPanel(problem, { go }), footer),
     );
+    // The button that led here is gone, and with it the keyboard's place.
+    const isLost = lastPlace !== null && place !== lastPlace && document.activeElement === document.body;
+    if (isLost) document.querySelector<HTMLElement>(".new-project h1")?.focus();
+    lastPlace = place;
   }
 
   function findPlace(snapshot: SetupSnapshot): Place {
