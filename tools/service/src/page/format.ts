@@ -22,7 +22,10 @@ export const AGENT_NAMES = { codex: "Codex", claude: "Claude" };
 export const STATUS_TEXTS = { working: "Working", waiting: "Needs you", ready: "Done" };
 
 const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
-  [/^Convex request timed out/, "Orvane can’t be reached. Check your connection, then try again."],
+  [
+    /^Convex request timed out|^fetch failed|^Failed to fetch/,
+    "Orvane can’t be reached. Check your connection, then try again.",
+  ],
   [/no space left on device/, "This computer’s disk is full. Free some space, then try again."],
 ];
 
