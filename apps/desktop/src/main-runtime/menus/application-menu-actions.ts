@@ -20,7 +20,12 @@ export interface ApplicationMenuActionDeps {
   } | null;
   getWindowRuntime(): Pick<
     WindowRuntime,
-    "getMainWindow" | "reloadWindow" | "requestMainWindowEvent" | "showMainWindow" | "syncMainWindowZoom"
+    | "getMainWindow"
+    | "isFindBarPage"
+    | "reloadWindow"
+    | "requestMainWindowEvent"
+    | "showMainWindow"
+    | "syncMainWindowZoom"
   >;
   mainWindowServices: Pick<
     MainWindowServices,
@@ -91,11 +96,14 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
   }
 
   function zoomFocusedPage(direction: ZoomDirection): void {
-    const page = webContents.getFocusedWebContents();
+    const windows = getWindowRuntime();
+    const focused = webContents.getFocusedWebContents();
+    // The find bar takes its size from the page that it searches.
+    const page = focused && windows.isFindBarPage(focused) ? windows.getMainWindow()?.webContents : focused;
     if (!page) return;
     if (direction === "reset") page.zoomFactor = 1;
     else page.zoomFactor *= direction === "in" ? ZOOM_STEP : 1 / ZOOM_STEP;
     // Pages of one origin share their zoom, so the main window's may have changed with it.
-    getWindowRuntime().syncMainWindowZoom();
+    windows.syncMainWindowZoom();
   }
 }

@@ -4,9 +4,10 @@ import { createUnavailableDesktopUpdater } from "../../updates/desktop-updater.t
 import { createDebugOptions } from "../debug-options.ts";
 import { type ApplicationMenu, createApplicationMenu } from "./application-menu.ts";
 
-const workbench = { webContents: { focus: vi.fn() } };
+const workbench = { webContents: { focus: vi.fn(), zoomFactor: 1 } };
 const windows = {
   getMainWindow: () => workbench as never,
+  isFindBarPage: vi.fn(() => false),
   reloadWindow: vi.fn(),
   requestMainWindowEvent: vi.fn(),
   showMainWindow: vi.fn(),
@@ -122,6 +123,9 @@ test("two zoom steps make one level of the platform, and the main window hears o
   choose(["View", "Actual Size"]);
   expect(page.zoomFactor).toBe(1);
   expect(windows.syncMainWindowZoom).toHaveBeenCalledTimes(4);
+  windows.isFindBarPage.mockReturnValueOnce(true);
+  choose(["View", "Zoom In"]);
+  expect([page.zoomFactor, workbench.webContents.zoomFactor]).toEqual([1, 1.2 ** 0.5]);
 });
 
 test("sign-out waits for the terminals, but not for their success", async () => {

@@ -1,5 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { PlatformView, PlatformViewClass, PlatformWindow } from "../../platform/windows.ts";
 import { guardLocalPage } from "../../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../../security/sandboxed-page.ts";
@@ -14,6 +15,7 @@ const VIEW_TOP = 48;
 export interface FindBar {
   open(): void;
   close(): void;
+  isPage(contents: PlatformWebContents): boolean;
   syncBounds(): void;
 }
 
@@ -49,7 +51,7 @@ export function createFindBar({
     isOpen = false;
   });
 
-  return { open, close, syncBounds };
+  return { open, close, isPage: (contents) => contents === view?.webContents, syncBounds };
 
   function open(): void {
     if (mainWindow.isDestroyed()) return;

@@ -109,6 +109,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     ensureSettingsWindow: settingsWindow.ensure,
     getMainWindow: () => state.window,
     hideDesktopWindow,
+    isFindBarPage: (page: PlatformWebContents) => state.findBar?.isPage(page) === true,
     loadMainWindowStartUrl: load.loadStartUrl,
     openBillingCheckoutWindow: checkoutWindow.open,
     reloadWindow,
