@@ -1,7 +1,7 @@
 import { escapeHtml } from "../foundation/escape-html.ts";
 import { ORVANE_LOGO_DARK_BG_SVG, ORVANE_LOGO_LIGHT_BG_SVG } from "./orvane-logo.ts";
 
-const STYLE = `
+export const CALLBACK_PAGE_STYLE = `
 :root { color-scheme: light dark; --background: #fafafa; --text: #171717; }
 body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--background); color: var(--text); font-family: -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif; }
 main { box-sizing: border-box; max-width: 28rem; padding: 1.5rem; text-align: center; }
@@ -26,7 +26,7 @@ export function renderOAuthCallbackPage(page: { heading: string; message: string
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <meta name="referrer" content="no-referrer">
 <title>${heading} · Orvane</title>
-<style>${STYLE}
+<style>${CALLBACK_PAGE_STYLE}
 </style>
 </head>
 <body>
