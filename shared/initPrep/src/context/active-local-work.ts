@@ -109,7 +109,7 @@ export function isGivenUpError(error: unknown): boolean {
   return isStoppedError(error) && errorMessage(error) === GIVEN_UP_MESSAGE;
 }
 
-function createGivenUpError(): Error {
+export function createGivenUpError(): Error {
   return createStoppedError(GIVEN_UP_MESSAGE);
 }
 

@@ -107,6 +107,13 @@ test("giving a project up stops work that can be stopped, and waits for its end"
   expect(steps).toEqual(["began", "ABORT_ERR", "ended", "taken over"]);
 });
 
+test("an operation that waited while the project was given up leaves nothing in its folder", async () => {
+  const { context, other, start } = await openTwice();
+  await start();
+  const [, claim] = await Promise.allSettled([context.removeState(), other.claimLayout()]);
+  expect(claim).toMatchObject({ reason: { message: "Desktop setup state was destroyed." } });
+});
+
 test("a failure becomes part of the state, without what it must not tell", async () => {
   const { context, start } = await openTwice();
   const fail = (error: unknown) =>

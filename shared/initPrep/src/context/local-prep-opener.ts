@@ -16,7 +16,7 @@ import type { PreparedBundleRecord } from "../state/prepared-bundle.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 import { removeLocalPrepState } from "../state/remove-local-prep-state.ts";
 import { isDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
-import { type createActiveLocalWork, isStoppedError } from "./active-local-work.ts";
+import { type createActiveLocalWork, createGivenUpError, isStoppedError } from "./active-local-work.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
 export interface LocalPrepOpenerDeps {
@@ -37,7 +37,7 @@ export function createLocalPrepOpener({
   onEvent,
 }: LocalPrepOpenerDeps) {
   /** The same for all operations on one account's project. */
-  const turnsByProject = new Map<string, { changes: Turns; claims: Turns }>();
+  const turnsByProject = new Map<string, { changes: Turns; claims: Turns; removalCount: number }>();
 
   return async function openLocalPrep(request: Readonly<JsonRecord>): Promise<LocalPrepContext> {
     const repo = normalizeRepo(request.repo);
@@ -48,8 +48,9 @@ export function createLocalPrepOpener({
     if (accountScope) await migrateLegacyForgebayLocalState({ accountScope, homeDir, projectIds: [projectId] });
 
     const key = resolveDesktopInitProjectStateDir(project);
-    const turns = turnsByProject.get(key) ?? { changes: createTurns(), claims: createTurns() };
+    const turns = turnsByProject.get(key) ?? { changes: createTurns(), claims: createTurns(), removalCount: 0 };
     turnsByProject.set(key, turns);
+    const { removalCount } = turns;
     const store = createLocalPrepStore({ project, repo, turns: turns.changes });
 
     return {
@@ -65,6 +66,8 @@ export function createLocalPrepOpener({
 
       claimLayout: (selection) =>
         turns.claims.take(async () => {
+          // It would leave its claims for good: a person gave the project up while this operation waited.
+          if (turns.removalCount !== removalCount) throw createGivenUpError();
           if (!(await exists(repoRoot))) {
             throw new Error(`The project's folder is gone: ${repoRoot}. Put it back, or give the project up.`);
           }
@@ -81,7 +84,11 @@ export function createLocalPrepOpener({
           return finishChange(before?.bundle ?? null, state);
         }),
 
-      removeState: () => turns.claims.take(() => removeLocalPrepState({ project, repo, store })),
+      removeState: () =>
+        turns.claims.take(async () => {
+          await removeLocalPrepState({ project, repo, store });
+          turns.removalCount++;
+        }),
 
       trackWork: ({ canBeStopped, operation, selectedAgents }, step) => {
         const { execPath: processIdentity, pid } = process;
