@@ -62,6 +62,21 @@ test("turned off is off at once, and stays on when it is turned on again while t
   expect(computer.subscriptions.map(({ isOpen }) => isOpen)).toEqual([false, true]);
 });
 
+test.each([
+  ["pause", { paused: true }],
+  ["turn-off", { enabledUserId: null }],
+])("a %s waits for nothing that was asked for before it", async (how, saved) => {
+  const computer = setUpService();
+  const { answers, service, state } = computer;
+  await computer.start();
+  answers.getViewer = () => new Promise(() => {});
+  // Two clicks, since the service is slow.
+  void service.setPaused(false);
+  void service.setPaused(false);
+  void (how === "pause" ? service.setPaused(true) : service.turnOff());
+  await vi.waitFor(async () => expect(await state.get()).toMatchObject(saved));
+});
+
 test("whatever is on its way when computer access ends has no effect any more", async () => {
   const computer = setUpService();
   const viewer = Promise.withResolvers<object>();

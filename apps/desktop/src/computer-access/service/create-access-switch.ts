@@ -49,13 +49,10 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
   }
 
   async function turnOff(): Promise<void> {
-    connection.disconnect();
     let requestIds: string[] = [];
     let userId: string | null = null;
     const failures: unknown[] = [];
-    await turns.take(async () => {
-      // Once more, for what was being turned on meanwhile.
-      connection.disconnect();
+    await connection.end(async () => {
       userId = (await state.get()).enabledUserId;
       // In this order, permissions never outlast the access that they are for.
       for (const forget of [allowlist.clear, state.disable]) {
@@ -78,11 +75,10 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
   }
 
   async function setPaused(paused: boolean): Promise<void> {
-    if (paused) connection.disconnect();
-    await turns.take(async () => {
+    const take = paused ? connection.end : turns.take;
+    await take(async () => {
       if (!(await state.get()).enabledUserId) return;
       if (paused) {
-        connection.disconnect();
         session.status = "paused";
         onChange();
       }

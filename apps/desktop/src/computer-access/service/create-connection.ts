@@ -44,11 +44,22 @@ export function createConnection(deps: ConnectionDeps) {
   let failedAttempts = 0;
   let retryTimer: NodeJS.Timeout | undefined;
   const checkedForInterrupted = new Set<string>();
+  /** Ends that wait for their turn. Whatever was asked for before them has no say any more. */
+  let pendingEnds = 0;
   let isClosed = false;
   return {
     /** In a turn. */
     connect,
     disconnect,
+    /** Disconnects at once, and runs the step in its turn. */
+    end<Result>(step: () => Promise<Result>): Promise<Result> {
+      disconnect();
+      pendingEnds++;
+      return turns.take(() => {
+        pendingEnds--;
+        return step();
+      });
+    },
     /** For good. */
     close(): void {
       isClosed = true;
@@ -72,7 +83,7 @@ export function createConnection(deps: ConnectionDeps) {
   }
 
   async function connect(): Promise<void> {
-    if (isClosed) return;
+    if (isClosed || pendingEnds > 0) return;
     disconnect();
     const { signal } = attempt;
     const { computerId, enabledUserId, paused } = await state.get();
