@@ -24,7 +24,7 @@ export function attachmentList(attachments: Attachment[], actions: Attachments):
           {
             type: "button",
             class: "plain",
-            "aria-label": `Take ${name} back`,
+            "aria-label": `Take back ${name}`,
             onclick: () => actions.takeBack(attachment),
           },
           "Take back",

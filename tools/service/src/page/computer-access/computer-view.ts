@@ -67,7 +67,7 @@ function clientSection(
     alwaysAllow.map((source) =>
       el(
         "p",
-        { class: "allowed", "data-key": `${source.scope}:${source.id}` },
+        { class: "allowed", role: "group", "aria-label": source.name, "data-key": `${source.scope}:${source.id}` },
         el("span", {}, describeSource(source)),
         el("button", { onclick: () => actions.client("removeAlwaysAllow", source) }, "Take back"),
       ),

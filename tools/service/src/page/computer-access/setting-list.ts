@@ -10,11 +10,12 @@ export function settingList({ settings }: ComputerAccessOverview, actions: Compu
     "section",
     { "aria-label": "Settings" },
     el("h2", {}, "Settings for your agents"),
-    settings.map(({ choice, id, name, scope }) =>
-      el(
+    settings.map(({ choice, id, name, scope }) => {
+      const place = scope === "project" ? `${name} (project)` : name;
+      return el(
         "p",
-        { class: "allowed", "data-key": `${scope}:${id}` },
-        el("span", {}, scope === "project" ? `${name} (project)` : name),
+        { class: "allowed", role: "group", "aria-label": place, "data-key": `${scope}:${id}` },
+        el("span", {}, place),
         (Object.keys(CHOICES) as (keyof typeof CHOICES)[]).map((each) =>
           el(
             "button",
@@ -22,7 +23,7 @@ export function settingList({ settings }: ComputerAccessOverview, actions: Compu
             CHOICES[each],
           ),
         ),
-      ),
-    ),
+      );
+    }),
   );
 }
