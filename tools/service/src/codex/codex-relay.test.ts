@@ -92,7 +92,7 @@ test("the practice model finds what a project needs, and prints no secrets", asy
     ".gitignore": ".env\n*.pem\n*.sqlite3\n",
     ".nvmrc": "22.11\n",
     "compose.yaml": COMPOSE,
-    "package.json": JSON.stringify({ scripts: { dev: "vite" } }),
+    "package.json": JSON.stringify({ scripts: { dev: "vite" }, devDependencies: { vite: "7" } }, null, 2),
     "web/package.json": JSON.stringify({ scripts: { dev: "vite" } }),
   });
   project.write({
@@ -132,7 +132,7 @@ test("the practice model finds what a project needs, and prints no secrets", asy
     },
   ]);
   expect(await scan("appEntrypoints", "backgroundServices")).toMatchObject({
-    appEntrypoints: [{ command: "cd 'the shop' && npm run dev", description: "Runs vite" }],
+    appEntrypoints: [{ command: "cd 'the shop' && npm install && npm run dev", description: "Runs vite" }],
     backgroundServices: [
       { name: "db", command: "docker compose -f 'the shop/compose.yaml' up db", httpPort: null },
       { name: "mail", httpPort: 8025 },

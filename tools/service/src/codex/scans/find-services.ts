@@ -9,7 +9,7 @@ const STORES = /postgres|mysql|mariadb|mongo|redis|valkey|memcached|kafka/;
 export function* findServices({ places }: Assignment): Generator<ScanStep, ScanOutputs["services"], string> {
   const scripts = yield {
     say: "Reading the scripts in package.json to see how the project starts.",
-    run: forEachFile(findFiles(places, ["package.json"]), `sed -n '/"scripts"/,/}/p' "$file"`),
+    run: forEachFile(findFiles(places, ["package.json"]), `sed -n -e '/"scripts"/,/}/p' -e '/ependencies"/p' "$file"`),
   };
   const appEntrypoints = keepOutermost(readSections(scripts)).flatMap(([path, lines]) => findEntrypoint(path, lines));
   const composeFiles = yield {
@@ -24,6 +24,9 @@ export function* findServices({ places }: Assignment): Generator<ScanStep, ScanO
   }));
   return { schemaVersion: 2, appEntrypoints, backgroundServices, scanFullyCompleted: true };
 }
+
+/** What a machine has to install first: no dependencies travel. */
+const DEPENDENCIES = /"(?:dependencies|devDependencies)": *{ *(?:"|$)/m;
 
 /** A package starts those inside its folder as well. */
 function keepOutermost(packages: [path: string, lines: string[]][]): [path: string, lines: string[]][] {
@@ -40,7 +43,8 @@ function findEntrypoint(path: string, lines: string[]): AppEntrypoint[] {
     const script = new RegExp(`"${name}": *("(?:[^"\\\\]|\\\\.)+")`).exec(scripts)?.[1];
     if (!script) continue;
     const folder = path.slice(0, -"/package.json".length);
-    const command = `${folder ? `cd ${quote(folder)} && ` : ""}npm run ${name}`;
+    const install = DEPENDENCIES.test(scripts) ? "npm install && " : "";
+    const command = `${folder ? `cd ${quote(folder)} && ` : ""}${install}npm run ${name}`;
     return [{ command, description: `Runs ${JSON.parse(script)}` }];
   }
   return [];
