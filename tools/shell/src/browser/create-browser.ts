@@ -47,7 +47,7 @@ export function createBrowser(host: BrowserHost): Browser {
       const focused = desk.focused();
       if (focused) desk.blur(focused);
     },
-    onLastClosed: () =>
+    onFocusLost: () =>
       desk
         .windows()
         .findLast((window) => window.isVisible() && !window.isMinimized())

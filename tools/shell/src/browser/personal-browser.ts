@@ -9,7 +9,8 @@ interface PersonalBrowserDeps extends Pick<BrowserHost, "displayAt" | "onForeign
   createPage(desk: Desk, session: Session, size: { width: number; height: number }): WebContents;
   /** One of its windows takes the focus from the client's. */
   onFocus(): void;
-  onLastClosed(): void;
+  /** The person has closed the one in front: the client's were below it. */
+  onFocusLost(): void;
 }
 
 const SIZE = { width: 900, height: 680 };
@@ -18,13 +19,18 @@ const WEB_ADDRESS = /^(https?|about|blob|data):/;
 /** Windows with a page each that share nothing with the client's but the clipboard. */
 export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowser & { blur(): void } {
   let session: Session | null = null;
+  /** Those that the person has left for the client. */
+  const aside = new WeakSet<Window>();
   const desk = createDesk(
     {
       displayAt: deps.displayAt,
       emitApp: (event) => {
-        if (event === "browser-window-focus") deps.onFocus();
-        if (event === "window-all-closed") deps.onLastClosed();
+        if (event !== "browser-window-focus") return;
+        aside.delete(desk.focused()!);
+        deps.onFocus();
       },
+      isAside: (window) => aside.has(window),
+      onFocusLost: deps.onFocusLost,
     },
     (_preferences, size) => {
       session ??= deps.createSession();
@@ -36,6 +42,7 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
     windows: desk.windows,
     focusedPage: desk.focusedContents,
     blur: () => {
+      for (const window of desk.windows()) aside.add(window);
       const focused = desk.focused();
       if (focused) desk.blur(focused);
     },

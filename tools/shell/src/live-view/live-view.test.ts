@@ -44,6 +44,11 @@ test("a person uses the client on one page, through its restart and to its end",
   await desktop.waitForPage(id, `document.title === "notes.txt"`);
 
   for (const _time of ["once", "again"]) await visit.chooseMenuItem("Try", "Browse");
+  // Left for the client, whose window it covers, it stays aside when another one closes.
+  await page.getByRole("region", { name: "Fixture" }).locator(".title").dispatchEvent("mousedown");
+  await visit.chooseMenuItem("Try", "Look up");
+  await page.getByRole("region", { name: "Lexicon" }).getByRole("button", { name: "Close" }).click();
+  await page.getByRole("button", { name: "Elsewhere" }).click();
   await page.getByRole("region", { name: "Elsewhere" }).getByRole("button", { name: "Close" }).click();
 
   await page.getByRole("button", { name: "This computer" }).click();

@@ -24,7 +24,14 @@ export interface Desk {
 
 export type MakeContents = (preferences: object | undefined, size: { width: number; height: number }) => WebContents;
 
-export function createDesk(host: Pick<BrowserHost, "displayAt" | "emitApp">, makeContents: MakeContents): Desk {
+interface DeskHost extends Pick<BrowserHost, "displayAt" | "emitApp"> {
+  /** Whether it stays where it is when the focused window closes. */
+  isAside?(window: Window): boolean;
+  /** The focused window has closed, and no other follows. */
+  onFocusLost?(): void;
+}
+
+export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
   const windows = new Set<Window>();
   let focused: Window | null = null;
   let keyboard: WebContents | null = null;
@@ -40,9 +47,11 @@ export function createDesk(host: Pick<BrowserHost, "displayAt" | "emitApp">, mak
       windows.delete(window);
       if (focused === window) {
         focused = null;
-        listWindows()
-          .findLast((other) => other.isVisible() && !other.isMinimized())
-          ?.focus();
+        const next = listWindows().findLast(
+          (other) => other.isVisible() && !other.isMinimized() && !host.isAside?.(other),
+        );
+        if (next) next.focus();
+        else host.onFocusLost?.();
       }
       refreshFocus();
       if (windows.size === 0) host.emitApp("window-all-closed");
