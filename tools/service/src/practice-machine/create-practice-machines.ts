@@ -9,6 +9,7 @@ import { enterInitPhase } from "../backend/enter-init-phase.ts";
 import type { InitJob, Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
+import type { MachineThread } from "./describe-threads.ts";
 import {
   type MachineReport,
   PROJECT_FILE,
@@ -112,7 +113,9 @@ export function createPracticeMachines({
 
   function hear(job: InitJob, takeover: Takeover, report: MachineReport): void {
     if (report.kind === "ports" || (report.kind === "ready" && job.phase === "complete")) {
-      findMachine(job)!.ports = report.ports;
+      const machine = findMachine(job)!;
+      machine.ports = report.ports;
+      if (report.kind === "ready") renewSetup(machine, report.threads);
     } else if (report.kind === "phase") {
       // One that rested has been through them.
       if (job.phase !== "complete") enterInitPhase(job, report.phase, { storage, store });
@@ -138,6 +141,14 @@ export function createPracticeMachines({
       Object.assign(job, { phase: "failed_recoverable", status: "paused_recoverable" });
       job.lastError = { message: report.message };
     }
+  }
+
+  /** Commands that had ended may run now that the machine has started again. */
+  function renewSetup({ instanceId }: Machine, [setup]: MachineThread[]): void {
+    const known = model.threads.find((thread) => thread.instanceId === instanceId && thread.title === setup?.title);
+    // Whoever has answered keeps the conversation.
+    const isAnswered = known?.entries.some(({ kind }) => kind === "request");
+    if (known?.status === "waiting" && !isAnswered) Object.assign(known, setup);
   }
 
   async function destroy(job: InitJob): Promise<void> {
