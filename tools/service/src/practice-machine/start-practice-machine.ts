@@ -57,7 +57,15 @@ export function startPracticeMachine({
     cwd: folder,
     // A terminal's Ctrl+C is for the service, which ends it in its order.
     detached: true,
-    env: { HOME: homeDir, LANG, ORVANE_TEST_FILE, PATH, TMPDIR: join(folder, "tmp") },
+    env: {
+      HOME: homeDir,
+      LANG,
+      // npm installs through a company's proxy, too.
+      NODE_USE_SYSTEM_CA: "1",
+      ORVANE_TEST_FILE,
+      PATH,
+      TMPDIR: join(folder, "tmp"),
+    },
     execArgv: [],
     stdio: ["pipe", "ignore", "pipe", "ipc"],
   });
