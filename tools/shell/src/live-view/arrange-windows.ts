@@ -25,6 +25,18 @@ export function createWindowArranger() {
   };
 }
 
+/** For a window that no longer fills the screen: one that is too large for it gets most of it. */
+export function bringIntoReach(window: Window, area: Rectangle): void {
+  const bounds = window.getBounds();
+  if (bounds.width > area.width || bounds.height > area.height) {
+    const width = Math.min(bounds.width, area.width * 0.9);
+    const height = Math.min(bounds.height, area.height * 0.9);
+    window.setBounds({ x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2, width, height });
+  }
+  // It may have a least size.
+  window.setBounds(fitInto(window.getBounds(), area, area));
+}
+
 function fitInto(bounds: Rectangle, before: Rectangle, now: Rectangle): Rectangle {
   const width = Math.min(bounds.width, now.width);
   const height = Math.min(bounds.height, now.height);

@@ -7,6 +7,7 @@ import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
 import type { DialogAnswer } from "../system/dialogs.ts";
 import type { MenuPath } from "../system/menu.ts";
+import { bringIntoReach } from "./arrange-windows.ts";
 import { createFolder, listFolder } from "./folders.ts";
 import { pagesOf } from "./scene.ts";
 import type { MouseStep, WatchedPage } from "./watched-page.ts";
@@ -35,7 +36,7 @@ const MODIFIER_KEYS = ["Alt", "AltGraph", "Control", "Meta", "Shift"];
 
 /** What a person at the live page can do. */
 export function createLiveCalls({ outside, controls, windows, watched, onViewport, onClipboard }: LiveCallsDeps) {
-  const { browser, dialogs, menus, trays } = outside;
+  const { browser, dialogs, menus, screens, trays } = outside;
   const { activate, changePower, clickNotification, closeNotification, dismissMenu, setSurroundings } = controls;
 
   return {
@@ -95,8 +96,9 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
     /** Makes it fill the screen, or gives it back its place. */
     zoomWindow(id: number) {
       const window = windowOf(id);
-      if (window.isMaximized()) window.restore();
-      else window.maximize();
+      if (!window.isMaximized()) return window.maximize();
+      window.restore();
+      bringIntoReach(window, screens.screen.getPrimaryDisplay().workArea);
     },
     showWindow: (id: number) => windowOf(id).show(),
     goBack: (id: number) => windowOf(id).webContents.channel.post("Runtime.evaluate", { expression: "history.back()" }),

@@ -55,6 +55,13 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.getByRole("menuitem", { name: "Dark theme" }).click();
   await desktop.waitForLog("dark true");
 
+  // Larger than the screen, it fills it, and can be made smaller.
+  await page.setViewportSize({ width: 600, height: 400 });
+  const window = page.getByRole("region", { name: "Fixture" });
+  await window.getByRole("button", { name: "Restore" }).click();
+  await window.getByRole("button", { name: "Maximize" }).waitFor();
+  expect((await window.boundingBox())!.width).toBeLessThan(600);
+
   const comesBack = page.waitForEvent("load");
   await visit.chooseMenuItem("Try", "Restart");
   await desktop.relaunched();
