@@ -64,7 +64,7 @@ test("a sign-in that is refused or cancelled leaves the user where they were", a
     await page.getByText("Cancel").click();
     await page.getByRole("heading", { name: "Orvane sign-in didn’t finish" }).waitFor();
   });
-  await see("The sign-in did not finish. OAuth failed.");
+  await see("The sign-in did not finish. Try again.");
 
   await press("Continue");
   await inSystemBrowser(client, (page) => page.getByText("Mira Okafor").waitFor());

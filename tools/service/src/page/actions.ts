@@ -107,7 +107,10 @@ export function createActions(deps: ActionDeps): Actions {
         await session.signIn();
         if (client.isThere) startOver();
       } catch (error) {
-        if (state.signIn.running) change({ notice: `The sign-in did not finish. ${describeFailure(error)}` });
+        const reason = describeFailure(error);
+        // The person has cancelled it in the browser, as a rule.
+        const advice = reason === "OAuth failed." ? "Try again." : reason;
+        if (state.signIn.running) change({ notice: `The sign-in did not finish. ${advice}` });
       }
       stopLooking();
       change({ signIn: { running: false, browserUrl: null } });
