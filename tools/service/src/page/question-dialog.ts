@@ -8,7 +8,7 @@ import type { Actions, Question } from "./state.ts";
 export function questionDialog({ title, text, verb, act }: Question, { ask }: Actions): Child {
   return el(
     "dialog",
-    { class: "question", "aria-label": title, "data-key": title, onclose: () => ask(null) },
+    { class: "question", "aria-label": title, "data-key": title, onclose },
     el("h2", {}, title),
     el("p", { class: "question-text" }, text),
     el(
@@ -28,6 +28,12 @@ export function questionDialog({ title, text, verb, act }: Question, { ask }: Ac
       ),
     ),
   );
+
+  function onclose({ target }: Event): void {
+    const dialog = target as HTMLDialogElement;
+    // The page hears of it later, and may have the next question by then.
+    if (dialog.isConnected && !dialog.open) ask(null);
+  }
 }
 
 function close({ target }: MouseEvent): void {
