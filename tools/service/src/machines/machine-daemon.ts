@@ -119,7 +119,8 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
 
   function addressOf({ instanceId }: Pick<Machine, "instanceId">): string {
     if (!knownMachines.includes(instanceId)) knownMachines.push(instanceId);
-    return `127.0.0.${2 + knownMachines.indexOf(instanceId)}`;
+    // The service's own port tells its machines from those of other services on this computer.
+    return [127, server.port >> 8, server.port & 255, 2 + knownMachines.indexOf(instanceId)].join(".");
   }
 
   /** Hosts have the form port, hyphen, the provider's machine id, dot, domain. */

@@ -1,7 +1,7 @@
 export type Child = Node | string | false | null | undefined | Child[];
 
 const HANDLERS = [
-  ...(["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "onclose"] as const),
+  ...(["onclick", "onkeydown", "oninput", "onchange", "onsubmit", "oncancel"] as const),
   ...(["ondragover", "ondrop", "onpaste"] as const),
 ];
 

@@ -8,19 +8,19 @@ import type { Actions, Question } from "./state.ts";
 export function questionDialog({ title, text, verb, act }: Question, { ask }: Actions): Child {
   return el(
     "dialog",
-    { class: "question", "aria-label": title, "data-key": title, onclose },
+    { class: "question", "aria-label": title, "data-key": title, oncancel: end },
     el("h2", {}, title),
     el("p", { class: "question-text" }, text),
     el(
       "footer",
       { class: "question-answers" },
-      el("button", { onclick: close }, "Cancel"),
+      el("button", { onclick: end }, "Cancel"),
       el(
         "button",
         {
           class: "primary",
           onclick: (event: MouseEvent) => {
-            close(event);
+            end(event);
             act();
           },
         },
@@ -29,13 +29,9 @@ export function questionDialog({ title, text, verb, act }: Question, { ask }: Ac
     ),
   );
 
-  function onclose({ target }: Event): void {
-    const dialog = target as HTMLDialogElement;
-    // The page hears of it later, and may have the next question by then.
-    if (dialog.isConnected && !dialog.open) ask(null);
+  /** At once: when the dialog itself tells of its end, the next question may stand there. */
+  function end({ target }: Event): void {
+    (target as Element).closest("dialog")!.close();
+    ask(null);
   }
-}
-
-function close({ target }: MouseEvent): void {
-  (target as Element).closest("dialog")!.close();
 }

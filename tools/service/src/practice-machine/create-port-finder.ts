@@ -9,8 +9,8 @@ const LISTENING = "0A";
 const HTTP_TIMEOUT_MS = 2_000;
 
 /**
- * Finds what answers at a loopback address, as far as its program has `mark` in its environment: other services on this
- * computer give their machines the same addresses.
+ * Finds what answers at a loopback address, as far as its program has `mark` in its environment: those that listen
+ * everywhere can be anybody's.
  */
 export function createPortFinder({ address, mark }: { address: string; mark: string }): () => Promise<MachinePort[]> {
   const host = Buffer.from(address.split(".").map(Number)).reverse().toString("hex").toUpperCase();
