@@ -31,6 +31,8 @@ function findAllowance(name: string, first: number): number {
   if (/memory|resident/.test(name)) return first * 0.2;
   // The workbench doesn't always show quite the same.
   if (name.startsWith("workbench")) return first * 0.05;
+  // Chromium's databases have a few more until it tidies them.
+  if (name === "others: open files") return first * 0.02;
   return 0;
 }
 

@@ -49,12 +49,16 @@ export async function takeStock(client: Client): Promise<Stock> {
   return stock;
 }
 
-/** All but what Chromium keeps for itself, and the Codex CLI of each thread. */
+/** What Chromium keeps for itself, and the Codex CLI while it runs or of each thread. */
+const FOREIGN_FILES =
+  /\/(Chromium|tui-thread-reference-capabilities|codex\/(auth|proxy)\/\.?tmp)\/|\.sqlite-(shm|wal)$/;
+
+/** All that the client itself has in the home folder. */
 export function listFiles(home: string): string[] {
   const entries = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
   return entries
     .map(({ name, parentPath }) => join(parentPath, name).slice(home.length + 1))
-    .filter((path) => !/\/(Chromium|tui-thread-reference-capabilities)\//.test(path));
+    .filter((path) => !FOREIGN_FILES.test(path));
 }
 
 /** The client and everything that it has started, wherever their parents went. Chromium's pages hide their environment. */
