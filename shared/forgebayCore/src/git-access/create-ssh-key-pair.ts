@@ -1,6 +1,7 @@
 import { mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { flushFiles } from "../flush-files.ts";
+import { inFileTurn } from "../in-file-turn.ts";
 import { linkIfFree } from "../link-if-free.ts";
 import { type ProgramResult, runProgram } from "../run-program.ts";
 
@@ -24,9 +25,16 @@ export async function createSshKeyPair({
     const result = await runProgram("ssh-keygen", args, { timeoutMs: TIMEOUT_MS });
     if (result.exitCode !== 0) return result;
     await flushFiles(folder);
-    if (await linkIfFree(draft, privateKeyPath)) await rename(`${draft}.pub`, `${privateKeyPath}.pub`);
+    await whilePairRests(privateKeyPath, async () => {
+      if (await linkIfFree(draft, privateKeyPath)) await rename(`${draft}.pub`, `${privateKeyPath}.pub`);
+    });
     return result;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** Runs a short step while no program puts a pair in place there, one half after the other. */
+export function whilePairRests<Result>(privateKeyPath: string, step: () => Promise<Result>): Promise<Result> {
+  return inFileTurn(`${privateKeyPath}.turn`, step);
 }

@@ -5,7 +5,7 @@ import { type AccountPlace, resolveForgebayAccountSshDir } from "../account-path
 import { exists } from "../copy-if-missing.ts";
 import { ensurePrivateFolder } from "../private-file.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
-import { createSshKeyPair } from "./create-ssh-key-pair.ts";
+import { createSshKeyPair, whilePairRests } from "./create-ssh-key-pair.ts";
 import { parseSshPublicKey } from "./ssh-public-key.ts";
 import { takeTurnAt } from "./take-turn-at.ts";
 
@@ -28,14 +28,17 @@ export interface GitRemoteSshKeyPair {
 export async function ensureGitRemoteSshKey({ accountScope, homeDir }: GitKeyPlace = {}): Promise<GitRemoteSshKeyPair> {
   const privateKeyPath = join(await ensureForgebaySshDir(homeDir, accountScope), PRIVATE_KEY_NAME);
   const publicKeyPath = `${privateKeyPath}.pub`;
+  const countHalves = async () => Number(await exists(privateKeyPath)) + Number(await exists(publicKeyPath));
   await takeTurnAt(privateKeyPath, async () => {
-    const [hasPrivateKey, hasPublicKey] = await Promise.all([exists(privateKeyPath), exists(publicKeyPath)]);
-    if (hasPrivateKey !== hasPublicKey) {
+    let halfCount = await countHalves();
+    // Another program may just make them.
+    if (halfCount === 1) halfCount = await whilePairRests(privateKeyPath, countHalves);
+    if (halfCount === 1) {
       throw new Error(
         `Incomplete git remote SSH keypair at ${privateKeyPath}. Remove both key files to regenerate the Git-host key.`,
       );
     }
-    if (hasPrivateKey) return;
+    if (halfCount === 2) return;
     const { exitCode, stderr } = await createSshKeyPair({ comment: `forgebay-git@${hostname()}`, privateKeyPath });
     if (exitCode) throw new Error(`ssh-keygen failed while creating the Git-host SSH key. ${stderr.trim()}`.trim());
   });
