@@ -100,6 +100,7 @@ test("a person works a day with the client, and finds everything where it was th
     await client.controls.changePower("sleep");
     await client.controls.changePower("wake");
     await expect.poll(reads).toBe("Good evening");
+    await page.click("nav a", "Set up the project");
 
     await client.controls.chooseMenuItem("File", "Quit");
     expect(await client.exited).toMatchObject({ code: 0 });
@@ -108,11 +109,10 @@ test("a person works a day with the client, and finds everything where it was th
   await using day = await startDay(home);
   const { page, reads, shows } = day;
   await page.see(`document.documentElement.dataset.theme === "dark"`);
+  await page.see(`document.querySelector(".arrived-attachment")`);
   await page.click("button", "Browser");
   await shows("Signed in as Mira Okafor");
   await expect.poll(reads).toBe("Good evening");
-  await page.click("nav a", "Set up the project");
-  await page.see(`document.querySelector(".arrived-attachment")`);
   await page.click("button", "Terminal");
   await shows("Is anyone there?");
   await page.click("nav a", "This computer");

@@ -96,6 +96,13 @@ test("a project goes from its folder to a running machine, with all that belongs
   await press("Open app");
   const address = await page.see(`document.querySelector(".ports a")?.href`);
   expect(await (await fetch(String(address))).text()).toBe("anchor\n");
+
+  await client.controls.chooseMenuItem("Machine", "Reboot (restart machine)…");
+  await page.click("dialog button", "Restart");
+  const next = await page.see(
+    `[...document.querySelectorAll(".ports a")].find(({ href }) => href !== "${address}")?.href`,
+  );
+  expect(await (await fetch(String(next))).text()).toBe("anchor\n");
 });
 
 /** All files but those of git and the client. */

@@ -92,6 +92,8 @@ export interface Machine {
   };
   initStatus: "local_required" | "remote_ready" | "complete";
   ports: MachinePort[];
+  /** What listened when its programs were stopped, until it starts anew. */
+  stoppedPorts?: MachinePort[];
   /** The practice site in the machine's browser: who is signed in there, and what it says about the last attempt. */
   site?: { signedInAs: string | null; remark: string | null };
 }

@@ -85,8 +85,11 @@ export function createActions(deps: ActionDeps): Actions {
       }),
     setPower: ({ instanceId, power }) =>
       call("workbench:setPower", { instanceId, power: power === "running" ? "sleeping" : "running" }),
-    stopProcesses: ({ instanceId }, { restart } = { restart: false }) =>
-      call("workbench:stopProcesses", { instanceId, restart }),
+    stopProcesses: ({ instanceId }) => call("workbench:stopProcesses", { instanceId }),
+    async restart(machine) {
+      if (!(await actions.stopProcesses(machine))) return;
+      await call("workbench:setPower", { instanceId: machine.instanceId, power: "running" });
+    },
     async deleteMachine(machine) {
       if (!(await call("workbench:deleteMachine", { instanceId: machine.instanceId }))) return;
       client.forget(machine);

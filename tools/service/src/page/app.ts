@@ -40,6 +40,8 @@ const VIEWS = {
 export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
   let renderPending = false;
   let backend: BackendLink | null = null;
+  // Only the start leads back to it: later, an address without a thread means none.
+  let threadBefore = localStorage.getItem("thread");
   const clientEvents = followClientEvents(renderSoon);
   const log = createDebugLog(clientEvents.listener);
   const theme = createTheme((dark) => change({ dark }));
@@ -204,10 +206,14 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     const last = isOpen ? undefined : overview?.machines.find(({ alias }) => alias === localStorage.getItem("box"));
     const machine = last ?? selectedMachine(state);
     if (machine && !route.box && route.view === "thread") {
-      state.route = { ...route, box: machine.alias };
+      const thread = route.thread ?? last?.threads.find(({ id }) => id === threadBefore)?.id ?? null;
+      state.route = { ...route, box: machine.alias, thread };
       history.replaceState(null, "", buildPath(state.route));
+      if (thread !== route.thread) backend?.openThread(thread);
     }
+    threadBefore = null;
     if (machine) localStorage.setItem("box", machine.alias);
+    if (route.view === "thread") localStorage.setItem("thread", state.route.thread ?? "");
     client.select(machine);
   }
 

@@ -21,7 +21,7 @@ const QUESTIONS = {
     title: "Restart",
     text: "Its servers and agents end, and it starts anew. The files stay as they are.",
     verb: "Restart",
-    act: (actions: Actions, machine: MachineSummary) => actions.stopProcesses(machine, { restart: true }),
+    act: (actions: Actions, machine: MachineSummary) => actions.restart(machine),
   },
 };
 

@@ -145,8 +145,9 @@ export interface Actions {
   addressOf(storageId: string): string;
   download(file: { name: string; storageId: string }): Promise<unknown>;
   setPower(machine: MachineSummary): Promise<unknown>;
-  /** Ends what runs on the machine; a restart also wakes it. */
-  stopProcesses(machine: MachineSummary, options?: { restart: boolean }): Promise<unknown>;
+  /** Ends what runs on the machine. False when that failed. */
+  stopProcesses(machine: MachineSummary): Promise<boolean>;
+  restart(machine: MachineSummary): Promise<unknown>;
   deleteMachine(machine: MachineSummary): Promise<unknown>;
   useAgents(agents: Thread["agent"][]): Promise<unknown>;
   ask(question: Question | null): void;

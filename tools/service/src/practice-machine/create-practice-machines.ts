@@ -29,6 +29,7 @@ interface Takeover extends PracticeMachine {
   instanceId: string;
   /** Of the key that opens the bundle's; null once the bundle is on its way. */
   keyId: string | null;
+  isStopped: boolean;
 }
 
 /** Gives each init job whose bundle was committed a machine of its own, for as long as the project has one. */
@@ -83,13 +84,23 @@ export function createPracticeMachines({
       if (job.phase === "destroying" || isLost) void destroy(job);
       else if (needsMachine && !takeover) start(job);
       else if (takeover?.keyId && takeover.keyId === job.keyEnvelope?.remotePublicKeyId) deliver(job, takeover);
+      else if (takeover) stopOrStart(takeover, findMachine(job));
     }
+  }
+
+  function stopOrStart(takeover: Takeover, machine: Machine | undefined): void {
+    const isStopped = !!machine?.stoppedPorts;
+    if (isStopped === takeover.isStopped) return;
+    takeover.isStopped = isStopped;
+    takeover.tell(isStopped ? "stop" : "start");
+    // It says itself what listens then.
+    if (isStopped) machine.stoppedPorts = [];
   }
 
   function start(job: InitJob): void {
     // Its programs have to start first.
     const known = findMachine(job);
-    if (known) known.ports = [];
+    if (known) Object.assign(known, { ports: [], stoppedPorts: undefined });
     const instanceId = known?.instanceId ?? `inst-${randomUUID()}`;
     const onReport = (report: MachineReport) => {
       // Others have been given up.
@@ -101,7 +112,7 @@ export function createPracticeMachines({
       onReport,
       place: folder && join(folder, `orvane-${instanceId}`),
     });
-    const takeover: Takeover = { ...machine, instanceId, keyId: null };
+    const takeover: Takeover = { ...machine, instanceId, keyId: null, isStopped: false };
     takeovers.set(job.jobId, takeover);
   }
 

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { MachinePort } from "../model/model.ts";
 import { createPortFinder } from "./create-port-finder.ts";
 import { describeConnections } from "./describe-connections.ts";
 import { describeConversation, describeSetup } from "./describe-threads.ts";
@@ -13,7 +14,7 @@ import { killPrograms } from "./kill-programs.ts";
 import { openBundle } from "./open-bundle.ts";
 import { type RebuiltProject, rebuildProject } from "./rebuild-project.ts";
 import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts";
-import { type MachineReport, PROJECT_FILE } from "./start-practice-machine.ts";
+import { type MachineOrder, type MachineReport, PROJECT_FILE } from "./start-practice-machine.ts";
 import { startProject } from "./start-project.ts";
 
 const LOOK_MS = 500;
@@ -35,15 +36,9 @@ if (!process.connected) await end();
 if (process.getuid?.() === 0) dropRights();
 for (const path of [homeDir, process.env.TMPDIR!]) mkdirSync(path, { recursive: true });
 try {
-  await runProject(await (existsSync(projectFile) ? findProject() : receiveProject()));
+  await runProject(existsSync(projectFile) ? JSON.parse(readFileSync(projectFile, "utf8")) : await receiveProject());
 } catch (error) {
-  report({ kind: "failed", message: errorMessage(error) });
-}
-
-/** As an earlier process has left it here. */
-async function findProject(): Promise<RebuiltProject> {
-  if (existsSync(databaseDir)) server = await startPostgres({ host: address, place: databaseDir });
-  return JSON.parse(readFileSync(projectFile, "utf8"));
+  reportFailure(error);
 }
 
 async function receiveProject(): Promise<RebuiltProject> {
@@ -65,10 +60,26 @@ async function receiveProject(): Promise<RebuiltProject> {
 
 /** Runs for as long as the machine does. */
 async function runProject(project: RebuiltProject): Promise<never> {
+  const findPorts = createPortFinder({ address, mark: folder });
+  let lastOrder = startPrograms(project, findPorts);
+  process.on("message", (order: MachineOrder) => {
+    lastOrder = lastOrder.then(() => (order === "stop" ? stopPrograms() : startPrograms(project, findPorts)));
+    lastOrder.catch(reportFailure);
+  });
+  await lastOrder;
+  for (let ports = await findPorts(); ; ) {
+    await sleep(LOOK_MS);
+    const found = await findPorts();
+    if (!isDeepStrictEqual(found, ports)) report({ kind: "ports", ports: found });
+    ports = found;
+  }
+}
+
+async function startPrograms(project: RebuiltProject, findPorts: () => Promise<MachinePort[]>): Promise<void> {
   const { conversations, manifest, plan } = project;
   report({ kind: "phase", phase: "launching_setup_thread" });
+  if (existsSync(databaseDir)) server ??= await startPostgres({ host: address, place: databaseDir });
   const connections = server && (await describeConnections({ ...project, homeDir, projectRoot, server }));
-  const findPorts = createPortFinder({ address, mark: folder });
   report({ kind: "phase", phase: "remote_setup_running" });
   const commands = await startProject({
     cwd: projectRoot,
@@ -85,7 +96,7 @@ async function runProject(project: RebuiltProject): Promise<never> {
   });
   report({ kind: "phase", phase: "finalizing_remote_setup" });
   const { branch, commit } = manifest.repoHead;
-  let ports = await findPorts();
+  const ports = await findPorts();
   if (fate === "stays") writeFileSync(projectFile, JSON.stringify(project));
   report({
     kind: "ready",
@@ -93,12 +104,16 @@ async function runProject(project: RebuiltProject): Promise<never> {
     ports,
     threads: [describeSetup(commands), ...conversations.map(describeConversation)],
   });
-  for (;;) {
-    await sleep(LOOK_MS);
-    const found = await findPorts();
-    if (!isDeepStrictEqual(found, ports)) report({ kind: "ports", ports: found });
-    ports = found;
-  }
+}
+
+async function stopPrograms(): Promise<void> {
+  await server?.[Symbol.asyncDispose]();
+  server = undefined;
+  killPrograms(folder);
+}
+
+function reportFailure(error: unknown): void {
+  report({ kind: "failed", message: errorMessage(error) });
 }
 
 function report(message: MachineReport): void {

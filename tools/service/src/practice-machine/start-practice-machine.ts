@@ -20,8 +20,12 @@ export type MachineReport =
   | { kind: "ports"; ports: MachinePort[] }
   | { kind: "failed"; message: string };
 
+/** For its programs, once its project has come. */
+export type MachineOrder = "start" | "stop";
+
 export interface PracticeMachine {
   readonly homeDir: string;
+  tell(order: MachineOrder): void;
   deliver(bundle: Pick<BundleDelivery, "content" | "keyEnvelope" | "manifest">): void;
   /** Ends all that runs on it, and removes its folder. */
   end(): Promise<void>;
@@ -90,6 +94,9 @@ export function startPracticeMachine({
 
   return {
     homeDir,
+    tell(order) {
+      if (child.connected) child.send(order);
+    },
     deliver({ content, ...opening }) {
       child.send(opening);
       // Whatever is wrong with the content, the machine says so.

@@ -95,6 +95,10 @@ export const workbenchFunctions: BackendFunctions = {
   "workbench:setPower": mutation({ ...MACHINE, power: isOneOf("running", "sleeping") }, (context, args) => {
     const machine = requireMachine(context, args);
     machine.power = args.power;
+    if (args.power === "running" && machine.stoppedPorts) {
+      machine.ports.push(...machine.stoppedPorts);
+      delete machine.stoppedPorts;
+    }
     return null;
   }),
 
@@ -115,10 +119,10 @@ export const workbenchFunctions: BackendFunctions = {
     return null;
   }),
 
-  "workbench:stopProcesses": mutation({ ...MACHINE, restart: isBoolean }, (context, args) => {
+  "workbench:stopProcesses": mutation(MACHINE, (context, args) => {
     const machine = requireMachine(context, args);
+    machine.stoppedPorts ??= machine.ports.filter(({ internal }) => !internal);
     machine.ports = machine.ports.filter(({ internal }) => internal);
-    if (args.restart) machine.power = "running";
     for (const thread of context.model.threads) {
       if (thread.instanceId !== machine.instanceId || thread.status !== "working") continue;
       thread.entries.push({ kind: "answer", at: context.now, text: "I was stopped. Shall I go on?" });
