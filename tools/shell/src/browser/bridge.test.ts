@@ -107,6 +107,23 @@ test("messages reach the listening page until it unsubscribes, and the page's ow
   ).toEqual(["own", 1]);
 });
 
+test("what comes during a synchronous question reaches the page in its order", async () => {
+  browser.ipcMain.on("ask", (event) => {
+    event.sender.send("note", "sent");
+    event.returnValue = null;
+  });
+  const window = open();
+  await window.loadURL(await serve("/order"));
+  const notes = await window.webContents.executeJavaScript(`new Promise((resolve) => {
+    const notes = [];
+    const take = (note) => notes.push(note) === 2 && resolve(notes);
+    desktop.subscribe(take);
+    desktop.invoke("echo", "answered").then(([answer]) => take(answer));
+    desktop.ask("ask");
+  })`);
+  expect(notes).toEqual(["answered", "sent"]);
+});
+
 test("a page without a bridge script, and one that has been replaced, have no say", async () => {
   const asked = vi.fn();
   const answer = Promise.withResolvers<void>();

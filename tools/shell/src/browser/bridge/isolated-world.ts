@@ -96,6 +96,8 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
   };
   const held: MainMessage[] = [];
+  // A timer would take a second in a hidden window.
+  const { port1: nextTask, port2: taskQueue } = new MessageChannel();
   let begunMessage = "";
   let isAsking = false;
   let lastId = 0;
@@ -109,8 +111,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     isAsking = false;
     const { answer } = store;
     store.answer = undefined;
-    // What came meanwhile waits for the page's script to end, as it would have without the question.
-    if (held.length > 0) setTimeout(() => held.splice(0).forEach(receive));
+    if (held.length > 0) taskQueue.postMessage(null);
     return answer;
   };
   const page = linkWorlds("bridge", config.hello);
@@ -192,11 +193,20 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     receive(JSON.parse(text));
   }
 
+  /** What comes during a question waits for the page's script to end, as it would have without one, and the rest behind it. */
   function receive(message: MainMessage): void {
-    if (isAsking) {
-      held.push(message);
-      return;
-    }
+    if (isAsking || held.length > 0) held.push(message);
+    else deliver(message);
+  }
+
+  /** A task for each: the page sees an answer before the event that follows it. */
+  nextTask.onmessage = () => {
+    const message = held.shift();
+    if (message) deliver(message);
+    if (held.length > 0) taskQueue.postMessage(null);
+  };
+
+  function deliver(message: MainMessage): void {
     if (message.kind === "settled") {
       waiting.get(message.id)?.(message);
       waiting.delete(message.id);
