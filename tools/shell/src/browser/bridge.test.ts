@@ -109,8 +109,11 @@ test("messages reach the listening page until it unsubscribes, and the page's ow
 
 test("what comes during a synchronous question reaches the page in its order", async () => {
   browser.ipcMain.on("ask", (event) => {
-    event.sender.send("note", "sent");
-    event.returnValue = null;
+    // The request before it may have come in the same moment.
+    setImmediate(() => {
+      event.sender.send("note", "sent");
+      event.returnValue = null;
+    });
   });
   const window = open();
   await window.loadURL(await serve("/order"));
