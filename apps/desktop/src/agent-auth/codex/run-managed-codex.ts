@@ -1,3 +1,4 @@
+import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
 import {
   buildManagedCodexCommand,
   type ManagedCodexNodeCommandOptions,
@@ -21,9 +22,10 @@ export function runManagedCodex(
   options: Omit<RunCommandCapturedOptions, "env" | "signal"> = {},
 ): Promise<CapturedCommandResult> {
   const command = buildManagedCodexCommand({ ...cli, args });
-  const nodeArgs = [`--import=data:text/javascript,${encodeURIComponent(END_WITH_CLIENT)}`, ...command.args];
-  return runCommandCaptured(command.command, nodeArgs, { ...options, env: command.env, signal });
+  // It would wait on for somebody to enter its code.
+  return runCommandCaptured(command.command, [...endWithParent(), ...command.args], {
+    ...options,
+    env: command.env,
+    signal,
+  });
 }
-
-/** A client that is killed can't end the CLI, which would wait on for somebody to enter its code. Windows keeps the id. */
-const END_WITH_CLIENT = `setInterval(() => process.ppid === ${process.pid} || process.kill(0, "SIGTERM"), 500).unref()`;

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
 import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
 import type { Machine } from "../../model/model.ts";
 import { prepareProject } from "../prepare-project.ts";
@@ -79,7 +80,7 @@ export function createMachineCodex({ findHome, installCodex, relay }: MachineCod
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
     const settings = ["-c", 'model_provider="practice"', "-c", `model_providers.practice=${provider}`];
-    const args = [entryPath, "app-server", "--listen", "ws://127.0.0.1:0", ...settings];
+    const args = [...endWithParent(), entryPath, "app-server", "--listen", "ws://127.0.0.1:0", ...settings];
     const env = { ...process.env, CODEX_HOME: codexHome, HOME: disk, PRACTICE_TOKEN: `Bearer ${relay.issueToken()}` };
     const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
     program.stdout.resume();
