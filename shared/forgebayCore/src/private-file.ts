@@ -1,5 +1,5 @@
 import { chmod, lstat, mkdir, readFile, rm } from "node:fs/promises";
-import { replaceFile } from "./replace-file.ts";
+import { type ReplaceFileOptions, replaceFile } from "./replace-file.ts";
 
 /** How files with secrets or account state are kept: for their owner alone. */
 export const PRIVATE_FILE = { mode: 0o600, folderMode: 0o700 };
@@ -27,8 +27,12 @@ export async function removeOwnFolder(path: string): Promise<void> {
 }
 
 /** Replaces a file as a whole; only its owner can read it. */
-export function writePrivateFile(path: string, content: string | Uint8Array): Promise<void> {
-  return replaceFile(path, content, PRIVATE_FILE);
+export function writePrivateFile(
+  path: string,
+  content: string | Uint8Array,
+  options: Pick<ReplaceFileOptions, "beforeReplace"> = {},
+): Promise<void> {
+  return replaceFile(path, content, { ...PRIVATE_FILE, ...options });
 }
 
 /** `readJsonRecord` reads it. */

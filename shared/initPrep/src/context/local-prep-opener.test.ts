@@ -1,5 +1,6 @@
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { expect, test, vi } from "vitest";
+import { cleanupDestroyedDesktopProjectState } from "../selection/cleanup-destroyed-project.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createLocalPrepState, type DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
@@ -65,6 +66,16 @@ test("edits made while an operation runs are neither lost nor overwritten", asyn
   expect(await context.loadState()).toMatchObject(end);
   expect(events.length).toBe(5);
   expect(events.at(-1)).toMatchObject(end);
+});
+
+test("a project that is deleted during a change doesn't come back with it", async () => {
+  const { context, start } = await openTwice();
+  await start();
+  const change = context.changeState(async () => {
+    await cleanupDestroyedDesktopProjectState({ ...context.project, alias: "shop" });
+  });
+  await expect(change).rejects.toThrow("Desktop local prep state does not exist.");
+  expect(await context.loadState()).toBeNull();
 });
 
 test("a project has one piece of work at a time, which is known and shows in its snapshots", async () => {

@@ -11,7 +11,7 @@ import { addLayoutClaims } from "../state/layout-claims-journal.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
 import { createSnapshotFromState, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
-import { createLocalPrepStore } from "../state/local-prep-store.ts";
+import { createLocalPrepStore, createMissingStateError } from "../state/local-prep-store.ts";
 import type { PreparedBundleRecord } from "../state/prepared-bundle.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 import { removeLocalPrepState } from "../state/remove-local-prep-state.ts";
@@ -80,7 +80,7 @@ export function createLocalPrepOpener({
       replaceState: (state) =>
         store.withStateMutation(async (saveState) => {
           const before = await store.loadState();
-          await saveState(state);
+          await saveState(state, { isNew: true });
           return finishChange(before?.bundle ?? null, state);
         }),
 
@@ -150,7 +150,7 @@ export function createLocalPrepOpener({
 
     async function requireState(): Promise<DesktopLocalPrepState> {
       const state = await store.loadState();
-      if (!state) throw new Error("Desktop local prep state does not exist.");
+      if (!state) throw createMissingStateError();
       return state;
     }
 

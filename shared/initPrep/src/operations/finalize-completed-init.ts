@@ -45,7 +45,7 @@ export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPla
 
 /** Names the project's machine to other programs, where the service says that they should know it. */
 async function repairLocalMarker(
-  { project, repo }: LocalPrepContext,
+  { project, repo, requireState }: LocalPrepContext,
   { call, job: known }: { call: CallInitJobService; job: DesktopInitJob },
 ): Promise<{ job: DesktopInitJob; repaired: boolean }> {
   const answer = readRecord(await call("fetchDesktopInitMarkerRepairState", { jobId: known.jobId }));
@@ -53,6 +53,8 @@ async function repairLocalMarker(
   if (answer.repairable !== true) return { job, repaired: false };
   const { canonicalWorkdir, instanceId, providerInstanceId } = readRecord(job.providerState);
   const alias = readText(job.alias) || repo.alias;
+  // The machine may have been deleted meanwhile.
+  await requireState();
   await writeRepoMarker({
     ...project,
     fingerprint: repo.fingerprint,

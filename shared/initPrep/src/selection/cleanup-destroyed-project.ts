@@ -48,7 +48,8 @@ export async function cleanupDestroyedDesktopProjectState({
     if (!entry.isDirectory() || !(await isDestroyed(candidate))) continue;
     try {
       await removeScanThreads(candidate);
-      await rm(resolveDesktopInitProjectDir(candidate), { recursive: true, force: true });
+      // The end of its setup may still write there.
+      await rm(resolveDesktopInitProjectDir(candidate), { recursive: true, force: true, maxRetries: 5 });
       cleanup.removedProjectDirs += 1;
     } catch (error) {
       cleanup.failedProjectDirs.push({ projectId: entry.name, error: errorMessage(error) });

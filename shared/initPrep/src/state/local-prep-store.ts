@@ -1,9 +1,10 @@
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import type { Turns } from "@orvane/forgebay-core/create-turns";
 import {
   type DesktopInitProject,
   resolveDesktopInitLocalPrepStatePath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { writeJsonFile } from "@orvane/forgebay-core/private-file";
+import { writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { DesktopLocalPrepState } from "./local-prep-state.ts";
@@ -19,7 +20,12 @@ export interface LocalPrepStore {
   withStateMutation<Result>(step: (saveState: SaveState) => Promise<Result>): Promise<Result>;
 }
 
-export type SaveState = (state: DesktopLocalPrepState) => Promise<void>;
+/** Fails when the project was deleted since its state was loaded: nothing would take away what is written then. */
+export type SaveState = (state: DesktopLocalPrepState, options?: { isNew: boolean }) => Promise<void>;
+
+export function createMissingStateError(): Error {
+  return new Error("Desktop local prep state does not exist.");
+}
 
 /** One project's state. `turns` are the same for everybody who changes it. */
 export function createLocalPrepStore({
@@ -39,8 +45,12 @@ export function createLocalPrepStore({
     return stored && parseLocalPrepState(stored, repo);
   }
 
-  async function saveState(state: DesktopLocalPrepState): Promise<void> {
+  async function saveState(state: DesktopLocalPrepState, { isNew } = { isNew: false }): Promise<void> {
     state.updatedAt = new Date().toISOString();
-    await writeJsonFile(path, state);
+    await writePrivateFile(path, `${JSON.stringify(state, null, 2)}\n`, {
+      async beforeReplace() {
+        if (!isNew && !(await exists(path))) throw createMissingStateError();
+      },
+    });
   }
 }
