@@ -17,7 +17,13 @@ test("the CLI and its own program end with a client that is killed", async () =>
   const { port } = server.address() as AddressInfo;
   const entryPath = join(folder, "codex.cjs");
   const program = `require("node:net").connect(${port}, "127.0.0.1")`;
-  writeFileSync(entryPath, `require("node:child_process").spawn(process.execPath, ["-e", ${JSON.stringify(program)}])`);
+  // The real one puts its program in its own place wherever Node can.
+  writeFileSync(
+    entryPath,
+    `const args = ["-e", ${JSON.stringify(program)}];
+    process.execve?.(process.execPath, [process.execPath, ...args], process.env);
+    require("node:child_process").spawn(process.execPath, args);`,
+  );
 
   const cli = `{ entryPath: ${JSON.stringify(entryPath)}, env: process.env, signal: new AbortController().signal }`;
   const run = `(await import(${JSON.stringify(import.meta.resolve("./run-managed-codex.ts"))})).runManagedCodex(${cli}, [])`;
