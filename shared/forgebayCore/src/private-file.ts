@@ -36,8 +36,12 @@ export function writePrivateFile(
 }
 
 /** `readJsonRecord` reads it. */
-export function writeJsonFile(path: string, value: unknown): Promise<void> {
-  return writePrivateFile(path, `${JSON.stringify(value, null, 2)}\n`);
+export function writeJsonFile(
+  path: string,
+  value: unknown,
+  options?: Pick<ReplaceFileOptions, "beforeReplace">,
+): Promise<void> {
+  return writePrivateFile(path, `${JSON.stringify(value, null, 2)}\n`, options);
 }
 
 /** The same for the accounts' own files, which end without a line break. */

@@ -4,7 +4,7 @@ import {
   type DesktopInitProject,
   resolveDesktopInitLocalPrepStatePath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { DesktopLocalPrepState } from "./local-prep-state.ts";
@@ -47,7 +47,7 @@ export function createLocalPrepStore({
 
   async function saveState(state: DesktopLocalPrepState, { isNew } = { isNew: false }): Promise<void> {
     state.updatedAt = new Date().toISOString();
-    await writePrivateFile(path, `${JSON.stringify(state, null, 2)}\n`, {
+    await writeJsonFile(path, state, {
       async beforeReplace() {
         if (!isNew && !(await exists(path))) throw createMissingStateError();
       },

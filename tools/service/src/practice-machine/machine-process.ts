@@ -27,6 +27,8 @@ const databaseDir = join(folder, "postgres");
 const homeDir = process.env.HOME!;
 const projectRoot = join(homeDir, alias);
 let server: PostgresServer | undefined;
+/** As the service knows them. */
+let toldPorts: MachinePort[] = [];
 
 process.once("disconnect", end);
 // The system tells every program to end before it shuts down. This one waits for its service.
@@ -67,11 +69,12 @@ async function runProject(project: RebuiltProject): Promise<never> {
     lastOrder.catch(reportFailure);
   });
   await lastOrder;
-  for (let ports = await findPorts(); ; ) {
+  for (;;) {
     await sleep(LOOK_MS);
-    const found = await findPorts();
-    if (!isDeepStrictEqual(found, ports)) report({ kind: "ports", ports: found });
-    ports = found;
+    const ports = await findPorts();
+    if (isDeepStrictEqual(ports, toldPorts)) continue;
+    toldPorts = ports;
+    report({ kind: "ports", ports });
   }
 }
 
@@ -96,12 +99,12 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
   });
   report({ kind: "phase", phase: "finalizing_remote_setup" });
   const { branch, commit } = manifest.repoHead;
-  const ports = await findPorts();
+  toldPorts = await findPorts();
   if (fate === "stays") writeFileSync(projectFile, JSON.stringify(project));
   report({
     kind: "ready",
     branch: branch ?? commit?.slice(0, 8) ?? "",
-    ports,
+    ports: toldPorts,
     threads: [describeSetup(commands), ...conversations.map(describeConversation)],
   });
 }

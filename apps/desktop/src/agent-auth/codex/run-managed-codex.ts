@@ -22,7 +22,7 @@ export function runManagedCodex(
   options: Omit<RunCommandCapturedOptions, "env" | "signal"> = {},
 ): Promise<CapturedCommandResult> {
   const command = buildManagedCodexCommand({ ...cli, args });
-  // It would wait on for somebody to enter its code.
+  // Without its client, it would wait on for somebody to enter its code.
   return runCommandCaptured(command.command, [...endWithParent(), ...command.args], {
     ...options,
     env: command.env,
