@@ -1,4 +1,4 @@
-import { resolveDesktopPortProbePath } from "../apps/desktop/src/main-runtime/ports/claims/resolve-desktop-port-probe-path.ts";
+import { resolveDesktopPortProbePath } from "../apps/desktop/src/ports/claims/resolve-desktop-port-probe-path.ts";
 import { compileNativeHelper, type HelperPlace } from "./compile-native-helper.ts";
 
 const MAC_LOSS = "the client can't forward ports to localhost. To install it: xcode-select --install";

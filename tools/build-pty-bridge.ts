@@ -1,4 +1,4 @@
-import { resolveDesktopPtyBridgePath } from "../apps/desktop/src/main-runtime/codex-terminal/resolve-desktop-pty-bridge-path.ts";
+import { resolveDesktopPtyBridgePath } from "../apps/desktop/src/codex-terminal/resolve-desktop-pty-bridge-path.ts";
 import { compileNativeHelper, type HelperPlace } from "./compile-native-helper.ts";
 
 export async function buildPtyBridge(place: HelperPlace): Promise<void> {

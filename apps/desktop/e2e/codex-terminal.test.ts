@@ -10,7 +10,7 @@ import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-const smallCodex = new URL("../src/main-runtime/codex-terminal/testing/small-codex.ts", import.meta.url);
+const smallCodex = new URL("../src/codex-terminal/testing/small-codex.ts", import.meta.url);
 
 let home: string;
 let client: Client | undefined;

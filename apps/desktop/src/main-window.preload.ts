@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
-import { createPageObjects } from "./main-runtime/bridge/page/create-page-objects.ts";
+import { createPageObjects } from "./bridge/page/create-page-objects.ts";
 
 const getPathForFile = (file: File) => webUtils.getPathForFile(file);
 for (const [name, object] of Object.entries(createPageObjects({ getPathForFile, ipc: ipcRenderer, window }))) {

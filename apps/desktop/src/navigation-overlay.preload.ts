@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer } from "electron";
-import { navigationOverlayChannels } from "./main-runtime/bridge/contract/shell.ts";
-import { pageObject } from "./main-runtime/bridge/page/page-object.ts";
+import { navigationOverlayChannels } from "./bridge/contract/shell.ts";
+import { pageObject } from "./bridge/page/page-object.ts";
 
 contextBridge.exposeInMainWorld("desktopNavigationOverlay", pageObject(navigationOverlayChannels, ipcRenderer));

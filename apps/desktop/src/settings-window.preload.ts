@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer } from "electron";
-import { pageObject } from "./main-runtime/bridge/page/page-object.ts";
+import { pageObject } from "./bridge/page/page-object.ts";
 import { settingsWindowChannels } from "./settings-window/bridge.ts";
 
 contextBridge.exposeInMainWorld("desktopSettings", pageObject(settingsWindowChannels, ipcRenderer));

@@ -1,6 +1,6 @@
 import { ConvexClient } from "convex/browser";
 import { anyApi, type FunctionReference } from "convex/server";
-import { createServiceClient } from "../../../apps/desktop/src/main-runtime/ports/tunnel/testing.ts";
+import { createServiceClient } from "../../../apps/desktop/src/ports/tunnel/testing.ts";
 import type { DesktopControlPlaneClient } from "../../../apps/desktop/src/service-client/control-plane-client.ts";
 import type { Store } from "../../service/src/model/store.ts";
 import { startService } from "../../service/src/service.ts";

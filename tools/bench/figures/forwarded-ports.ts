@@ -4,7 +4,7 @@ import { buildManagedDaemonControlAuthInitMessage } from "@orvane/forgebay-core/
 import { buildManagedDaemonDirectWebSocketUrl } from "@orvane/forgebay-core/machine-protocols/daemon-address";
 import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
 import { WebSocket } from "ws";
-import { findMachines } from "../../../apps/desktop/src/main-runtime/ports/tunnel/testing.ts";
+import { findMachines } from "../../../apps/desktop/src/ports/tunnel/testing.ts";
 import { type Comparison, compareInTurns, measureTime } from "../compare-in-turns.ts";
 import type { Figure } from "../figure.ts";
 import type { Machine } from "../forwarded-ports/machine.ts";

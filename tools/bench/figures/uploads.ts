@@ -5,7 +5,7 @@ import { appendFileSync, writeFileSync } from "node:fs";
 import { mkdtempDisposable } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { uploadDesktopObjectTransferFromLocalFile } from "../../../apps/desktop/src/main-runtime/attachments/object-transfers/upload-desktop-object-transfer-from-local-file.ts";
+import { uploadDesktopObjectTransferFromLocalFile } from "../../../apps/desktop/src/attachments/object-transfers/upload-desktop-object-transfer-from-local-file.ts";
 import { uploadMultipartFileWithProgress } from "../../../shared/initPrep/src/upload/transport/upload-multipart-file-with-progress.ts";
 import type { SignedPart } from "../../service/src/storage/object-storage.ts";
 import { type Comparison, compareWork } from "../compare-in-turns.ts";

@@ -1,5 +1,5 @@
 /** The client's part in the forwarded ports. */
-import { createForwards } from "../../../apps/desktop/src/main-runtime/ports/tunnel/testing.ts";
+import { createForwards } from "../../../apps/desktop/src/ports/tunnel/testing.ts";
 import type { Machine } from "./machine.ts";
 import type { Programs } from "./programs.ts";
 

@@ -1,5 +1,5 @@
 /** A machine's programs: one speaks first, one pours bytes, one swallows them and then answers. */
-import { createTcpServers, pour } from "../../../apps/desktop/src/main-runtime/ports/tunnel/testing.ts";
+import { createTcpServers, pour } from "../../../apps/desktop/src/ports/tunnel/testing.ts";
 
 export interface Programs {
   greeting: number;

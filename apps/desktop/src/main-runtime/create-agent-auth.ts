@@ -3,11 +3,11 @@ import {
   createCodexCredentials,
   type GlobalCodexCredentialsRequest,
 } from "../agent-auth/codex/create-codex-credentials.ts";
+import type { agentAuth } from "../bridge/components/agent-auth.ts";
+import type { Agent } from "../bridge/contract/onboarding.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { ExternalOpener } from "../security/external-opener.ts";
 import type { Accounts } from "./accounts/create-accounts.ts";
-import type { agentAuth } from "./bridge/components/agent-auth.ts";
-import type { Agent } from "./bridge/contract/onboarding.ts";
-import type { ExternalOpener } from "./external-opener.ts";
 
 export interface AgentAuthDeps {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;

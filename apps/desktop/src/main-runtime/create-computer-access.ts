@@ -1,12 +1,12 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import { uploadDesktopObjectTransferFromLocalFile } from "../attachments/object-transfers/upload-desktop-object-transfer-from-local-file.ts";
 import {
   createDesktopComputerAccessRuntime,
   type DesktopComputerAccessRuntimeDeps,
 } from "../computer-access/create-desktop-computer-access-runtime.ts";
+import type { MainWindowServices } from "../windows/main-window-services.ts";
 import type { Accounts } from "./accounts/create-accounts.ts";
-import { uploadDesktopObjectTransferFromLocalFile } from "./attachments/object-transfers/upload-desktop-object-transfer-from-local-file.ts";
-import type { MainWindowServices } from "./main-window-services.ts";
 
 export interface ComputerAccessDeps
   extends Pick<

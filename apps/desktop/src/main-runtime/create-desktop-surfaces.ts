@@ -1,14 +1,14 @@
 import type { Platform } from "../platform/platform.ts";
+import type { SettingsRuntime } from "../settings/settings-runtime.ts";
+import { createApplicationMenu } from "../surfaces/application-menu.ts";
+import type { ApplicationMenuActionDeps } from "../surfaces/application-menu-actions.ts";
+import { createDebugOptions } from "../surfaces/debug-options.ts";
+import { createNotificationRuntime } from "../surfaces/notifications.ts";
+import { createSelectedAlias } from "../surfaces/selected-alias.ts";
+import { createUnreadBadge } from "../surfaces/unread-badge.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
-import { createDebugOptions } from "./debug-options.ts";
+import type { MainWindowServices } from "../windows/main-window-services.ts";
 import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
-import type { MainWindowServices } from "./main-window-services.ts";
-import { createApplicationMenu } from "./menus/application-menu.ts";
-import type { ApplicationMenuActionDeps } from "./menus/application-menu-actions.ts";
-import { createSelectedAlias } from "./menus/selected-alias.ts";
-import { createNotificationRuntime } from "./notifications.ts";
-import type { SettingsRuntime } from "./settings-runtime.ts";
-import { createUnreadBadge } from "./unread-badge.ts";
 import type { WindowAccess } from "./window-access.ts";
 
 export interface DesktopSurfacesDeps

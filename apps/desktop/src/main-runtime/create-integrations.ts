@@ -2,8 +2,8 @@ import { createDesktopAwsIdentityCenterOauth } from "../integrations/create-desk
 import { createDesktopGoogleCloudOauth } from "../integrations/create-desktop-google-cloud-oauth.ts";
 import { createDesktopMcpOauth } from "../integrations/mcp-oauth/create-desktop-mcp-oauth.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { ExternalOpener } from "../security/external-opener.ts";
 import type { Accounts } from "./accounts/create-accounts.ts";
-import type { ExternalOpener } from "./external-opener.ts";
 
 export interface IntegrationsDeps {
   accounts: Pick<Accounts, "controlPlaneClient">;

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import { createSettingsRuntime } from "../settings/settings-runtime.ts";
 import { applyDesktopSettingsPatch } from "../settings/settings-state.ts";
 import { rememberPasskeyChoice } from "./create-passkeys.ts";
-import { createSettingsRuntime } from "./settings-runtime.ts";
 
 test.each([
   ["the theme", "appAppearance", { themeMode: "dark" }, true],

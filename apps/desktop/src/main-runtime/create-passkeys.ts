@@ -4,9 +4,9 @@ import { createDesktopPasskeyExecutor } from "../passkeys/executor/create-deskto
 import type { Platform } from "../platform/platform.ts";
 import { issueDesktopManagedDaemonControlGrant } from "../service-client/managed-daemon-grant.ts";
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
+import type { SettingsRuntime } from "../settings/settings-runtime.ts";
 import { applyDesktopSettingsPatch } from "../settings/settings-state.ts";
 import type { Accounts } from "./accounts/create-accounts.ts";
-import type { SettingsRuntime } from "./settings-runtime.ts";
 import type { WindowAccess } from "./window-access.ts";
 
 export interface PasskeysDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {

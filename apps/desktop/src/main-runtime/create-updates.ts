@@ -1,7 +1,7 @@
+import type { PageUpdaterState } from "../bridge/contract/updater.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
-import type { PageUpdaterState } from "./bridge/contract/updater.ts";
 import type { WindowAccess } from "./window-access.ts";
 
 export interface UpdatesDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {

@@ -1,20 +1,22 @@
+import { createSenderCheck } from "../bridge/sender.ts";
 import { WINDOW_TITLE } from "../foundation/app-identity.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { LaunchUrls } from "../launch-urls/launch-urls.ts";
 import type { Platform } from "../platform/platform.ts";
 import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
+import type { ExternalOpener } from "../security/external-opener.ts";
 import { createSessionSecurity } from "../security/session-security.ts";
-import { createSenderCheck } from "./bridge/sender.ts";
-import type { ExternalOpener } from "./external-opener.ts";
-import type { LaunchUrls } from "./launch-urls/launch-urls.ts";
+import type { SettingsRuntime } from "../settings/settings-runtime.ts";
+import { createDesktopContextMenu } from "../windows/context-menu.ts";
+import { resolveLocalPages } from "../windows/local-pages.ts";
+import { createTerminalContextMenu } from "../windows/terminal-context-menu.ts";
+import { installTerminalImagePasteShortcut } from "../windows/terminal-image-paste.ts";
+import { buildDesktopWindowActivityState } from "../windows/window-activity.ts";
+import { buildDesktopWindowChromeState } from "../windows/window-chrome.ts";
+import { createWindowRuntime, type WindowRuntimeDeps } from "../windows/window-runtime.ts";
+import { createMainWindowStateStore, resolveMainWindowStatePath } from "../windows/window-state-store.ts";
 import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
-import { resolveLocalPages } from "./local-pages.ts";
-import type { SettingsRuntime } from "./settings-runtime.ts";
 import type { WindowAccess } from "./window-access.ts";
-import { createDesktopContextMenu } from "./windows/context-menu.ts";
-import { createTerminalContextMenu } from "./windows/terminal-context-menu.ts";
-import { installTerminalImagePasteShortcut } from "./windows/terminal-image-paste.ts";
-import { createWindowRuntime, type WindowRuntimeDeps } from "./windows/window-runtime.ts";
-import { createMainWindowStateStore, resolveMainWindowStatePath } from "./windows/window-state-store.ts";
 
 const MAIN_WINDOW_PROBE_TIMEOUT_MS = 1_500;
 
@@ -91,7 +93,7 @@ export function createWindows(deps: WindowsDeps) {
         terminalContextMenu: {
           showDesktopTerminalContextMenu: createTerminalContextMenu({ ...senders, clipboard, getMainWindow, Menu }),
         },
-        windows: windowRuntime,
+        windows: { ...windowRuntime, buildDesktopWindowActivityState, buildDesktopWindowChromeState },
       },
       whenReady: {
         "dockIcon.set": () => appIcon && app.dock?.setIcon(appIcon),

@@ -1,5 +1,5 @@
-import { settingsChannels } from "../main-runtime/bridge/contract/settings.ts";
-import type { PageObject } from "../main-runtime/bridge/page/page-object.ts";
+import { settingsChannels } from "../bridge/contract/settings.ts";
+import type { PageObject } from "../bridge/page/page-object.ts";
 
 const { updateSection: _mainWindowOnly, ...channels } = settingsChannels;
 

@@ -4,7 +4,7 @@ import { type DesktopMainSentryController, initDesktopMainSentry } from "../foun
 import { loadDesktopControlPlaneEnv } from "../foundation/development-environment.ts";
 import { applyDesktopCdpConfig } from "../foundation/remote-debugging.ts";
 import { resolveDesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
-import type { ProtocolUrlQueue } from "../main-runtime/launch-urls/protocol-url-queue.ts";
+import type { ProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { recoverDesktopStartupFailure } from "./recover-desktop-startup-failure.ts";

@@ -4,7 +4,7 @@ import type { DesktopMainSentryController } from "../foundation/crash-reporting.
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import { installDesktopMainLogCapture, resolveDesktopMainLogPath } from "../foundation/main-log.ts";
 import { startDesktopMainThreadStallMonitor } from "../foundation/stall-monitor.ts";
-import { createProtocolUrlQueue } from "../main-runtime/launch-urls/protocol-url-queue.ts";
+import { createProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createPlatformDesktopUpdater } from "../updates/create-platform-desktop-updater.ts";
 import { bootstrapDesktopMain } from "./bootstrap-desktop-main.ts";

@@ -10,7 +10,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { asRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
-import { removeScanThreads } from "../state/remove-scan-threads.ts";
+import { removeScanThreads } from "./remove-scan-threads.ts";
 
 /** Names a destroyed machine and its project; each further name may match as well. */
 export interface DestroyedProject {

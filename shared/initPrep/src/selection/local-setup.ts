@@ -6,13 +6,13 @@ import {
   resolveDesktopInitProjectStateDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
-import { removeScanThreads } from "../state/remove-scan-threads.ts";
 import { type LocalLocks, readLocalLocks } from "./local-locks.ts";
 import {
   isRemoteBackedLocalPrepState,
   type LocalPrepStateSummary,
   readLocalPrepStateRecord,
 } from "./local-prep-summary.ts";
+import { removeScanThreads } from "./remove-scan-threads.ts";
 
 /** What this computer has of a project's setup. */
 export interface LocalSetup {

@@ -9,10 +9,10 @@ import {
 import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 import { cleanupProjectLayoutClaims } from "../project/project-layout-claims.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
+import { removeScanThreads } from "../selection/remove-scan-threads.ts";
 import { readLayoutClaims } from "./layout-claims-journal.ts";
 import { createLocalPrepState } from "./local-prep-state.ts";
 import type { LocalPrepStore } from "./local-prep-store.ts";
-import { removeScanThreads } from "./remove-scan-threads.ts";
 
 /**
  * Takes back what the client left in a project's folder, then deletes all that it keeps for the project's init, but for the

@@ -1,5 +1,5 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { findCodexRolloutPathForThreadId } from "@orvane/init-prep/state/find-codex-rollout-path-for-thread-id";
+import { findCodexRolloutPathForThreadId } from "@orvane/init-prep/selection/find-codex-rollout-path-for-thread-id";
 import type { CategoryScanLog, StaleResumeReason } from "./category-scan-log.ts";
 import type { CategoryScan } from "./run-category-scan.ts";
 

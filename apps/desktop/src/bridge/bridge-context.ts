@@ -1,0 +1,24 @@
+import type { Platform } from "../platform/platform.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import type { Components } from "./components/components.ts";
+import type { SendEvent } from "./send-event.ts";
+import type { SenderCheck } from "./sender.ts";
+import type { ServeChannels } from "./serve-channels.ts";
+import type { TestingPicks } from "./testing-picks.ts";
+
+export type BridgePlatform = Pick<
+  Platform,
+  "app" | "BrowserWindow" | "dialog" | "ipcMain" | "shell" | "systemPreferences"
+>;
+
+/** What each family of handlers works with. */
+export interface BridgeContext {
+  components: Components;
+  getMainWindow(): PlatformWindow | null | undefined;
+  platform: BridgePlatform;
+  sendEvent: SendEvent;
+  senders: SenderCheck;
+  serve: ServeChannels;
+  systemPlatform: NodeJS.Platform;
+  testing: TestingPicks;
+}

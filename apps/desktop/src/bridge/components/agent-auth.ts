@@ -1,0 +1,35 @@
+import type { DesktopAgentAuthProgressEvent } from "../../agent-auth/codex/desktop-agent-auth-progress-event.ts";
+import type {
+  Agent,
+  DesktopOnboardingAgentAuthAcquisitionRequest,
+  DesktopOnboardingAgentAuthRefreshRequest,
+  DesktopOnboardingAgentStatus,
+} from "../contract/onboarding.ts";
+import { answering, missing } from "./operation.ts";
+
+interface Progress {
+  onProgress?(event: DesktopAgentAuthProgressEvent): void;
+}
+
+/** Sign-ins of the coding agents. */
+export const agentAuth = {
+  refreshDesktopAgentAuth: missing<(request: DesktopOnboardingAgentAuthRefreshRequest & Progress) => Promise<unknown>>(
+    "Desktop agent auth refresh unavailable.",
+  ),
+  acquireDesktopAgentAuth: missing<
+    (request: DesktopOnboardingAgentAuthAcquisitionRequest & Progress) => Promise<unknown>
+  >("Desktop agent auth acquisition unavailable."),
+  cancelDesktopAgentAuth: missing<(request: { agent: Agent }) => Promise<{ canceled: boolean }>>(
+    "Desktop onboarding agent cancellation unavailable.",
+  ),
+  disconnectDesktopAgentAuth: missing<(request: { agent: Agent }) => Promise<{ ok: true }>>(
+    "Desktop onboarding agent disconnect unavailable.",
+  ),
+  getDesktopOnboardingAgentStatus: answering<() => Promise<DesktopOnboardingAgentStatus>>({
+    claude: null,
+    codex: null,
+    codingAgents: null,
+    codingAgentsUpdatedAt: null,
+    hosting: null,
+  }),
+};

@@ -1,0 +1,9 @@
+import type { IpcInvokeEvent } from "../../platform/ipc.ts";
+import type { TerminalContextMenuChoice } from "../contract/shell.ts";
+import { missing } from "./operation.ts";
+
+export const terminalContextMenu = {
+  showDesktopTerminalContextMenu: missing<
+    (event: IpcInvokeEvent, request: unknown) => Promise<TerminalContextMenuChoice>
+  >("Desktop terminal context menu unavailable."),
+};

@@ -1,0 +1,33 @@
+import type { AlwaysAllowKey } from "../../computer-access/computer-access-settings-state.ts";
+import type { BridgeContext } from "../bridge-context.ts";
+import { exactText, oneOf, record } from "../checks.ts";
+import { computerAccessAvailability, computerAccessChannels } from "../contract/computer-access.ts";
+
+export function serveComputerAccess({ components: { computerAccess }, serve }: BridgeContext): void {
+  serve(computerAccessAvailability, { isAvailable: () => Boolean(computerAccess) });
+  if (!computerAccess) return;
+
+  serve(
+    computerAccessChannels,
+    {
+      getState: () => computerAccess.getSettingsState(),
+      requestEnable: () => computerAccess.requestEnable(),
+      turnOff: () => computerAccess.turnOff(),
+      // Whatever is not a clear pause has to pass the user's own confirmation.
+      setPaused: async (paused) =>
+        paused === true ? void (await computerAccess.setPaused(true)) : computerAccess.confirmResume(),
+      removeAlwaysAllow: (entry) => computerAccess.removeAlwaysAllow(normalizeAlwaysAllowKey(entry)),
+      turnOffPhoneApproval: () => computerAccess.turnOffPhoneApproval(),
+    },
+    { refusal: "Computer access request denied." },
+  );
+}
+
+function normalizeAlwaysAllowKey(value: unknown): AlwaysAllowKey {
+  const invalid = "Invalid Always allow entry.";
+  const { id, scope } = record(value, invalid);
+  return {
+    scope: oneOf(scope, ["forgebay", "project"], invalid),
+    id: exactText(id, [1, Number.POSITIVE_INFINITY], invalid),
+  };
+}

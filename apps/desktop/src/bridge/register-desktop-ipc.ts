@@ -1,0 +1,75 @@
+import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import type { BridgeContext, BridgePlatform } from "./bridge-context.ts";
+import { completeComponents, type SuppliedComponents } from "./components/components.ts";
+import { serveAttachments } from "./handlers/attachments.ts";
+import { serveAuth } from "./handlers/auth.ts";
+import { serveCodexTerminal } from "./handlers/codex-terminal.ts";
+import { serveComputerAccess } from "./handlers/computer-access.ts";
+import { serveEmbeddedIde } from "./handlers/embedded-ide.ts";
+import { serveForgebay } from "./handlers/forgebay.ts";
+import { serveInit } from "./handlers/init.ts";
+import { serveInitProgress } from "./handlers/init-progress.ts";
+import { serveIntegrations } from "./handlers/integrations.ts";
+import { serveOnboarding } from "./handlers/onboarding.ts";
+import { servePasskey } from "./handlers/passkey.ts";
+import { serveRuntime } from "./handlers/runtime.ts";
+import { serveSettings } from "./handlers/settings.ts";
+import { serveShell } from "./handlers/shell.ts";
+import { serveTesting } from "./handlers/testing.ts";
+import { serveUpdater } from "./handlers/updater.ts";
+import { createEventSender } from "./send-event.ts";
+import type { SenderCheck } from "./sender.ts";
+import { createChannelServer } from "./serve-channels.ts";
+import { createTestingPicks } from "./testing-picks.ts";
+
+export interface DesktopIpcDependencies {
+  /** The components that this client has. Requests to others fail and say so. */
+  components: SuppliedComponents;
+  getMainWindow(): PlatformWindow | null | undefined;
+  platform: BridgePlatform;
+  runtimeProfile: DesktopRuntimeProfile;
+  senders: SenderCheck;
+  systemPlatform?: NodeJS.Platform;
+}
+
+/** Opens every line between the pages and the main process. Called once, before the first window. */
+export function registerDesktopIpc({
+  components,
+  getMainWindow,
+  platform,
+  runtimeProfile,
+  senders,
+  systemPlatform = process.platform,
+}: DesktopIpcDependencies): void {
+  const context: BridgeContext = {
+    components: completeComponents(components),
+    getMainWindow,
+    platform,
+    sendEvent: createEventSender(senders),
+    senders,
+    serve: createChannelServer({ ipcMain: platform.ipcMain, senders }),
+    systemPlatform,
+    testing: createTestingPicks(runtimeProfile),
+  };
+  for (const serve of families) serve(context);
+}
+
+const families = [
+  serveRuntime,
+  serveShell,
+  serveSettings,
+  serveUpdater,
+  serveAuth,
+  serveIntegrations,
+  serveForgebay,
+  serveOnboarding,
+  serveInit,
+  serveInitProgress,
+  serveAttachments,
+  serveTesting,
+  serveCodexTerminal,
+  serveEmbeddedIde,
+  serveComputerAccess,
+  servePasskey,
+];

@@ -1,0 +1,87 @@
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { IpcInvokeEvent, PlatformIpcMain } from "../platform/ipc.ts";
+import type { Channel, PageMessage, PageQuestion, PageRequest } from "./contract/channel.ts";
+import type { SenderCheck } from "./sender.ts";
+
+/** What a page sent: anything, whatever the contract says of it. */
+type Unchecked<Arguments> = { [Index in keyof Arguments]-?: unknown };
+type Result<Answer> = Answer | Promise<Awaited<Answer>>;
+
+/** One function for each line that the main process answers. Behind the page's arguments comes the event. */
+export type Handlers<Channels> = {
+  [Name in keyof Channels as Channels[Name] extends PageRequest | PageMessage | PageQuestion
+    ? Name
+    : never]: Channels[Name] extends PageRequest<infer Signature>
+    ? (...args: [...Unchecked<Parameters<Signature>>, event: IpcInvokeEvent]) => Result<ReturnType<Signature>>
+    : Channels[Name] extends PageMessage<infer Signature>
+      ? (...args: [...Unchecked<Parameters<Signature>>, event: IpcInvokeEvent]) => void
+      : Channels[Name] extends PageQuestion<infer Answer>
+        ? (event: IpcInvokeEvent) => Answer
+        : never;
+};
+
+export interface ServeOptions<Channels> {
+  /** Lines that others than the web application may use: each with the test of its sender. */
+  alsoFor?: Partial<Record<keyof Channels, (event: IpcInvokeEvent) => boolean>>;
+  /** What a refused request rejects with. */
+  refusal?: string;
+}
+
+export type ServeChannels = <Channels extends Record<string, Channel>>(
+  channels: Channels,
+  handlers: Handlers<Channels>,
+  options?: ServeOptions<Channels>,
+) => void;
+
+/** For lines whose handler tells strangers apart itself, and has an answer for them. */
+export const anyone = () => true;
+
+export interface ChannelServerDeps {
+  ipcMain: Pick<PlatformIpcMain, "handle" | "on">;
+  senders: Pick<SenderCheck, "isWebApplication">;
+}
+
+/**
+ * Puts handlers behind the channels of a contract. Requests and messages reach them only from the web application.
+ * Questions reach them from every page, since a page waits for the answer: their handlers give nothing away.
+ */
+export function createChannelServer({ ipcMain, senders }: ChannelServerDeps): ServeChannels {
+  return function serveChannels(channels, handlers, { alsoFor = {}, refusal = "Desktop request denied." } = {}) {
+    for (const [name, channel] of Object.entries(channels)) {
+      if (channel.kind === "event") continue;
+      const handler = (handlers as Record<string, (...args: unknown[]) => unknown>)[name]!;
+      const isInvited = (alsoFor as Record<string, ((event: IpcInvokeEvent) => boolean) | undefined>)[name];
+      const isWelcome = (event: IpcInvokeEvent) => senders.isWebApplication(event) || isInvited?.(event) === true;
+      serve(channel, handler, isWelcome, refusal);
+    }
+  };
+
+  function serve(
+    channel: Exclude<Channel, { kind: "event" }>,
+    handler: (...args: unknown[]) => unknown,
+    isWelcome: (event: IpcInvokeEvent) => boolean,
+    refusal: string,
+  ): void {
+    if (channel.kind === "request") {
+      ipcMain.handle(channel.channel, async (event, ...args) => {
+        if (!isWelcome(event)) throw new Error(refusal);
+        return await handler(...exactly(channel.takes, args), event);
+      });
+      return;
+    }
+    ipcMain.on(channel.channel, (event, ...args) => {
+      // An error here would reach no page, only end the process or leave a page waiting for ever.
+      try {
+        if (channel.kind === "question") event.returnValue = handler(event) ?? null;
+        else if (isWelcome(event)) handler(...exactly(channel.takes, args), event);
+      } catch (error) {
+        console.error(LOG_TAG, "bridge handler failed", { channel: channel.channel, error });
+        if (channel.kind === "question") event.returnValue = null;
+      }
+    });
+  }
+}
+
+function exactly(count: number, args: unknown[]): unknown[] {
+  return Array.from({ length: count }, (_, index) => args[index]);
+}

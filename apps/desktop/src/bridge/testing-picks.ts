@@ -1,0 +1,35 @@
+import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+
+/** What an automated run has chosen in place of the next dialog. Only development builds have it. */
+export interface TestingPicks {
+  isEnabled: boolean;
+  setLocalPaths(paths: string[]): void;
+  setProjectDirectory(path: string): void;
+  /** Each choice serves one dialog; null shows it. */
+  takeLocalPaths(): string[] | null;
+  takeProjectDirectory(): string | null;
+}
+
+export function createTestingPicks(runtimeProfile: DesktopRuntimeProfile): TestingPicks {
+  let localPaths: string[] | null = null;
+  let projectDirectory: string | null = null;
+  return {
+    isEnabled: runtimeProfile === "dev",
+    setLocalPaths(paths) {
+      localPaths = paths;
+    },
+    setProjectDirectory(path) {
+      projectDirectory = path;
+    },
+    takeLocalPaths() {
+      const taken = localPaths;
+      localPaths = null;
+      return taken;
+    },
+    takeProjectDirectory() {
+      const taken = projectDirectory;
+      projectDirectory = null;
+      return taken;
+    },
+  };
+}

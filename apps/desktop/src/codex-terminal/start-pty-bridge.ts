@@ -1,0 +1,43 @@
+import { spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import type { ManagedCodexCommand } from "../managed-codex/build-managed-codex-command.ts";
+import type { TerminalSize } from "./read-open-request.ts";
+
+export type PtyBridge = ReturnType<typeof startPtyBridge>;
+
+/** Runs a program in a terminal. Ending the helper ends the program, and so does the end of this process. */
+export function startPtyBridge(
+  helperPath: string,
+  { args, command, env }: ManagedCodexCommand,
+  { cols, cwd, rows }: TerminalSize & { cwd: string },
+) {
+  const size = ["--cols", String(cols), "--rows", String(rows)];
+  const child = spawn(helperPath, [...size, "--", command, ...args], {
+    cwd,
+    env,
+    stdio: ["pipe", "pipe", "pipe", "ignore", "pipe"],
+  });
+  const ended = Promise.withResolvers<{ exitCode: number | null; signal: NodeJS.Signals | null }>();
+  child.on("error", ended.reject).on("close", (exitCode, signal) => ended.resolve({ exitCode, signal }));
+  // With too many files open there are no pipes.
+  const [input, output, diagnostics, , control] = (child.stdio ?? []) as unknown as [
+    Writable | undefined,
+    Readable | undefined,
+    Readable | undefined,
+    null,
+    Writable | undefined,
+  ];
+  // What is written to a program that has just ended.
+  for (const stream of [input, control]) stream?.on("error", () => {});
+
+  return {
+    /** What the terminal shows. */
+    output,
+    diagnostics,
+    /** Once all of its output was read. Fails when it couldn't be started. */
+    exited: ended.promise,
+    type: (text: string) => input?.write(text),
+    resize: ({ cols, rows }: TerminalSize) => control?.writable && control.write(`resize ${cols} ${rows}\n`),
+    stop: () => child.kill("SIGTERM"),
+  };
+}

@@ -1,0 +1,15 @@
+import type { Rectangle } from "../platform/events.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+
+/** From the pixels of a window's page, which may be zoomed, to those of the window's content, within its edges. */
+export function clampBoundsToWindow(
+  bounds: Rectangle,
+  window: Pick<PlatformWindow, "getContentBounds"> & { webContents: { zoomFactor: number } },
+): Rectangle {
+  const { zoomFactor } = window.webContents;
+  const content = window.getContentBounds();
+  const fit = (pixels: number, room: number) => Math.min(Math.max(Math.round(pixels * zoomFactor), 0), room);
+  const x = fit(bounds.x, content.width);
+  const y = fit(bounds.y, content.height);
+  return { x, y, width: fit(bounds.width, content.width - x), height: fit(bounds.height, content.height - y) };
+}

@@ -1,0 +1,92 @@
+import type { PlatformEvent, Rectangle } from "../platform/events.ts";
+import type { PlatformSession } from "../platform/session.ts";
+import type { KeyInput, PlatformWebContents } from "../platform/web-contents.ts";
+import type { PlatformViewClass } from "../platform/windows.ts";
+import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
+import { guardIdeSession } from "./guard-ide-session.ts";
+import { type IdeLinks, keepIdeOnGateway } from "./keep-ide-on-gateway.ts";
+import { type IdePageLoads, loadIdePage } from "./load-ide-page.ts";
+
+const BACKGROUND_COLOR = "#09090b";
+
+export interface IdeViewOptions extends IdeLinks, IdePageLoads {
+  allowDevTools: boolean;
+  bounds: Rectangle;
+  capability: string;
+  partition: string;
+  session: PlatformSession;
+  WebContentsView: PlatformViewClass;
+}
+
+export type IdeView = ReturnType<typeof openIdeView>;
+
+/** Lays the IDE's page over a window's own, hidden at first, and starts to load it. */
+export function openIdeView(options: IdeViewOptions) {
+  const { partition, session, window } = options;
+  const host = window.webContents;
+  const view = new options.WebContentsView({
+    webPreferences: { ...SANDBOXED_PAGE, devTools: options.allowDevTools, partition },
+  });
+  const page = view.webContents;
+  let { bounds } = options;
+  let returnsKeys = false;
+
+  const releaseSession = guardIdeSession(session, { ...options, page });
+  view.setBackgroundColor(BACKGROUND_COLOR);
+  view.setBounds(bounds);
+  view.setVisible(false);
+  keepIdeOnGateway(page, options);
+  window.contentView.addChildView(view);
+  host.on("before-input-event", keepKeys);
+  options.log("view", { status: "created" });
+  const { forget, isLoading, isStuck, ...loads } = loadIdePage(page, options);
+
+  return {
+    ...loads,
+    /** A page that loads again is hidden, and the window's own stands in for it. */
+    isPage: (contents: PlatformWebContents) => contents === page || (contents === host && isLoading() && returnsKeys),
+    isAlive: () => !page.isDestroyed(),
+    /** Only a new view would help. */
+    isSpent: () => page.isDestroyed() || isStuck(),
+    hasRoom: () => bounds.width > 0 && bounds.height > 0,
+    setBounds(next: Rectangle): void {
+      bounds = next;
+      view.setBounds(bounds);
+    },
+    setVisible,
+    focus: () => page.focus(),
+    close(): void {
+      forget();
+      releaseSession();
+      for (const step of [
+        () => host.removeListener("before-input-event", keepKeys),
+        () => setVisible(false),
+        () => window.contentView.removeChildView(view),
+        () => page.close(),
+      ]) {
+        try {
+          step();
+        } catch {
+          // The window or the page has gone before.
+        }
+      }
+    },
+  };
+
+  /** Whoever types in the IDE goes on in the window's page while it is hidden, and then comes back. */
+  function setVisible(isVisible: boolean): void {
+    if (isVisible === view.getVisible()) return;
+    const hadKeys = !page.isDestroyed() && page.isFocused();
+    view.setVisible(isVisible);
+    if (window.isDestroyed() || !window.isFocused()) return;
+    if (isVisible && returnsKeys) page.focus();
+    if (!isVisible && hadKeys) host.focus();
+    returnsKeys = !isVisible && hadKeys;
+  }
+
+  /** Whoever has begun to write elsewhere while the page loads stays there. */
+  function keepKeys(_event: PlatformEvent, { control, key, meta, type }: KeyInput): void {
+    // The keys of a shortcut come up here, one after the other.
+    if (isLoading() && type === "keyDown" && key.length === 1 && !control && !meta) returnsKeys = false;
+  }
+}

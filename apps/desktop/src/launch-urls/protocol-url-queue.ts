@@ -1,0 +1,33 @@
+import { DESKTOP_APP_PROTOCOL } from "../foundation/app-identity.ts";
+import type { PlatformApp } from "../platform/app.ts";
+
+export interface ProtocolUrlQueue {
+  /** URLs that arrived before anybody could follow them, in order and exactly as received. */
+  readonly pending: string[];
+  /** From now on URLs go straight to the handler. The caller empties `pending` in the same step. */
+  setHandler(handler: (url: string) => void): void;
+}
+
+/** Takes links on the client's own scheme from the first moment on, which is before the runtime exists. */
+export function createProtocolUrlQueue(app: Pick<PlatformApp, "on">): ProtocolUrlQueue {
+  const pending: string[] = [];
+  let handler: ((url: string) => void) | null = null;
+
+  app.on("open-url", (event, url) => {
+    if (!isDesktopAppProtocolUrlCandidate(url)) return;
+    event.preventDefault();
+    if (handler) handler(url);
+    else pending.push(url);
+  });
+
+  return {
+    pending,
+    setHandler(next) {
+      handler = next;
+    },
+  };
+}
+
+export function isDesktopAppProtocolUrlCandidate(value: unknown): value is string {
+  return typeof value === "string" && value.trim().toLowerCase().startsWith(DESKTOP_APP_PROTOCOL);
+}

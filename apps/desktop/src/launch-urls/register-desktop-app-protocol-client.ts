@@ -1,0 +1,38 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { DESKTOP_APP_PROTOCOL_SCHEME } from "../foundation/app-identity.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import { installAppImageDesktopIntegration } from "../updates/appimage-desktop-integration.ts";
+
+export interface ProtocolClientDeps {
+  app: Pick<PlatformApp, "isPackaged" | "setAsDefaultProtocolClient">;
+  appIconPath: string;
+  argv: readonly string[];
+  env: NodeJS.ProcessEnv;
+  homeDir: string | undefined;
+}
+
+/** Makes the installed client the handler of its own links. */
+export function registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir }: ProtocolClientDeps): void {
+  if (!app.isPackaged) return;
+  if (env.APPIMAGE) {
+    installAppImageDesktopIntegration({
+      appImagePath: env.APPIMAGE,
+      argv,
+      env,
+      homeDir,
+      iconSourcePath: appIconPath,
+    }).then(
+      (result) => console.info(LOG_TAG, "AppImage desktop integration", result),
+      (error: unknown) => console.warn(LOG_TAG, "AppImage desktop integration failed", { error: errorMessage(error) }),
+    );
+    return;
+  }
+  const scheme = DESKTOP_APP_PROTOCOL_SCHEME;
+  try {
+    const registered = app.setAsDefaultProtocolClient(scheme);
+    console.info(LOG_TAG, "desktop app protocol registration", { scheme, registered });
+  } catch (error) {
+    console.warn(LOG_TAG, "failed to register desktop app protocol", { scheme, error: errorMessage(error) });
+  }
+}

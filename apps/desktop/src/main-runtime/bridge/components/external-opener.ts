@@ -1,8 +1,0 @@
-import type { ExternalOpener } from "../../external-opener.ts";
-import { missing } from "./operation.ts";
-
-export const externalOpener = {
-  openValidatedExternalUrlOrThrow: missing<ExternalOpener["openValidatedExternalUrlOrThrow"]>(
-    "Opening external URLs is unavailable.",
-  ),
-};

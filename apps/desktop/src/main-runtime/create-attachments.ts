@@ -1,0 +1,19 @@
+import { tmpdir } from "node:os";
+import { describeError } from "@orvane/forgebay-core/describe-error";
+import { createDesktopAttachmentManager } from "../attachments/create-desktop-attachment-manager.ts";
+import { removeStaleDesktopAttachmentTempRoots } from "../attachments/temp-roots.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { Platform } from "../platform/platform.ts";
+
+export interface AttachmentsDeps {
+  platform: Pick<Platform, "dialog" | "nativeImage">;
+}
+
+/** What people hand to their agents from this computer. */
+export function createAttachments({ platform }: AttachmentsDeps) {
+  const attachments = createDesktopAttachmentManager({ dialog: platform.dialog, images: platform.nativeImage });
+  removeStaleDesktopAttachmentTempRoots(tmpdir()).catch((error: unknown) =>
+    console.warn(LOG_TAG, "attachment temp cleanup failed", { error: describeError(error) }),
+  );
+  return { part: { bridge: { attachments } } };
+}

@@ -1,0 +1,74 @@
+import { dirname } from "node:path";
+import type { EmbeddedIde } from "../bridge/components/embedded-ide.ts";
+import { createDesktopEmbeddedIdeManager } from "../embedded-ide/create-desktop-embedded-ide-manager.ts";
+import { resolveDesktopEmbeddedIdeGatewayPort } from "../embedded-ide/gateway/resolve-desktop-embedded-ide-gateway-port.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { MachineTunnels } from "../ports/tunnel/join-machine-port.ts";
+import type { ExternalOpener } from "../security/external-opener.ts";
+import type { SettingsRuntime } from "../settings/settings-runtime.ts";
+import type { Accounts } from "./accounts/create-accounts.ts";
+import type { WindowAccess } from "./window-access.ts";
+
+export interface EmbeddedIdeDeps extends MachineTunnels, Pick<WindowAccess, "getMainWindow" | "sendMainWindowEvent"> {
+  accounts: Pick<Accounts, "controlPlaneClient">;
+  externalOpener: ExternalOpener;
+  platform: Pick<Platform, "app" | "session" | "WebContentsView">;
+  runtimeProfile: DesktopRuntimeProfile;
+  settings: Pick<SettingsRuntime, "resolveCurrentDaemonSocketPath">;
+}
+
+/** A machine's web IDE in the main window. */
+export function createEmbeddedIde({
+  accounts: { controlPlaneClient },
+  externalOpener: { openValidatedExternalUrl },
+  getMainWindow,
+  openProxySocket,
+  platform: { app, session, WebContentsView },
+  runtimeProfile,
+  sendMainWindowEvent,
+  settings,
+}: EmbeddedIdeDeps) {
+  const manager = createDesktopEmbeddedIdeManager({
+    allowDevTools: runtimeProfile === "dev",
+    gatewayPort: resolveDesktopEmbeddedIdeGatewayPort(app),
+    getMainWindow,
+    log: (event, details) => console.info(LOG_TAG, "embedded IDE", { event, ...details }),
+    onStateChange: (state) => sendMainWindowEvent("desktop-embedded-ide:state-changed", state),
+    openProxySocket,
+    openValidatedExternalUrl,
+    runtimeDirectory: dirname(settings.resolveCurrentDaemonSocketPath()),
+    session,
+    WebContentsView,
+  });
+  const { getState: _, ownsWebContents, prepareForQuit, ...operations } = manager;
+  /** Who has asked for the IDE last. */
+  let owner: Promise<string | null> | null = null;
+  const embeddedIde: EmbeddedIde = {
+    ...operations,
+    show(request) {
+      owner = readViewer();
+      return manager.show(request);
+    },
+  };
+
+  return {
+    embeddedIde: { ownsWebContents, reload: manager.reload },
+    part: {
+      bridge: { embeddedIde },
+      atQuit: { "desktopEmbeddedIdeManager.prepareForQuit": prepareForQuit },
+      onAuthChange: followAccount,
+    },
+  };
+
+  /** An IDE is a way to the machines of whoever has opened it. */
+  async function followAccount(): Promise<void> {
+    const viewer = await readViewer();
+    if (owner && (await owner) !== viewer) await manager.dispose();
+  }
+
+  function readViewer(): Promise<string | null> {
+    return controlPlaneClient.readStoredViewerUserId().catch(() => null);
+  }
+}

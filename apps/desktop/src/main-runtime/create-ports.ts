@@ -1,0 +1,143 @@
+import { dirname } from "node:path";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { resolveDesktopTrayIconPath } from "../foundation/app-assets.ts";
+import { resolveDesktopAppName } from "../foundation/app-identity.ts";
+import type { Platform } from "../platform/platform.ts";
+import { createDesktopLocalhostPortListener } from "../ports/claims/create-desktop-localhost-port-listener.ts";
+import { createLaunchdLocalhostPortListener } from "../ports/claims/launchd/create-launchd-localhost-port-listener.ts";
+import { resolveDesktopPortProbePath } from "../ports/claims/resolve-desktop-port-probe-path.ts";
+import { createDesktopLocalhostOwnerCoordinator } from "../ports/manager/create-desktop-localhost-owner-coordinator.ts";
+import { createDesktopPortForwardManager } from "../ports/manager/create-desktop-port-forward-manager.ts";
+import { createDesktopMcpCallbackHolds } from "../ports/mcp-holds/create-desktop-mcp-callback-holds.ts";
+import { createDesktopLocalPreviewManager } from "../ports/previews/create-desktop-local-preview-manager.ts";
+import { createDesktopPortForwardRuntimeAdapter } from "../ports/tunnel/create-desktop-port-forward-runtime-adapter.ts";
+import type { ExternalOpener } from "../security/external-opener.ts";
+import type { SettingsRuntime } from "../settings/settings-runtime.ts";
+import type { SelectedAlias } from "../surfaces/selected-alias.ts";
+import { createDesktopTray } from "../surfaces/tray.ts";
+import type { MainWindowServices } from "../windows/main-window-services.ts";
+import type { Accounts } from "./accounts/create-accounts.ts";
+import { createTrayAndDaemonRuntime } from "./create-tray-and-daemon-runtime.ts";
+import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
+import type { WindowAccess } from "./window-access.ts";
+
+export interface PortsDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
+  accounts: Pick<Accounts, "controlPlaneClient">;
+  externalOpener: ExternalOpener;
+  mainWindowServices: Pick<MainWindowServices, "ensureSettingsWindow">;
+  platform: Pick<Platform, "app" | "Menu" | "nativeImage" | "Tray">;
+  quit: Pick<QuitSequence, "requestAppQuit">;
+  selectedAlias: Pick<SelectedAlias, "getSelectedAlias" | "setSelectedAlias">;
+  settings: Pick<
+    SettingsRuntime,
+    | "getDesktopLocalhostOwners"
+    | "getDesktopLocalPreviewPins"
+    | "resolveCurrentDaemonSocketPath"
+    | "saveDesktopLocalhostOwners"
+    | "saveDesktopLocalPreviewPins"
+  >;
+  srcDir: string;
+}
+
+/** The ports of remote machines on this computer's localhost, and the tray that lists them. */
+export function createPorts(deps: PortsDeps) {
+  const { accounts, selectedAlias, sendMainWindowEvent, settings } = deps;
+  const { app } = deps.platform;
+  const { readStoredViewerUserId: readViewerUserId } = accounts.controlPlaneClient;
+  const portDiscovery = createDesktopPortForwardRuntimeAdapter({ controlPlaneClient: accounts.controlPlaneClient });
+  const { arch, platform, resourcesPath } = process;
+  const probePath = resolveDesktopPortProbePath({
+    appDir: app.getAppPath(),
+    arch,
+    isPackaged: app.isPackaged,
+    platform,
+    resourcesPath,
+  });
+  const place = {
+    listenOnLocalhostPort: createDesktopLocalhostPortListener({
+      listenThroughLaunchd: createLaunchdLocalhostPortListener({ relayPath: probePath }),
+      platform,
+      probePath,
+    }),
+    openProxySocket: portDiscovery.openProxySocket,
+    resolveRuntimeDir: () => dirname(settings.resolveCurrentDaemonSocketPath()),
+  };
+
+  const forwardingManager = createDesktopPortForwardManager({
+    ...place,
+    attachToLocalPreviewListener: (route) => previews.attachSelectedOrdinaryRoute(route),
+    portDiscovery,
+    waitForLocalPreviewReady: () => previews.start(),
+  });
+  const mcpCallbackHolds = createDesktopMcpCallbackHolds({
+    ...place,
+    handOverOrdinaryPort: ({ bindListener, localPort, ...target }) =>
+      forwardingManager.handOverLocalPort(localPort, bindListener, target),
+    readViewerUserId,
+  });
+  const coordinator = createDesktopLocalhostOwnerCoordinator({
+    discoveryManager: createDesktopPortForwardManager({ ...place, discoverOnly: true, portDiscovery }),
+    forwardingManager,
+    getStoredOwners: settings.getDesktopLocalhostOwners,
+    onAccountChange: mcpCallbackHolds.releaseAll,
+    readViewerUserId,
+    saveStoredOwners: settings.saveDesktopLocalhostOwners,
+  });
+  const previews = createDesktopLocalPreviewManager({
+    ...place,
+    getPersistedPins: settings.getDesktopLocalPreviewPins,
+    handOverOrdinaryPort: forwardingManager.handOverLocalPort,
+    readViewerUserId,
+    savePersistedPins: settings.saveDesktopLocalPreviewPins,
+    setSuppressedRemotePorts: coordinator.setSuppressedRemotePorts,
+  });
+  const tray = createDesktopTray({
+    appName: resolveDesktopAppName(app),
+    getPorts: coordinator.getRoutedState,
+    getSelectedAlias: selectedAlias.getSelectedAlias,
+    iconPath: resolveDesktopTrayIconPath(deps),
+    native: deps.platform,
+    onOpen: () => deps.getWindowRuntime().showMainWindow(),
+    onOpenSettings: () => deps.mainWindowServices.ensureSettingsWindow(),
+    onOpenUrl: (url) => deps.externalOpener.openValidatedExternalUrl(url, "tray-forward"),
+    onQuit: () => deps.quit.requestAppQuit({ source: "tray-menu" }),
+  });
+  const trayAndDaemonRuntime = createTrayAndDaemonRuntime({
+    desktopLocalhostOwnerCoordinator: coordinator,
+    desktopLocalPreviewManager: previews,
+    desktopPortForwardManager: forwardingManager,
+    onSelectedPortStateChange: (state) => sendMainWindowEvent("desktop-forgebay:port-state-changed", state),
+    selectedAlias,
+    tray,
+  });
+  const { createTray, followSelectedAlias, prepareForQuit, setComputerAccessMenu, ...operations } =
+    trayAndDaemonRuntime;
+
+  return {
+    followSelectedAlias,
+    openProxySocket: portDiscovery.openProxySocket,
+    setComputerAccessMenu,
+    part: {
+      bridge: { mcpCallbackHolds, tray: operations },
+      whenReady: {
+        "tray.create": () => {
+          createTray();
+          return previews.start();
+        },
+      },
+      atQuit: {
+        "trayAndDaemonRuntime.prepareForQuit": prepareForQuit,
+        "desktopMcpCallbackHolds.releaseAll": mcpCallbackHolds.releaseAll,
+      },
+      onAuthChange: followAccount,
+    },
+  };
+
+  async function followAccount(): Promise<void> {
+    try {
+      await Promise.all([coordinator.handleAuthChange(), previews.handleAuthChange()]);
+    } catch (error) {
+      console.error("[desktop-ports] localhost owner account sync failed", { error: errorMessage(error) });
+    }
+  }
+}

@@ -1,0 +1,89 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import type { DesktopPortRuntimeContextOptions } from "../bridge/contract/forgebay.ts";
+import type { DesktopLocalhostOwnerCoordinator } from "../ports/manager/create-desktop-localhost-owner-coordinator.ts";
+import type { DesktopPortForwardManager } from "../ports/manager/create-desktop-port-forward-manager.ts";
+import type { DesktopLocalPreviewManager } from "../ports/previews/create-desktop-local-preview-manager.ts";
+import type { SelectedAlias } from "../surfaces/selected-alias.ts";
+import type { DesktopTray } from "../surfaces/tray.ts";
+
+export interface TrayAndDaemonRuntimeDeps {
+  desktopLocalhostOwnerCoordinator: DesktopLocalhostOwnerCoordinator;
+  desktopLocalPreviewManager: DesktopLocalPreviewManager;
+  desktopPortForwardManager: DesktopPortForwardManager;
+  /** Told after every refresh, also when nothing has changed. */
+  onSelectedPortStateChange(state: object): void;
+  selectedAlias: Pick<SelectedAlias, "setSelectedAlias">;
+  tray: DesktopTray;
+}
+
+/** The one way of pages to everything about ports and to the tray, and the one state that they see of the ports. */
+export function createTrayAndDaemonRuntime({
+  desktopLocalhostOwnerCoordinator: coordinator,
+  desktopLocalPreviewManager: previews,
+  desktopPortForwardManager: forwards,
+  onSelectedPortStateChange,
+  selectedAlias,
+  tray,
+}: TrayAndDaemonRuntimeDeps) {
+  const subscriptions = [
+    coordinator.subscribe((state) => {
+      refreshPortSurfaces();
+      logFailure(previews.setSelectedPortState(state));
+      logFailure(previews.addRoutedPorts(coordinator.getRoutedState()));
+    }),
+    previews.subscribe(refreshPortSurfaces),
+  ];
+
+  return {
+    approveAlternatePort: forwards.approveAlternatePort,
+    createTray(): void {
+      tray.create();
+      refreshPortSurfaces();
+    },
+    getSelectedPortState,
+    /** Call it when another machine's alias is shown. */
+    followSelectedAlias(alias: string | null): void {
+      forwards.setSelectedAlias(alias);
+      refreshPortSurfaces();
+    },
+    prepareForQuit(): void {
+      for (const unsubscribe of subscriptions) unsubscribe();
+      coordinator.prepareForQuit();
+      logFailure(previews.prepareForQuit());
+    },
+    refreshLocalhostOwner: coordinator.refreshLocalhostOwner,
+    removeLocalPreviewExecutionInstance: previews.removeExecutionInstance,
+    setAttentionCount: tray.setAttentionCount,
+    setComputerAccessMenu: tray.setComputerAccessMenu,
+    setLocalhostOwner: coordinator.setLocalhostOwner,
+    setLocalPreviewEnabled: (enabled: boolean) => (enabled ? previews.enableSelected() : previews.disableSelected()),
+    setLocalPreviewWakeOnRequest: previews.setSelectedWakeOnRequest,
+    setSelectedAlias: selectedAlias.setSelectedAlias,
+    setSelectedLocalPreviewRuntimeContext: previews.setSelectedRuntimeContext,
+    setSelectedPortRuntimeContext(
+      context: DesktopPortRuntimeContext | null,
+      options: DesktopPortRuntimeContextOptions,
+    ): Promise<void> {
+      if (context?.primaryAlias) selectedAlias.setSelectedAlias(context.primaryAlias);
+      return coordinator.setPortRuntimeContext(context, options);
+    },
+    unpinAlternatePort: forwards.unpinAlternatePort,
+  };
+
+  /** The two follow the selection on their own; one machine's addresses must not show under another's ports. */
+  function getSelectedPortState() {
+    const ports = coordinator.getState();
+    const localPreview = previews.getSelectedState();
+    return localPreview.executionInstanceId === ports.executionInstanceId ? { ...ports, localPreview } : ports;
+  }
+
+  function refreshPortSurfaces(): void {
+    tray.refresh();
+    onSelectedPortStateChange(getSelectedPortState());
+  }
+}
+
+function logFailure(work: Promise<unknown>): void {
+  work.catch((error) => console.error("[desktop-ports] local previews failed", { error: errorMessage(error) }));
+}

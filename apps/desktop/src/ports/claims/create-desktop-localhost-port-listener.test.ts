@@ -1,0 +1,88 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { buildPortProbe } from "../../../../../tools/build-port-probe.ts";
+import { createDesktopLocalhostPortListener } from "./create-desktop-localhost-port-listener.ts";
+import { resolveDesktopPortProbePath } from "./resolve-desktop-port-probe-path.ts";
+
+const { arch, platform } = process;
+const folder = mkdtempSync(join(tmpdir(), "port-probe-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => vi.restoreAllMocks());
+
+const place = { appDir: folder, isPackaged: true, resourcesPath: folder };
+await buildPortProbe(place);
+const realProbe = resolveDesktopPortProbePath({ ...place, arch, platform });
+
+test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
+  "a port that a server holds on %s is refused by that name, and claimed when the server ends",
+  async (host) => {
+    const { port, server: other } = await holdTestPort(host);
+    const listenOnLocalhostPort = createListener({ probePath: realProbe });
+    await expect(listenOnLocalhostPort({ port })).rejects.toMatchObject({
+      message: `localhost:${port} is in use on ${host}.`,
+      code: "EADDRINUSE",
+    });
+    other.close();
+    await once(other, "close");
+    const claim = await listenOnLocalhostPort({ port });
+    claim.server.close();
+    expect(claim.localPort).toBe(port);
+  },
+);
+
+test.each([
+  ["exit 3", { message: "This process may not listen on localhost:9.", code: "EACCES" }],
+  ["echo out of memory >&2; exit 2", { message: "Port probe failed for localhost:9: out of memory" }],
+  ["kill -9 $$", { message: expect.stringMatching(/^Port probe failed for localhost:9: Command failed/) }],
+])("a probe that ends with '%s'", async (script, failure) => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  await expect(createListener({ probePath: writeProbe(script) })({ port: 9 })).rejects.toMatchObject(failure);
+  expect(log).toHaveBeenCalledTimes(script === "exit 3" ? 0 : 1);
+});
+
+test("without the probe, Linux still keeps claims off taken ports, and macOS can't", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(console, "error").mockReturnValue();
+  const probePath = join(folder, "missing");
+  const { port, server: other } = await holdTestPort("0.0.0.0");
+  const claim = createListener({ probePath, platform: "linux" });
+  if (platform === "linux") await expect(claim({ port })).rejects.toMatchObject({ code: "EADDRINUSE" });
+  other.close();
+  await once(other, "close");
+  const { server } = await claim({ port });
+  server.close();
+  await expect(createListener({ probePath, platform: "darwin" })({ port })).rejects.toThrow(
+    `Port probe failed for localhost:${port}: spawn`,
+  );
+});
+
+test("on macOS a low port is for launchd, and only when a rule names it", async () => {
+  const relayed = { localPort: 80, relayed: true as const, server: createServer() };
+  const listenThroughLaunchd = vi.fn(async () => relayed);
+  const claim = createListener({ platform: "darwin", probePath: writeProbe("exit 0"), listenThroughLaunchd });
+  await expect(claim({ port: 80 })).rejects.toMatchObject({
+    message: "No forwarding rule names localhost:80.",
+    code: "LOW_PORT_NEEDS_RULE",
+  });
+  expect(listenThroughLaunchd).not.toHaveBeenCalled();
+  expect(await claim({ port: 80, namedByRule: true })).toBe(relayed);
+
+  const taken = createListener({ platform: "darwin", probePath: writeProbe("echo ::; exit 1"), listenThroughLaunchd });
+  await expect(taken({ port: 80 })).rejects.toMatchObject({ message: "localhost:80 is in use on ::." });
+});
+
+function createListener(deps: Partial<Parameters<typeof createDesktopLocalhostPortListener>[0]>) {
+  const listenThroughLaunchd = () => Promise.reject(new Error("There is no launchd."));
+  return createDesktopLocalhostPortListener({ platform, probePath: "", listenThroughLaunchd, ...deps });
+}
+
+function writeProbe(script: string): string {
+  const path = join(mkdtempSync(join(folder, "stub-")), "port-probe");
+  writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return path;
+}

@@ -1,0 +1,108 @@
+import type { Server, Socket } from "node:net";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { acquirePortLease, type PortLeaseHandle } from "./acquire-port-lease.ts";
+import { type ConnectionDrain, createConnectionDrain } from "./create-connection-drain.ts";
+import type { LocalhostPortRequest } from "./create-desktop-localhost-port-listener.ts";
+import { RelayedServer } from "./launchd/relayed-server.ts";
+import type { PortLeaseRecord } from "./port-lease-record.ts";
+import { type PortTimers, systemPortTimers } from "./port-timers.ts";
+import type { PortLeaseSnapshot } from "./read-port-lease-snapshot.ts";
+
+const PORT_LEASE_REFRESH_MS = 2_000;
+export const PORT_LEASE_STALE_AFTER_MS = 10_000;
+
+export interface LeasedListenerPlace {
+  /** Claims exactly this port of localhost. */
+  listenOnLocalhostPort(request: LocalhostPortRequest): Promise<{ server: Server }>;
+  /** The folder of the family daemon's socket. */
+  resolveRuntimeDir(): string;
+}
+
+export interface LeasedListenerRequest extends LeasedListenerPlace, LocalhostPortRequest {
+  /** What the family's programs read about the port; asked anew at each refresh. */
+  createRecord(): PortLeaseRecord;
+  onConnection(socket: Socket): void;
+  /** Gives the port up while it is being claimed. */
+  signal?: AbortSignal;
+  drain?: ConnectionDrain;
+  timers?: PortTimers;
+}
+
+export interface LeasedListener {
+  /** Whether launchd holds the port. */
+  readonly relayed: boolean;
+  /** Frees the port. Its connections may live on for the drain time. */
+  close(drainMs: number): Promise<void>;
+}
+
+export type LeasedListenerResult =
+  { kind: "listening"; listener: LeasedListener } | { kind: "occupied"; snapshot: PortLeaseSnapshot };
+
+const systemDrain = createConnectionDrain(systemPortTimers);
+let isLeaseFailureLogged = false;
+
+/** Takes a port's lease, then the port, and keeps both. Fails as the claim of the port does. */
+export async function openLeasedListener({
+  createRecord,
+  drain = systemDrain,
+  listenOnLocalhostPort,
+  namedByRule,
+  onConnection,
+  port,
+  resolveRuntimeDir,
+  signal,
+  timers = systemPortTimers,
+}: LeasedListenerRequest): Promise<LeasedListenerResult> {
+  const result = await acquirePortLease({
+    localPort: port,
+    record: createRecord(),
+    runtimeDir: resolveRuntimeDir(),
+    staleAfterMs: PORT_LEASE_STALE_AFTER_MS,
+  }).catch((error) => {
+    // People read that the port is in use. It fails for every port, and again each second.
+    if (!isLeaseFailureLogged) console.error(LOG_TAG, "port lease failed", { error: errorMessage(error) });
+    isLeaseFailureLogged = true;
+    throw error;
+  });
+  if (result.kind === "occupied") return result;
+  const lease = result.handle;
+  let server: Server;
+  try {
+    signal?.throwIfAborted();
+    ({ server } = await listenOnLocalhostPort({ namedByRule, port }));
+  } catch (error) {
+    await release(lease);
+    throw error;
+  }
+
+  const sockets = new Set<Socket>();
+  // A connection that can't be accepted, as when files run out, is its client's loss alone.
+  server.on("error", () => {});
+  server.on("connection", (socket) => {
+    sockets.add(socket);
+    socket.setNoDelay(true);
+    socket.on("error", () => socket.destroy()).on("close", () => sockets.delete(socket));
+    onConnection(socket);
+  });
+  const refreshing = timers.every(PORT_LEASE_REFRESH_MS, () => {
+    // One that others took over comes back when they find the port in use.
+    lease.refresh(createRecord()).catch(() => {});
+  });
+  return { kind: "listening", listener: { close, relayed: server instanceof RelayedServer } };
+
+  async function close(drainMs: number): Promise<void> {
+    refreshing.cancel();
+    server.close();
+    if (drainMs > 0) drain.endAfter(sockets, drainMs);
+    else for (const socket of sockets) socket.destroy();
+    // The next holder of the lease must find the port free.
+    if (server instanceof RelayedServer) await server.releaseJob();
+    await release(lease);
+  }
+}
+
+/** A lease that stays behind gets stale by itself. */
+async function release(lease: PortLeaseHandle): Promise<void> {
+  await lease.release().catch(() => {});
+}

@@ -1,0 +1,306 @@
+import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { describeError } from "@orvane/forgebay-core/describe-error";
+import {
+  type CompiledProjectPortForwardingPolicy,
+  compileProjectPortForwardingPolicy,
+} from "@orvane/port-forwarding/compiled-port-forwarding-policy";
+import { buildDesktopPortReconcilePlans } from "@orvane/port-forwarding/desktop-port-reconcile-plans";
+import {
+  type DesktopPortRuntimeContext,
+  desktopPortPoliciesEqual,
+  desktopPortRuntimeContextsEqual,
+  normalizeDesktopPortRuntimeContext,
+} from "@orvane/port-forwarding/desktop-port-runtime-context";
+import { MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { createConnectionDrain } from "../claims/create-connection-drain.ts";
+import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
+import { type PortTimer, type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
+import { buildDesktopPortState, type DesktopPortState } from "../entries/build-desktop-port-state.ts";
+import { createPortStatePublisher, type PortStateListener } from "../entries/create-port-state-publisher.ts";
+import { isAlternateOfferable, type PortEntry } from "../entries/port-entry.ts";
+import { createLocalPortClaimer, type LocalPortClaimerDeps } from "./create-local-port-claimer.ts";
+import { createPortEntries } from "./create-port-entries.ts";
+import { createPortPlacer, stopForward } from "./create-port-placer.ts";
+import { createPortWatch, type PortDiscovery } from "./create-port-watch.ts";
+import { logPolicyBoundary } from "./log-policy-boundary.ts";
+import { readReportedPorts } from "./read-reported-ports.ts";
+
+export const RECONCILE_RETRY_MS = 1_000;
+export const SELECTION_DRAIN_MS = 2_000;
+
+const RETRIED_STATUSES = ["conflict", "local_policy_collision", "forwarded_elsewhere_same_target"];
+
+export interface DesktopPortForwardManagerOptions
+  extends Pick<LocalPortClaimerDeps, "listenOnLocalhostPort" | "openProxySocket" | "resolveRuntimeDir">,
+    Partial<Pick<LocalPortClaimerDeps, "attachToLocalPreviewListener" | "waitForLocalPreviewReady">> {
+  /** Describes the selected machine's ports and claims none, while localhost is kept on another machine. */
+  discoverOnly?: boolean;
+  logger?: Pick<Console, "debug">;
+  onStateChange?: PortStateListener;
+  portDiscovery: PortDiscovery;
+  timers?: PortTimers;
+}
+
+export interface PortHandOverTarget {
+  executionInstanceId: string;
+  remotePort: number;
+}
+
+export interface DesktopPortForwardManager {
+  /** Has a taken port look for another local one, which it keeps until the client quits. */
+  approveAlternatePort(remotePort: number): void;
+  unpinAlternatePort(remotePort: number): void;
+  getState(): DesktopPortState;
+  /**
+   * Frees a local port that is forwarded here and has the caller bind it before anyone else. False when it isn't. The
+   * caller's step must not wait for anything else of this manager.
+   */
+  handOverLocalPort(
+    localPort: number,
+    bindSharedListener: () => Promise<unknown>,
+    target?: PortHandOverTarget | null,
+  ): Promise<boolean>;
+  /** Gives everything back, soon after it returns. */
+  prepareForQuit(): void;
+  setSelectedAlias(alias: string | null): void;
+  /** Fails when the context's policy is invalid. */
+  setSelectedRuntimeContext(context: unknown): Promise<void>;
+  /** The ports that stable local URLs serve instead. */
+  setSuppressedRemotePorts(remotePorts?: readonly unknown[] | null): Promise<void>;
+  /** Gives the way to end it. */
+  subscribe(listener: PortStateListener): () => void;
+}
+
+/** Brings the ports of the selected machine to this computer's localhost. */
+export function createDesktopPortForwardManager({
+  attachToLocalPreviewListener = () => null,
+  discoverOnly = false,
+  listenOnLocalhostPort,
+  logger = console,
+  onStateChange,
+  openProxySocket,
+  portDiscovery,
+  resolveRuntimeDir,
+  timers = systemPortTimers,
+  waitForLocalPreviewReady = async () => {},
+}: DesktopPortForwardManagerOptions): DesktopPortForwardManager {
+  const entries = createPortEntries({
+    onVanished: (entry) =>
+      queueUnwatched(async () => {
+        // It may have come back while this step waited for its turn.
+        if (entries.isVanishing(entry)) await dropEntries([entry]);
+      }),
+    timers,
+  });
+  /** Whatever claims or frees ports runs here: an entry removed during its claim would leave a listener behind. */
+  const turns = createTurns();
+  let selectedAlias: string | null = null;
+  /** What was last asked for. It becomes the selected one when its turn comes. */
+  let requested: DesktopPortRuntimeContext | null = null;
+  let selected: { context: DesktopPortRuntimeContext; policy: CompiledProjectPortForwardingPolicy } | null = null;
+  /** Raised by each selection; steps of earlier ones are void. */
+  let generation = 0;
+  let isDisposed = false;
+  let suppressedRemotePorts: ReadonlySet<number> = new Set();
+  let retryTimer: PortTimer | null = null;
+
+  const { getState, publish, subscribe } = createPortStatePublisher(buildState);
+  if (onStateChange) subscribe(onStateChange);
+  const drain = createConnectionDrain(timers);
+  const placer = createPortPlacer({
+    claimLocalPort: createLocalPortClaimer({
+      attachToLocalPreviewListener,
+      drain,
+      listenOnLocalhostPort,
+      openProxySocket,
+      resolveRuntimeDir,
+      timers,
+      waitForLocalPreviewReady,
+    }),
+    discoverOnly,
+    isSuppressed: (remotePort) => suppressedRemotePorts.has(remotePort),
+  });
+  const watch = createPortWatch({
+    hasEntries: () => entries.list().length > 0,
+    onExpired: (expire) =>
+      queueUnwatched(async () => {
+        if (expire()) await dropEntries(entries.list());
+      }),
+    onPorts(list) {
+      entries.update(readReportedPorts(list), selected?.context.executionInstanceId ?? null);
+      queueUnwatched(reconcile);
+    },
+    onStatus: publish,
+    portDiscovery,
+    timers,
+  });
+
+  return {
+    approveAlternatePort(remotePort) {
+      const entry = entries.get(Number(remotePort));
+      if (!entry || !isAlternateOfferable(entry)) return;
+      entry.alternateApproved = true;
+      publish();
+      queueUnwatched(reconcile);
+    },
+    unpinAlternatePort(remotePort) {
+      if (!selected) return;
+      placer.unpin(selected.context, Number(remotePort));
+      const entry = entries.get(Number(remotePort));
+      if (!entry) return;
+      entry.alternateApproved = false;
+      entry.approvedAlternateLocalPort = null;
+      publish();
+      queueUnwatched(reconcile);
+    },
+    getState,
+    async handOverLocalPort(localPort, bindSharedListener, target = null) {
+      let isHandedOver = false;
+      await queue(async () => {
+        const entry = entries
+          .list()
+          .find(
+            ({ executionInstanceId, forward, remotePort }) =>
+              forward?.kind === "listener" &&
+              forward.localPort === localPort &&
+              (!target || (target.executionInstanceId === executionInstanceId && target.remotePort === remotePort)),
+          );
+        if (!entry) return;
+        await stopForward(entry, SELECTION_DRAIN_MS);
+        isHandedOver = true;
+        try {
+          await bindSharedListener();
+        } finally {
+          await reconcile();
+        }
+      });
+      return isHandedOver;
+    },
+    prepareForQuit() {
+      isDisposed = true;
+      generation++;
+      requested = null;
+      placer.unpinAll();
+      stopWatching();
+      queueUnwatched(async () => {
+        selected = null;
+        await dropEntries(entries.list());
+        drain.endNow();
+      });
+    },
+    setSelectedAlias(alias) {
+      selectedAlias = alias?.trim() || null;
+      publish();
+    },
+    async setSelectedRuntimeContext(value) {
+      const context = normalizeDesktopPortRuntimeContext(value);
+      const isSameMachine = desktopPortRuntimeContextsEqual(context, requested);
+      const isSamePolicy = desktopPortPoliciesEqual(context?.portForwarding ?? null, requested?.portForwarding ?? null);
+      if (isDisposed || (isSameMachine && isSamePolicy)) return;
+      if (context) selectedAlias = context.primaryAlias;
+      requested = context;
+      if (!isSameMachine) return switchMachine(context);
+      queueUnwatched(async () => {
+        select(context);
+        await reconcile();
+        if (context) logPolicyBoundary(logger, "policy_reconciled", context, entries.list());
+      });
+    },
+    async setSuppressedRemotePorts(remotePorts) {
+      const ports = new Set((remotePorts ?? []).map(Number).filter(isSuppressible));
+      const isSame =
+        ports.size === suppressedRemotePorts.size && [...ports].every((port) => suppressedRemotePorts.has(port));
+      if (isSame) return;
+      suppressedRemotePorts = ports;
+      await queue(reconcile);
+    },
+    subscribe,
+  };
+
+  function buildState(): DesktopPortState {
+    return buildDesktopPortState({
+      context: selected?.context ?? null,
+      discoverOnly,
+      entries: entries.list(),
+      selectedAlias,
+      suppressedRemotePorts,
+      ...watch.getStatus(),
+    });
+  }
+
+  /** Runs the step after those before it, unless another machine is selected by then. */
+  function queue(step: () => Promise<void>): Promise<void> {
+    const own = generation;
+    return turns.take(async () => {
+      if (own === generation) await step();
+    });
+  }
+
+  function queueUnwatched(step: () => Promise<void>): void {
+    queue(step).catch((error) =>
+      console.error(LOG_TAG, "port forwarding step failed", { error: describeError(error) }),
+    );
+  }
+
+  async function switchMachine(context: DesktopPortRuntimeContext | null): Promise<void> {
+    generation++;
+    const own = generation;
+    stopWatching();
+    await queue(async () => {
+      select(context);
+      await dropEntries(entries.list(), SELECTION_DRAIN_MS);
+    });
+    if (own !== generation) return;
+    if (context) logPolicyBoundary(logger, "runtime_selected", context, entries.list());
+    // Not awaited: without a network it takes long, and whoever signs out meanwhile must not wait.
+    void watch.start(context?.executionInstanceId ?? null);
+  }
+
+  function select(context: DesktopPortRuntimeContext | null): void {
+    selected = context && { context, policy: compileProjectPortForwardingPolicy(context.portForwarding) };
+  }
+
+  function stopWatching(): void {
+    watch.stop();
+    retryTimer?.cancel();
+    retryTimer = null;
+  }
+
+  /** Only in turn. */
+  async function dropEntries(dropped: readonly PortEntry[], drainMs = 0): Promise<void> {
+    for (const entry of dropped) entries.remove(entry);
+    const stopped = Promise.all(dropped.map((entry) => stopForward(entry, drainMs)));
+    publish();
+    await stopped;
+  }
+
+  /** Finds every entry its place. Only in turn. */
+  async function reconcile(): Promise<void> {
+    if (!selected) return;
+    const { context, policy } = selected;
+    const own = generation;
+    const plans = buildDesktopPortReconcilePlans(entries.list(), policy);
+    for (const plan of plans) await placer.prepare(plan, context);
+    for (const plan of plans) {
+      if (own !== generation) return;
+      await placer.place(plan, context);
+    }
+    publish();
+    if (own === generation) retryLater();
+  }
+
+  /** Others give ports back without a word. */
+  function retryLater(): void {
+    const isWaiting = ({ placement }: PortEntry) => placement && RETRIED_STATUSES.includes(placement.status);
+    if (retryTimer || !entries.list().some(isWaiting)) return;
+    retryTimer = timers.after(RECONCILE_RETRY_MS, () => {
+      retryTimer = null;
+      queueUnwatched(reconcile);
+    });
+  }
+}
+
+function isSuppressible(port: number): boolean {
+  return Number.isInteger(port) && port >= MIN_UNPRIVILEGED_PORT && port <= MAX_PORT;
+}

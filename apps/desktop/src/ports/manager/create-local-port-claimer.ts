@@ -1,0 +1,172 @@
+import { randomBytes } from "node:crypto";
+import type { Socket } from "node:net";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
+import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import { LOG_TAG } from "../../foundation/log-tag.ts";
+import type { ConnectionDrain } from "../claims/create-connection-drain.ts";
+import { LOW_PORT_NEEDS_RULE_CODE, MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
+import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
+import {
+  type LeasedListenerPlace,
+  openLeasedListener,
+  PORT_LEASE_STALE_AFTER_MS,
+} from "../claims/open-leased-listener.ts";
+import { LOCAL_PREVIEW_LEASE_OWNER_KEY, SELECTED_PORTS_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
+import { createPortLeaseRecord } from "../claims/port-lease-record.ts";
+import type { PortTimers } from "../claims/port-timers.ts";
+import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
+import { describePortHolder } from "../entries/describe-port-holder.ts";
+import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
+import { type BridgedExecSocket, bridgeExecSocketToLocalSocket } from "../tunnel/bridge-exec-socket-to-local-socket.ts";
+import type { DesktopProxySocketTarget } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
+import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
+
+/** An ordinary forward that wants to share the listener of a stable local URL. */
+export interface LocalPreviewAttachmentRequest {
+  alias: string;
+  computeProvider: "e2b";
+  executionInstanceId: string;
+  localPort: number;
+  projectFingerprint: string;
+  remotePort: number;
+}
+
+export interface LocalPortClaimerDeps extends LeasedListenerPlace {
+  attachToLocalPreviewListener(
+    request: LocalPreviewAttachmentRequest,
+  ): Promise<{ release(): Promise<void> } | null> | { release(): Promise<void> } | null;
+  drain: ConnectionDrain;
+  openProxySocket(target: DesktopProxySocketTarget): Promise<{ ws: BridgedExecSocket }>;
+  timers: PortTimers;
+  /** Stable local URLs come first to their ports. */
+  waitForLocalPreviewReady(): Promise<unknown>;
+}
+
+export interface LocalPortRequest {
+  context: DesktopPortRuntimeContext;
+  decision: ProjectPortForwardingDecision;
+  localPort: number;
+  remotePort: number;
+}
+
+export type LocalPortOutcome =
+  { kind: "forward"; forward: PortForward } | { kind: "conflict"; conflict: PortPlacement };
+
+export type ClaimLocalPort = (request: LocalPortRequest) => Promise<LocalPortOutcome>;
+
+/** Brings a machine's port to one local port, or says who has that. */
+export function createLocalPortClaimer({
+  attachToLocalPreviewListener,
+  drain,
+  listenOnLocalhostPort,
+  openProxySocket,
+  resolveRuntimeDir,
+  timers,
+  waitForLocalPreviewReady,
+}: LocalPortClaimerDeps): ClaimLocalPort {
+  const holderInstanceId = `desktop-${randomBytes(8).toString("hex")}`;
+
+  return async function claimLocalPort(request) {
+    await waitForLocalPreviewReady().catch(() => {});
+    try {
+      const forward = await claim(request);
+      if (forward) return { kind: "forward", forward };
+    } catch (error) {
+      const refusal = describeRefusal(error, request.localPort);
+      if (refusal) {
+        const conflict = createPlacement("conflict", { holderKind: "system", message: refusal });
+        return { kind: "conflict", conflict };
+      }
+    }
+    return { kind: "conflict", conflict: await describeConflict(request) };
+  };
+
+  /** Null when another one's lease is on the port. */
+  async function claim(request: LocalPortRequest): Promise<PortForward | null> {
+    const { context, decision, localPort, remotePort } = request;
+    const result = await openLeasedListener({
+      createRecord: () => createLeaseRecord(request),
+      drain,
+      listenOnLocalhostPort,
+      namedByRule: isLocalPortNamedByRule(localPort, decision, context.portForwarding),
+      // The machine of this moment: connections that come while another is being selected must not reach that one.
+      onConnection: (socket) => {
+        connectToMachine(socket, context, remotePort).catch(() => socket.destroy());
+      },
+      port: localPort,
+      resolveRuntimeDir,
+      timers,
+    });
+    if (result.kind === "occupied") {
+      return result.snapshot.record?.ownerKey === LOCAL_PREVIEW_LEASE_OWNER_KEY ? share(request) : null;
+    }
+    const { close, relayed } = result.listener;
+    return { kind: "listener", localPort, relayed, stop: close };
+  }
+
+  async function connectToMachine(
+    localSocket: Socket,
+    { computeProvider, executionInstanceId, primaryAlias }: DesktopPortRuntimeContext,
+    remotePort: number,
+  ): Promise<void> {
+    const { ws } = await openProxySocket({ alias: primaryAlias, computeProvider, executionInstanceId });
+    bridgeExecSocketToLocalSocket({ execSocket: ws, localSocket, remotePort });
+  }
+
+  async function share({ context, localPort, remotePort }: LocalPortRequest): Promise<PortForward | null> {
+    const { computeProvider, executionInstanceId, primaryAlias: alias, projectFingerprint } = context;
+    const target = { alias, computeProvider, executionInstanceId, localPort, projectFingerprint, remotePort };
+    const attachment = await attachToLocalPreviewListener(target);
+    if (!attachment) return null;
+    return { kind: "shared", localPort, relayed: false, stop: () => attachment.release().catch(() => {}) };
+  }
+
+  async function describeConflict(request: LocalPortRequest): Promise<PortPlacement> {
+    const { localPort } = request;
+    const place = { localPort, runtimeDir: resolveRuntimeDir(), staleAfterMs: PORT_LEASE_STALE_AFTER_MS };
+    const snapshot = await readPortLeaseSnapshot(place).catch(() => null);
+    const record = snapshot?.kind === "active" ? snapshot.record : null;
+    const holder = describePortHolder(record);
+    if (record?.targetKey === createLeaseRecord(request).targetKey) {
+      const message = `Already forwarded by ${holder.holderLabel}.`;
+      return createPlacement("forwarded_elsewhere_same_target", {
+        ...holder,
+        message,
+        visibleLocalPort: record.localPort,
+      });
+    }
+    const message = `localhost:${localPort} is in use by ${holder.holderLabel}.`;
+    const status = record?.holder === "desktop" ? "local_policy_collision" : "conflict";
+    return createPlacement(status, { ...holder, message });
+  }
+
+  function createLeaseRecord({ context, localPort, remotePort }: LocalPortRequest) {
+    return createPortLeaseRecord({
+      alias: context.primaryAlias,
+      computeProvider: context.computeProvider,
+      holder: "desktop",
+      holderInstanceId,
+      instanceId: context.executionInstanceId,
+      localPort,
+      ownerKey: SELECTED_PORTS_LEASE_OWNER_KEY,
+      remotePort,
+    });
+  }
+}
+
+/** Null when the port is merely taken. */
+function describeRefusal(error: unknown, localPort: number): string | null {
+  const { code } = error as { code?: unknown };
+  if (code === LOW_PORT_NEEDS_RULE_CODE) {
+    return `Add a rule in Configure port forwarding to use localhost:${localPort}.`;
+  }
+  if (code === LOW_PORT_RELAY_FAILED_CODE) {
+    console.error(LOG_TAG, "low port relay failed", { localPort, error: errorMessage(error) });
+    return `Orvane couldn't open localhost:${localPort} on this computer.`;
+  }
+  if (code === "EACCES" && localPort < MIN_UNPRIVILEGED_PORT) {
+    return "This computer doesn't let Orvane use localhost ports below 1024.";
+  }
+  return null;
+}

@@ -1,0 +1,128 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import type { Socket } from "node:net";
+import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
+import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
+import { LOCAL_PREVIEW_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
+import { createPortLeaseRecord, isOwnForward } from "../claims/port-lease-record.ts";
+import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
+import {
+  type OrdinaryRoute,
+  refuseLocalPreviewConnection,
+  routeLocalPreviewConnection,
+} from "./route-local-preview-connection.ts";
+
+const MAX_CONNECTIONS_PER_PORT = 128;
+
+/** Which machine each hostname label leads to. */
+export type LocalPreviewRoutes = ReadonlyMap<string, LocalPreviewPin>;
+
+interface PortListener {
+  routes: LocalPreviewRoutes;
+  ordinary: { attachmentId: string; route: OrdinaryRoute } | null;
+  leased: LeasedListener;
+}
+
+export interface LocalPreviewListenersDeps extends MachineTunnels, LeasedListenerPlace {
+  /** Hears of a port that this client's own ordinary forward has. */
+  onHeldByOwnForward(port: number): void;
+}
+
+/** One listener for each local port, shared by all machines that have a stable address on it. */
+export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
+  const holderInstanceId = `desktop-local-preview-${randomBytes(8).toString("hex")}`;
+  const listeners = new Map<number, PortListener>();
+  let isClosed = false;
+
+  return {
+    isServing: (port: number, hostnameLabel: string): boolean =>
+      listeners.get(port)?.routes.has(hostnameLabel) === true,
+
+    /** Opens and closes listeners until they serve these routes. False when a port can't be had now. */
+    async serve(desired: ReadonlyMap<number, LocalPreviewRoutes>): Promise<boolean> {
+      for (const [port, listener] of [...listeners]) {
+        listener.routes = desired.get(port) ?? new Map();
+        if (listener.routes.size > 0 || listener.ordinary) continue;
+        listeners.delete(port);
+        await listener.leased.close(0);
+      }
+      let hasAll = true;
+      for (const [port, routes] of desired) {
+        if (!listeners.has(port) && !(await open(port, routes))) hasAll = false;
+      }
+      return hasAll;
+    },
+
+    /** Has plain localhost on a port lead to this route. Gives the way to end that, or null without a listener. */
+    attach(port: number, route: OrdinaryRoute): (() => void) | null {
+      const listener = listeners.get(port);
+      if (!listener) return null;
+      const attachmentId = randomUUID();
+      listener.ordinary = { attachmentId, route };
+      return () => {
+        if (listener.ordinary?.attachmentId === attachmentId) listener.ordinary = null;
+      };
+    },
+
+    /** From now on, clients are turned away. */
+    refuseAll(): void {
+      isClosed = true;
+    },
+
+    async closeAll(): Promise<void> {
+      const open = [...listeners.values()];
+      listeners.clear();
+      await Promise.all(open.map(({ leased }) => leased.close(0)));
+    },
+  };
+
+  async function open(port: number, routes: LocalPreviewRoutes): Promise<boolean> {
+    let connections = 0;
+    let target: Omit<OrdinaryRoute, "remotePort"> = [...routes.values()][0]!;
+    try {
+      const result = await openLeasedListener({
+        ...deps,
+        port,
+        createRecord() {
+          const listener = listeners.get(port);
+          target = listener?.routes.values().next().value ?? listener?.ordinary?.route ?? target;
+          return createPortLeaseRecord({
+            alias: target.alias,
+            computeProvider: target.computeProvider,
+            holder: "desktop",
+            holderInstanceId,
+            instanceId: target.executionInstanceId,
+            localPort: port,
+            ownerKey: LOCAL_PREVIEW_LEASE_OWNER_KEY,
+            remotePort: port,
+          });
+        },
+        onConnection(localSocket) {
+          if (isClosed || connections >= MAX_CONNECTIONS_PER_PORT) {
+            refuseLocalPreviewConnection(localSocket, "503 Service Unavailable", "Local preview busy.");
+            return;
+          }
+          connections++;
+          localSocket.once("close", () => connections--);
+          accept(port, localSocket);
+        },
+      });
+      if (result.kind === "listening") {
+        listeners.set(port, { routes, ordinary: null, leased: result.listener });
+        return true;
+      }
+      if (result.snapshot.record && isOwnForward(result.snapshot.record)) deps.onHeldByOwnForward(port);
+    } catch {
+      // The next try tells whether the port is free by then.
+    }
+    return false;
+  }
+
+  function accept(localPort: number, localSocket: Socket): void {
+    routeLocalPreviewConnection(deps, {
+      localSocket,
+      localPort,
+      ordinaryRoute: listeners.get(localPort)?.ordinary?.route ?? null,
+      findPin: (label) => listeners.get(localPort)?.routes.get(label),
+    });
+  }
+}

@@ -1,0 +1,30 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformShell } from "../platform/system.ts";
+import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "./desktop-security.ts";
+
+export type ExternalOpener = ReturnType<typeof createExternalOpener>;
+
+/** The one way out of the client to the user's browser or mail program. Both forms throw for a refused URL. */
+export function createExternalOpener({ shell }: { shell: Pick<PlatformShell, "openExternal"> }) {
+  return {
+    openValidatedExternalUrl(url: string, source: string): void {
+      assertValidatedExternalUrlOrThrow(url, source);
+      shell.openExternal(url).catch((error: unknown) => {
+        // The system's message may repeat the address with all it carries.
+        const reason = errorMessage(error).replaceAll(url, describeBlockedDesktopUrl(url));
+        console.warn(LOG_TAG, "opening an external url failed", { source, error: reason });
+      });
+    },
+    async openValidatedExternalUrlOrThrow(url: string, source: string): Promise<void> {
+      assertValidatedExternalUrlOrThrow(url, source);
+      await shell.openExternal(url);
+    },
+  };
+}
+
+function assertValidatedExternalUrlOrThrow(url: string, source: string): void {
+  if (isAllowedExternalOpen(url)) return;
+  console.warn(LOG_TAG, "blocked external url", { source, url: describeBlockedDesktopUrl(url) });
+  throw new Error("Blocked external URL.");
+}

@@ -1,0 +1,147 @@
+import { join } from "node:path";
+import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { resolveDesktopDaemonSocketPath } from "../foundation/daemon-socket-path.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import type { PlatformNativeTheme } from "../platform/system.ts";
+import {
+  buildDesktopSecurityState,
+  describeBlockedDesktopUrl,
+  enforceDesktopServerBaseUrlPolicy,
+} from "../security/desktop-security.ts";
+import {
+  createDefaultDesktopSettings,
+  type DesktopLocalhostOwners,
+  type DesktopSettings,
+  type LocalPreviewPin,
+  normalizeDesktopSettings,
+} from "./desktop-settings.ts";
+import { resolveSettingsPreviewAssets } from "./preview-assets.ts";
+import { createSettingsFile } from "./settings-file.ts";
+import {
+  buildDesktopSettingsPayload,
+  type DesktopSettingsState,
+  resetDesktopSettingsSection,
+} from "./settings-state.ts";
+
+export interface SettingsRuntimeDependencies {
+  app: Pick<PlatformApp, "getAppPath" | "getPath">;
+  nativeTheme: Pick<PlatformNativeTheme, "shouldUseDarkColors" | "themeSource">;
+  runtimeProfile: DesktopRuntimeProfile;
+  resolveDefaultStartUrl: () => string;
+  /** The start URL has changed: the main window has to load again. */
+  onReloadForServerBaseUrlChange: () => void;
+  platform?: NodeJS.Platform;
+}
+
+export type SettingsRuntime = ReturnType<typeof createSettingsRuntime>;
+
+/** Owns the settings. Its readers see what is on disk; its writers take turns, so that none undoes another's change. */
+export function createSettingsRuntime({
+  app,
+  nativeTheme,
+  runtimeProfile,
+  resolveDefaultStartUrl,
+  onReloadForServerBaseUrlChange,
+  platform = process.platform,
+}: SettingsRuntimeDependencies) {
+  const file = createSettingsFile(join(app.getPath("userData"), "desktop-settings.json"));
+  let current = createDefaultDesktopSettings(platform);
+  const writes = createTurns();
+
+  return {
+    applyDesktopNativeThemeSource,
+    buildDesktopSettingsState,
+    getDesktopLocalPreviewPins: (): LocalPreviewPin[] => structuredClone(current.localPreviews),
+    getDesktopLocalhostOwners: (): DesktopLocalhostOwners => structuredClone(current.localhostOwnerByUserId),
+    loadSettingsSync,
+    resolveCurrentDaemonSocketPath: (): string => resolveDesktopDaemonSocketPath({ runtimeProfile, platform }),
+    resolveSettingsPreviewAssets: () => resolveSettingsPreviewAssets(app.getAppPath()),
+    resolveStartUrl,
+    resetDesktopSettings,
+    saveDesktopLocalPreviewPins,
+    saveDesktopLocalhostOwners,
+    saveDesktopSettings,
+    whenSettingsSaved: writes.whenIdle,
+  };
+
+  function loadSettingsSync(): DesktopSettings {
+    const settings = normalizeDesktopSettings(file.readSync(), platform, (error) => {
+      console.warn(LOG_TAG, "dropped an unreadable settings record", { error: errorMessage(error) });
+    });
+    const { general } = settings.app;
+    try {
+      general.serverBaseUrl = enforceDesktopServerBaseUrlPolicy(general.serverBaseUrl, { runtimeProfile });
+    } catch (error) {
+      const url = describeBlockedDesktopUrl(general.serverBaseUrl);
+      console.warn(LOG_TAG, "blocked configured server base url", { url, error: errorMessage(error) });
+      general.serverBaseUrl = "";
+    }
+    current = settings;
+    return structuredClone(settings);
+  }
+
+  function applyDesktopNativeThemeSource(): void {
+    nativeTheme.themeSource = current.app.appearance.themeMode;
+  }
+
+  function buildDesktopSettingsState(): DesktopSettingsState {
+    return buildDesktopSettingsPayload({
+      settings: current,
+      prefersDark: nativeTheme.shouldUseDarkColors,
+      platform,
+      security: buildDesktopSecurityState({ runtimeProfile }),
+    });
+  }
+
+  function resolveStartUrl(): string {
+    const { serverBaseUrl } = current.app.general;
+    return serverBaseUrl ? new URL("/desktop", serverBaseUrl).href : resolveDefaultStartUrl();
+  }
+
+  /** Takes a document, or a function that makes it from the latest: only that keeps what others have just changed. */
+  function saveDesktopSettings(request: unknown): Promise<DesktopSettingsState> {
+    return writePreferences((latest) => {
+      const requested = normalizeDesktopSettings(typeof request === "function" ? request(latest) : request, platform);
+      const { general } = requested.app;
+      general.serverBaseUrl = enforceDesktopServerBaseUrlPolicy(general.serverBaseUrl, { runtimeProfile });
+      return requested;
+    });
+  }
+
+  function resetDesktopSettings(sectionId: unknown): Promise<DesktopSettingsState> {
+    return writePreferences((latest) => resetDesktopSettingsSection(latest, sectionId, platform));
+  }
+
+  async function saveDesktopLocalPreviewPins(localPreviews: readonly LocalPreviewPin[]): Promise<void> {
+    await write((latest) => normalizeDesktopSettings({ ...latest, localPreviews }, platform));
+  }
+
+  async function saveDesktopLocalhostOwners(localhostOwnerByUserId: DesktopLocalhostOwners): Promise<void> {
+    await write((latest) => normalizeDesktopSettings({ ...latest, localhostOwnerByUserId }, platform));
+  }
+
+  /** Pages edit preferences only: pins and owners belong to the components that keep them. */
+  async function writePreferences(build: (latest: DesktopSettings) => DesktopSettings): Promise<DesktopSettingsState> {
+    const { previous, next } = await write((latest) => {
+      const { localPreviews, localhostOwnerByUserId } = structuredClone(latest);
+      return { ...build(latest), localPreviews, localhostOwnerByUserId };
+    });
+    applyDesktopNativeThemeSource();
+    if (next.app.general.serverBaseUrl !== previous.app.general.serverBaseUrl) onReloadForServerBaseUrlChange();
+    return buildDesktopSettingsState();
+  }
+
+  function write(build: (latest: DesktopSettings) => DesktopSettings) {
+    // A failed write is its caller's to report; the ones behind it build on what the disk holds.
+    return writes.take(async () => {
+      const previous = current;
+      const next = build(structuredClone(previous));
+      await file.write(next);
+      current = next;
+      return { previous, next };
+    });
+  }
+}

@@ -1,0 +1,15 @@
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { getWindowUrl } from "./window-queries.ts";
+
+/** No page can keep its window open: pending work is saved before the window goes. */
+export function allowPreventUnload(window: PlatformWindow, { source }: { source: string }): void {
+  window.webContents.on("will-prevent-unload", (event) => {
+    console.warn(LOG_TAG, "allowing prevented unload", {
+      source,
+      url: describeBlockedDesktopUrl(getWindowUrl(window)),
+    });
+    event.preventDefault();
+  });
+}

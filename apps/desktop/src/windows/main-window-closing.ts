@@ -1,0 +1,57 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { getWindowUrl } from "./window-queries.ts";
+import { shouldHideMainWindowOnClose } from "./window-reveal.ts";
+
+/** Turns every close request of the main window into a hide, or into a saved and then destroyed window. */
+export function guardMainWindowClosing(
+  window: PlatformWindow,
+  {
+    destroyAfterFlush,
+    isQuitting,
+    onClosed,
+    onDestroyedWhileQuitting,
+    platform,
+  }: {
+    destroyAfterFlush(window: PlatformWindow): Promise<void>;
+    isQuitting(): boolean;
+    onClosed(): void;
+    onDestroyedWhileQuitting(): void;
+    platform: NodeJS.Platform;
+  },
+): void {
+  let isFlushing = false;
+
+  window.on("close", (event) => {
+    const shouldHide = shouldHideMainWindowOnClose({ platform, isQuitting: isQuitting() });
+    const url = describeBlockedDesktopUrl(getWindowUrl(window));
+    console.info(LOG_TAG, "main window close requested", { isQuitting: isQuitting(), shouldHide, url });
+    event.preventDefault();
+    if (shouldHide) {
+      console.info(LOG_TAG, "main window close redirected to hide", { url });
+      window.hide();
+    } else if (!isFlushing) {
+      void destroy();
+    }
+  });
+
+  window.on("closed", () => {
+    console.info(LOG_TAG, "main window closed");
+    onClosed();
+  });
+
+  async function destroy(): Promise<void> {
+    isFlushing = true;
+    try {
+      await destroyAfterFlush(window);
+    } catch (error) {
+      console.error(LOG_TAG, "main window could not be closed", { error: errorMessage(error) });
+    } finally {
+      isFlushing = false;
+      // Refusing the close has ended the quit that asked for it.
+      if (isQuitting()) onDestroyedWhileQuitting();
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import type { AppScreenshot, DesktopDownloadRequest } from "../bridge/contract/shell.ts";
+import { resolveDesktopConvexUrl } from "../foundation/service-urls.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import { downloadDesktopUrlToFile } from "./download-file.ts";
+import { isWindowLoadingMainFrame } from "./window-queries.ts";
+import type { WindowRuntime } from "./window-runtime.ts";
+
+export interface MainWindowServicesDeps {
+  app: Pick<PlatformApp, "getPath" | "isPackaged">;
+  getWindowRuntime(): WindowRuntime;
+}
+
+export type MainWindowServices = ReturnType<typeof createMainWindowServices>;
+
+/** What menus, tray and pages ask of the main window. */
+export function createMainWindowServices({ app, getWindowRuntime }: MainWindowServicesDeps) {
+  let settingsNavigationAvailable = false;
+  return {
+    captureMainWindowScreenshot,
+    downloadValidatedWorkspaceUrlToDesktop,
+    ensureSettingsWindow,
+    requestDeleteSelectedDesktopProject,
+    requestNewDesktopProject,
+    setSettingsNavigationAvailable(available: boolean) {
+      settingsNavigationAvailable = available;
+    },
+  };
+
+  /** Opens the web application's own settings when its page offers them, else the local settings window. */
+  function ensureSettingsWindow({ section = null }: { section?: string | null } = {}): void {
+    const windows = getWindowRuntime();
+    // The offer of a page that has crashed, or is being replaced, stands until the next document withdraws it.
+    const isOffered = settingsNavigationAvailable && !isWindowLoadingMainFrame(windows.getMainWindow());
+    if (isOffered) windows.requestMainWindowEvent("desktop-shell:request-settings", { section });
+    else windows.ensureSettingsWindow();
+  }
+
+  function requestNewDesktopProject(): void {
+    getWindowRuntime().requestMainWindowEvent("desktop-onboarding:request-new-project", { source: "application_menu" });
+  }
+
+  function requestDeleteSelectedDesktopProject({ alias }: { alias?: string | null } = {}): void {
+    getWindowRuntime().requestMainWindowEvent("desktop-forgebay:request-delete-selected-project", {
+      source: "application_menu",
+      ...(alias?.trim() && { alias: alias.trim() }),
+    });
+  }
+
+  async function downloadValidatedWorkspaceUrlToDesktop({ fileName, url }: DesktopDownloadRequest): Promise<string> {
+    const allowedOrigin = new URL(resolveDesktopConvexUrl({ isPackaged: app.isPackaged })).origin;
+    return downloadDesktopUrlToFile({ allowedOrigin, downloadsDir: app.getPath("downloads"), fileName, url });
+  }
+
+  async function captureMainWindowScreenshot(): Promise<AppScreenshot> {
+    const window = getWindowRuntime().getMainWindow();
+    if (!window || window.isDestroyed()) throw new Error("Main window screenshot capture is unavailable.");
+    const png = (await window.webContents.capturePage()).toPNG();
+    if (!(png instanceof Uint8Array) || png.length === 0) {
+      throw new Error("Main window screenshot capture returned invalid data.");
+    }
+    return { contentType: "image/png", data: [...png], filename: "orvane-app-screenshot.png" };
+  }
+}

@@ -1,0 +1,311 @@
+import type { PlatformWebContents } from "../platform/web-contents.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import { navigationLog } from "./navigation-log.ts";
+import type { NavigationOverlayView } from "./navigation-overlay-view.ts";
+import { createPresentationWatch } from "./presentation-watch.ts";
+import { createReachabilityWatch, type ReachabilityCheck } from "./reachability-watch.ts";
+import type { ProbeResult } from "./start-url-probe.ts";
+import {
+  diagnoseNavigation,
+  isSameDocument,
+  type NavigationDiagnostic,
+  type NavigationKind,
+  type PresentationSource,
+  retargetNavigation,
+  startNavigation,
+  type TrackedNavigation,
+} from "./tracked-navigation.ts";
+import { ERR_ABORTED, ERR_TIMED_OUT, getWindowUrl } from "./window-queries.ts";
+
+/** For another site that takes the request and says nothing. */
+const OTHER_SITE_PATIENCE_MS = 30_000;
+
+/**
+ * Covers the main window from the start of a navigation until the web application's new document has shown itself, and
+ * where another site can't be reached.
+ */
+export interface MainWindowNavigationOverlay {
+  /** Whether the web application has yet to show itself in the document that is there or on its way. */
+  isWaiting(): boolean;
+  /** True when the page's word counts for the navigation on its way. */
+  reportRendererPresentationReady(rendererUrl: string): boolean;
+  /** Accepted only from the overlay's own page, while it offers the button. */
+  retryNow(requestingPage: PlatformWebContents, retry: () => void): boolean;
+  updateAppearance(appearance: { backgroundColor: string }): void;
+}
+
+export interface FinishedNavigation {
+  diagnostic: NavigationDiagnostic;
+  navigationKind: NavigationKind;
+  presentationSource: PresentationSource;
+  targetUrl: string;
+}
+
+export interface NavigationOverlayDeps {
+  /** Other sites, such as a company's sign-in page, stay uncovered: nothing tells when they are ready. */
+  isAllowedAppUrl(url: string): boolean;
+  isBootPageUrl(url: string): boolean;
+  isOtherSite(url: string): boolean;
+  mainWindow: PlatformWindow;
+  onNavigationFinished(navigation: FinishedNavigation): void;
+  /** A navigation has ended without a document. The one on screen had shown itself before, and stays. */
+  onPresentedDocumentKept(): void;
+  onPresentationUnavailable(reason: string): void;
+  presentationDelayMs: { first: number; final: number };
+  probePresentation(): Promise<unknown>;
+  probeUrl(url: string): Promise<ProbeResult>;
+  resolveNavigationKind(): NavigationKind;
+  showsWebApplication(): boolean;
+  view: NavigationOverlayView;
+}
+
+export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): MainWindowNavigationOverlay {
+  const { isAllowedAppUrl, isBootPageUrl, isOtherSite, mainWindow, presentationDelayMs, view } = deps;
+  const page = mainWindow.webContents;
+  let nextId = 1;
+  let active: TrackedNavigation | null = null;
+  /** Another site's page failed. Nobody tries it again, so the overlay offers the way back. */
+  let isStranded = false;
+  let otherSiteTimer: NodeJS.Timeout | undefined;
+  /** The document on screen has shown itself. */
+  let isPresented = false;
+  let abortObserved = false;
+  let abortTimer: NodeJS.Timeout | undefined;
+
+  const reachability = createReachabilityWatch({
+    getTargetUrl: () => active?.targetUrl ?? null,
+    onChecked: recordReachability,
+    probe: deps.probeUrl,
+  });
+  const presentation = createPresentationWatch({
+    delayMs: presentationDelayMs,
+    onPending(bootstrapState) {
+      const finalDeadlineMs = presentationDelayMs.final;
+      if (active) navigationLog.presentationPending(active, { bootstrapState, finalDeadlineMs });
+    },
+    onPresented: () => present("legacy-root"),
+    onUnavailable: requestRecovery,
+    probe: deps.probePresentation,
+  });
+
+  page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    if (!isMainFrame || isSameDocument) return;
+    if (getWindowUrl(mainWindow) === "about:blank" || isBootPageUrl(url)) return;
+    clearTimeout(otherSiteTimer);
+    if (isAllowedAppUrl(url)) {
+      begin(url);
+    } else {
+      cancelReplaced();
+      otherSiteTimer = setTimeout(() => {
+        // A sign-in page that is there has ways of its own.
+        if (isLoading() && !isOtherSite(getWindowUrl(mainWindow))) strand(url, ERR_TIMED_OUT);
+      }, OTHER_SITE_PATIENCE_MS).unref();
+    }
+  });
+  // A sign-in starts on the web application's address and is redirected to another company's.
+  page.on("did-navigate", (_event, url) => {
+    clearTimeout(otherSiteTimer);
+    isPresented = false;
+    if (isOtherSite(url)) cancelReplaced();
+    // A redirect has led on to another address.
+    else if (active && isAllowedAppUrl(url)) retarget(active, url);
+    if (isStranded && !active) view.hide();
+    isStranded = false;
+  });
+  // The web application's router can set its own address before the document is complete.
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+    if (active && isMainFrame) active.targetUrl = url;
+  });
+  page.on("did-fail-load", (_event, code, _text, url, isMainFrame) => {
+    if (isMainFrame) observeFailure(code, url, "did-fail-load");
+  });
+  page.on("did-fail-provisional-load", (_event, code, _text, url, isMainFrame) => {
+    if (isMainFrame) observeFailure(code, url, "did-fail-provisional-load");
+  });
+  page.on("did-finish-load", finishDocument);
+  page.on("did-stop-loading", settle);
+  // The navigation can have begun while the window was hidden.
+  mainWindow.on("show", cover);
+  mainWindow.on("closed", () => {
+    clearTimeout(otherSiteTimer);
+    takeActive();
+  });
+
+  return {
+    isWaiting: () => active !== null,
+
+    reportRendererPresentationReady(rendererUrl) {
+      const isExpected =
+        active !== null &&
+        !active.failureObserved &&
+        isSameDocument(rendererUrl, active.targetUrl) &&
+        isSameDocument(rendererUrl, getWindowUrl(mainWindow));
+      if (isExpected) present("signal");
+      return isExpected;
+    },
+
+    retryNow(requestingPage, retry) {
+      const phase = view.getPhase();
+      const offersRetry = active && (phase === "reloading-slow" || phase === "reloading-unreachable");
+      if ((!offersRetry && !isStranded) || !view.isPage(requestingPage)) return false;
+      if (active) navigationLog.retryRequested(active, phase);
+      cancel("retry-requested");
+      retry();
+      return true;
+    },
+
+    updateAppearance: ({ backgroundColor }) => view.setBackgroundColor(backgroundColor),
+  };
+
+  function begin(targetUrl: string): void {
+    isStranded = false;
+    forgetAbort();
+    if (active) {
+      retarget(active, targetUrl);
+    } else {
+      active = startNavigation(nextId++, deps.resolveNavigationKind(), targetUrl);
+      view.showPhase("reloading");
+      reachability.start();
+    }
+    cover();
+  }
+
+  function retarget(navigation: TrackedNavigation, targetUrl: string): void {
+    retargetNavigation(navigation, targetUrl);
+    presentation.stop();
+  }
+
+  function cover(): void {
+    if (active && view.show()) navigationLog.shown(active);
+    else if (isStranded) view.show();
+  }
+
+  function strand(url: string, errorCode: number): void {
+    if (isStranded) return;
+    cancelReplaced();
+    isStranded = true;
+    view.showPhase("other-site-unreachable");
+    cover();
+    view.focus();
+    navigationLog.stranded(url, errorCode);
+  }
+
+  function recordReachability({ ok, detail, durationMs }: ReachabilityCheck): void {
+    if (!active) return;
+    active.probeCount += 1;
+    active.reachability = ok ? "reachable" : "unreachable";
+    const phase = ok ? "reloading-slow" : "reloading-unreachable";
+    if (view.getPhase() !== phase) {
+      view.showPhase(phase);
+      // No key leads to its button from the page below.
+      view.focus();
+    }
+    navigationLog.reachabilityChecked(active, durationMs, detail);
+  }
+
+  function finishDocument(): void {
+    if (!active) return;
+    if (!isSameDocument(getWindowUrl(mainWindow), active.targetUrl)) cancelReplaced();
+    else if (!active.failureObserved) {
+      active.documentFinished = true;
+      if (active.presentationSource) complete(active.presentationSource);
+      else presentation.start();
+    }
+  }
+
+  /** Nothing loads any more. A link that opened in the browser, say, has left the last document where it was. */
+  function settle(): void {
+    if (isLoading()) return;
+    if (active && !active.failureObserved && !active.documentFinished) {
+      cancel(abortObserved ? "aborted" : "stopped-without-completion");
+    }
+    if (active || !deps.showsWebApplication()) return;
+    if (isPresented) {
+      deps.onPresentedDocumentKept();
+    } else {
+      begin(getWindowUrl(mainWindow));
+      finishDocument();
+    }
+  }
+
+  function present(source: PresentationSource): void {
+    if (!active) return;
+    active.presentationSource = source;
+    if (active.documentFinished) complete(source);
+  }
+
+  function complete(presentationSource: PresentationSource): void {
+    const navigation = takeActive();
+    if (!navigation) return;
+    isPresented = true;
+    view.hide();
+    const diagnostic = diagnoseNavigation(navigation);
+    const { kind: navigationKind, targetUrl } = navigation;
+    deps.onNavigationFinished({ diagnostic, navigationKind, presentationSource, targetUrl });
+    navigationLog.hidden(navigation, getWindowUrl(mainWindow), diagnostic);
+  }
+
+  /** The overlay stays up until the boot page has taken the place of the broken document. */
+  function requestRecovery(reason: string): void {
+    if (!active || active.failureObserved) return;
+    active.failureObserved = true;
+    reachability.stop();
+    presentation.stop();
+    navigationLog.presentationUnavailable(active, reason);
+    deps.onPresentationUnavailable(reason);
+  }
+
+  function observeFailure(code: number, url: string, failureEvent: string): void {
+    if (code !== ERR_ABORTED && isOtherSite(url)) strand(url, code);
+    if (code === ERR_ABORTED) {
+      abortObserved = true;
+      clearTimeout(abortTimer);
+      // A navigation that replaces the aborted one starts within the same turn and keeps the overlay up.
+      abortTimer = setTimeout(settle, 0).unref();
+      if (active) navigationLog.abortObserved(active, { failureEvent, isMainFrameLoading: isLoading() });
+      return;
+    }
+    if (!active) return;
+    forgetAbort();
+    if (active.kind === "reload") {
+      requestRecovery(`main frame reload failed (${code})`);
+    } else {
+      // Whoever started the first load retries it.
+      active.failureObserved = true;
+      presentation.stop();
+    }
+  }
+
+  function cancelReplaced(): void {
+    cancel(active?.failureObserved ? "replaced-after-failure" : "replaced-before-presentation");
+  }
+
+  function cancel(reason: string): void {
+    const navigation = takeActive();
+    if (!navigation) return;
+    view.hide();
+    navigationLog.canceled(navigation, reason);
+  }
+
+  function takeActive(): TrackedNavigation | null {
+    const navigation = active;
+    active = null;
+    forgetAbort();
+    reachability.stop();
+    presentation.stop();
+    return navigation;
+  }
+
+  function forgetAbort(): void {
+    abortObserved = false;
+    clearTimeout(abortTimer);
+  }
+
+  function isLoading(): boolean {
+    try {
+      return mainWindow.isDestroyed() || page.isLoadingMainFrame();
+    } catch {
+      return true;
+    }
+  }
+}

@@ -1,0 +1,48 @@
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import type { MainWindowLoad } from "./main-window-load.ts";
+import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
+
+export interface ReloadOptions {
+  ignoreCache?: boolean;
+  source?: string;
+}
+
+/** Reloads the page in place, or starts over when there is no finished page to reload. */
+export function reloadMainWindow(
+  window: PlatformWindow,
+  { ignoreCache = false, source = "unknown" }: ReloadOptions,
+  {
+    isBootPageUrl,
+    load,
+    showsErrorPage,
+  }: { isBootPageUrl(url: string): boolean; load: MainWindowLoad; showsErrorPage: boolean },
+): void {
+  load.cancelRetry();
+  const url = getWindowUrl(window);
+  const isBootPage = isBootPageUrl(url);
+  const isLoadingMainFrame = isWindowLoadingMainFrame(window);
+  const restartLoad = url === "about:blank" || isBootPage || isLoadingMainFrame || showsErrorPage;
+  const currentUrl = describeBlockedDesktopUrl(url);
+  console.info(LOG_TAG, "main window reload requested", {
+    source,
+    ignoreCache,
+    currentUrl,
+    isBootPage,
+    isLoadingMainFrame,
+    restartLoad,
+  });
+  if (restartLoad || !reloadPage(window, ignoreCache)) void load.begin();
+}
+
+/** False when the page is beyond reloading. */
+export function reloadPage({ webContents }: PlatformWindow, ignoreCache: boolean): boolean {
+  try {
+    if (ignoreCache) webContents.reloadIgnoringCache();
+    else webContents.reload();
+    return true;
+  } catch {
+    return false;
+  }
+}

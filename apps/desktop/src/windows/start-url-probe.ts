@@ -1,0 +1,45 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { PlatformNet } from "../platform/net.ts";
+
+export interface ProbeResult {
+  ok: boolean;
+  /** Why the service can't be reached; empty when it can. */
+  detail: string;
+}
+
+/** Asks whether a page load could reach the service, over the pages' own network stack. Any answer will do. */
+export function createStartUrlProbe({
+  request,
+  timeoutMs,
+}: {
+  request: PlatformNet["request"];
+  timeoutMs: number;
+}): (url: string) => Promise<ProbeResult> {
+  return async (url) => {
+    try {
+      await receiveAnyAnswer(new URL(url).href);
+      return { ok: true, detail: "" };
+    } catch (error) {
+      return { ok: false, detail: errorMessage(error) || "unknown probe error" };
+    }
+  };
+
+  function receiveAnyAnswer(url: string): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const probe = request({ url, method: "GET", redirect: "manual" });
+    const timeout = setTimeout(() => {
+      reject(new Error("request timed out"));
+      probe.abort();
+    }, timeoutMs).unref();
+    const succeed = () => {
+      resolve();
+      probe.abort();
+    };
+    probe.on("response", succeed);
+    probe.on("redirect", succeed);
+    // Stays after the answer: aborting a request can raise an error too.
+    probe.on("error", reject);
+    probe.end();
+    return promise.finally(() => clearTimeout(timeout));
+  }
+}

@@ -1,0 +1,225 @@
+import { EventEmitter } from "node:events";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
+
+/** What a server does with a request for a document. */
+export type PageAnswer =
+  "document" | "download" | "hang" | { errorCode: number } | { redirectTo: string } | { statusCode: number };
+
+interface Navigation {
+  url: string;
+  resolve?(): void;
+  reject?(error: Error): void;
+}
+
+/** A page without a browser. It loads, fails and is replaced in the order in which Electron tells of it. */
+export class FakePage extends EventEmitter {
+  readonly sent: unknown[][] = [];
+  readonly ipc = new EventEmitter();
+  readonly mainFrame = { url: "", parent: null };
+  readonly navigationHistory = { clear: () => void this.#history.splice(0, this.#history.length - 1) };
+  zoomFactor = 1;
+  /** The element that the web application renders into; null when the document has none. */
+  root: { attributes?: Record<string, string>; childElementCount?: number; textContent?: string } | null = {
+    childElementCount: 1,
+  };
+  /** A page that is busy or hangs answers no script. */
+  isResponsive = true;
+  reloads = 0;
+  pastes = 0;
+  isFocusedPage = false;
+  /** Searches asked of this page, with their options; null where the search was ended. */
+  readonly finds: ({ text: string; options: object } | null)[] = [];
+  windowOpenHandler: (details: { url: string }) => { action: string } = () => ({ action: "allow" });
+
+  #url = "";
+  readonly #history: string[] = [];
+  #isDestroyed = false;
+  #isLoading = false;
+  #navigation: Navigation | null = null;
+  readonly #answer: (url: string) => PageAnswer;
+
+  constructor(answer: (url: string) => PageAnswer) {
+    super();
+    this.#answer = answer;
+  }
+
+  get platform(): PlatformWebContents {
+    return this as unknown as PlatformWebContents;
+  }
+
+  /** A load that the client has begun shows its address at once. */
+  getURL = () => (this.#navigation?.resolve ? this.#navigation.url : this.#url);
+  isLoadingMainFrame = () => this.#isLoading;
+  isDestroyed = () => this.#isDestroyed;
+  isFocused = () => this.isFocusedPage;
+
+  loadURL(url: string): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    this.#start({ url, resolve, reject });
+    return promise;
+  }
+
+  loadFile = (path: string) => this.loadURL(`file://${path}`);
+
+  reload(): void {
+    this.reloads += 1;
+    this.#start({ url: this.#url });
+  }
+
+  /** The page itself goes somewhere: a link, a form or a script. Answers whether it was let. */
+  follow(url: string): boolean {
+    const navigation = { url };
+    this.#start(navigation);
+    const event = cancellable({ url, isMainFrame: true });
+    this.emit("will-navigate", event);
+    if (event.defaultPrevented) this.#fail(navigation, -3);
+    return !event.defaultPrevented;
+  }
+
+  /** A router sets another address for the document that is there. */
+  route(url: string): void {
+    if (this.#navigation) this.#navigation.url = url;
+    this.#commit(url);
+    this.emit("did-navigate-in-page", {}, url, true);
+  }
+
+  /** The user presses Back; answers whether there was somewhere to go. */
+  goBack(): boolean {
+    const url = this.#history.at(-2);
+    if (url === undefined) return false;
+    this.#history.length -= 2;
+    this.#start({ url });
+    return true;
+  }
+
+  /** The user gives up waiting. */
+  stop(): void {
+    if (this.#navigation) this.#fail(this.#navigation, -3);
+  }
+
+  openWindow = (url: string) => this.windowOpenHandler({ url });
+
+  setWindowOpenHandler(handler: (details: { url: string }) => { action: string }): void {
+    this.windowOpenHandler = handler;
+  }
+
+  send(...message: unknown[]): void {
+    if (this.#isDestroyed) throw new TypeError("Object has been destroyed");
+    this.sent.push(message);
+  }
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    if (!this.isResponsive) return new Promise(() => {});
+    const { root } = this;
+    const element = root && {
+      childElementCount: 0,
+      textContent: "",
+      ...root,
+      getAttribute: (name: string) => root.attributes?.[name] ?? null,
+    };
+    return new Function("document", `return (${code});`)({ getElementById: () => element });
+  }
+
+  paste(): void {
+    this.pastes += 1;
+  }
+
+  focus(): void {
+    this.isFocusedPage = true;
+  }
+
+  findInPage(text: string, options: object): number {
+    return this.finds.push({ text, options });
+  }
+
+  stopFindInPage(): void {
+    this.finds.push(null);
+  }
+
+  close(): void {
+    this.#isDestroyed = true;
+    this.emit("destroyed");
+  }
+
+  #start(navigation: Navigation): void {
+    const replaced = this.#navigation;
+    this.#navigation = null;
+    if (replaced) this.#reportFailure(replaced, -3);
+    this.#navigation = navigation;
+    this.#isLoading = true;
+    this.emit("did-start-navigation", { url: navigation.url, isMainFrame: true, isSameDocument: false });
+    queueMicrotask(() => this.#proceed(navigation));
+  }
+
+  #proceed(navigation: Navigation): void {
+    if (this.#navigation !== navigation || this.#isDestroyed) return;
+    const answer = navigation.url.startsWith("file:") ? "document" : this.#answer(navigation.url);
+    if (answer === "hang") return;
+    if (answer === "document") this.#finish(navigation, 200);
+    else if (answer === "download") this.#fail(navigation, -3);
+    else if ("statusCode" in answer) this.#finish(navigation, answer.statusCode);
+    else if ("errorCode" in answer) this.#fail(navigation, answer.errorCode);
+    else {
+      const event = cancellable({ url: answer.redirectTo, isMainFrame: true });
+      this.emit("will-redirect", event);
+      if (event.defaultPrevented) {
+        this.#fail(navigation, -3);
+      } else {
+        navigation.url = answer.redirectTo;
+        this.#proceed(navigation);
+      }
+    }
+  }
+
+  #finish(navigation: Navigation, statusCode: number): void {
+    // Zoom belongs to an address.
+    if (navigation.url !== this.#url) this.zoomFactor = 1;
+    this.#commit(navigation.url);
+    this.emit("did-navigate", {}, navigation.url, statusCode);
+    this.emit("dom-ready");
+    this.emit("did-finish-load");
+    if (this.#navigation !== navigation) return;
+    this.#stop();
+    navigation.resolve?.();
+  }
+
+  #commit(url: string): void {
+    if (url !== this.#history.at(-1)) this.#history.push(url);
+    this.#url = url;
+    this.mainFrame.url = url;
+  }
+
+  #fail(navigation: Navigation, errorCode: number): void {
+    if (this.#navigation !== navigation) return;
+    this.#reportFailure(navigation, errorCode);
+    if (this.#navigation === navigation) this.#stop();
+  }
+
+  #stop(): void {
+    this.#navigation = null;
+    this.#isLoading = false;
+    this.emit("did-stop-loading");
+  }
+
+  #reportFailure({ reject, url }: Navigation, errorCode: number): void {
+    const description = errorCode === -3 ? "ERR_ABORTED" : "ERR_CONNECTION_REFUSED";
+    if (errorCode !== -3) this.#commit(url);
+    this.emit("did-fail-provisional-load", {}, errorCode, description, url, true);
+    if (errorCode !== -3) {
+      this.emit("did-fail-load", {}, errorCode, description, url, true);
+      // An error page takes the document's place, and finishes like any other.
+      this.emit("did-finish-load");
+    }
+    reject?.(new Error(`${description} (${errorCode}) loading '${url.slice(0, 2048)}'`));
+  }
+}
+
+export function cancellable<Fields extends object>(fields: Fields) {
+  return {
+    ...fields,
+    defaultPrevented: false,
+    preventDefault() {
+      this.defaultPrevented = true;
+    },
+  };
+}

@@ -1,0 +1,189 @@
+import type { PageUpdaterState } from "../bridge/contract/updater.ts";
+import type { PlatformApp } from "../platform/app.ts";
+import type { PlatformDialog } from "../platform/dialog.ts";
+import type { PlatformNet } from "../platform/net.ts";
+import type { PlatformWebContents } from "../platform/web-contents.ts";
+import type { PlatformViewClass, PlatformWindow, PlatformWindowClass } from "../platform/windows.ts";
+import type { DesktopSettingsState } from "../settings/settings-state.ts";
+import { createCheckoutWindow } from "./checkout-window.ts";
+import { createMainWindowRuntime } from "./main-window.ts";
+import type { NavigationPathResolver } from "./main-window-navigation.ts";
+import { createMainWindowState, getUsableMainWindow } from "./main-window-state.ts";
+import { resolveMainWindowBackgroundColor } from "./main-window-theme.ts";
+import type { ReloadOptions } from "./reload-main-window.ts";
+import { createSettingsWindow } from "./settings-window.ts";
+import type { NavigationDiagnostic } from "./tracked-navigation.ts";
+import { createMainWindowEvents } from "./window-events.ts";
+import { isWindowUsable } from "./window-queries.ts";
+import { revealWindowOrCreate, shouldRevealWindowOnActivate } from "./window-reveal.ts";
+import type { MainWindowStateStore } from "./window-state-store.ts";
+
+export interface WindowRuntimeDeps {
+  app: Pick<PlatformApp, "dock" | "isPackaged">;
+  BrowserWindow: PlatformWindowClass;
+  dialog: Pick<PlatformDialog, "showMessageBox">;
+  WebContentsView: PlatformViewClass;
+  platform?: NodeJS.Platform;
+  isDevToolsEnabled?: boolean;
+
+  windowTitle: string;
+  mainWindowIconPath: string | null;
+  mainWindowBootHtmlPath: string;
+  mainWindowBridgeScriptPath: string;
+  mainWindowNavigationOverlayBridgeScriptPath: string;
+  mainWindowStateStore: MainWindowStateStore;
+  findBarHtmlPath: string;
+  findBarBridgeScriptPath: string;
+  settingsWindowHtmlPath: string;
+  settingsWindowBridgeScriptPath: string;
+
+  /** Read afresh at each use. */
+  resolveStartUrl(): string;
+  buildDesktopSettingsState(): DesktopSettingsState;
+  /** Resolves when every change of the settings that was asked for is on disk. */
+  whenSettingsSaved(): Promise<unknown>;
+  getDesktopUpdaterState(): PageUpdaterState;
+
+  /** A request on the pages' own network stack. */
+  mainWindowProbeRequest: PlatformNet["request"];
+  mainWindowProbeTimeoutMs: number;
+
+  /** Whether an address is the web application's, and not that of another site in its window. */
+  isAllowedAppUrl(url: string): boolean;
+  openValidatedExternalUrl(url: string, source: string): void;
+  resolveMainWindowHandoffNavigationPath: NavigationPathResolver;
+  resolveMainWindowInternalNavigationPath: NavigationPathResolver;
+  shouldAllowMainWindowNavigation(navigation: { currentUrl: string; targetUrl: string }): boolean;
+  onMainWindowUrlChange(url: string): void;
+  onMainWindowCreated?(window: PlatformWindow): void;
+
+  isQuitting(): boolean;
+  /** Closing the window has ended the quit that asked for it: quit again. */
+  onMainWindowDestroyedWhileQuitting(): void;
+}
+
+export type WindowRuntime = ReturnType<typeof createWindowRuntime>;
+
+/** Owns the client's native windows. Everything else reaches a window through what this returns. */
+export function createWindowRuntime(inputs: WindowRuntimeDeps) {
+  const deps: Required<WindowRuntimeDeps> = {
+    platform: process.platform,
+    isDevToolsEnabled: process.env.DESKTOP_DEVTOOLS === "1",
+    onMainWindowCreated: () => {},
+    ...inputs,
+  };
+  const { buildDesktopSettingsState, getDesktopUpdaterState } = deps;
+  const state = createMainWindowState();
+  const mainWindow = createMainWindowRuntime(deps, { finishSettings, pushState, state });
+  const { attention, closeFlush, load, navigation, presentation } = mainWindow;
+  const settingsWindow = createSettingsWindow({
+    BrowserWindow: deps.BrowserWindow,
+    bridgeScriptPath: deps.settingsWindowBridgeScriptPath,
+    buildDesktopSettingsState,
+    pagePath: deps.settingsWindowHtmlPath,
+    state,
+  });
+  const checkoutWindow = createCheckoutWindow({
+    BrowserWindow: deps.BrowserWindow,
+    dialog: deps.dialog,
+    openExternalUrl: deps.openValidatedExternalUrl,
+    resolveStartUrl: deps.resolveStartUrl,
+    state,
+  });
+  const { requestMainWindowEvent, sendMainWindowEvent } = createMainWindowEvents({
+    isOtherSite: mainWindow.isOtherSite,
+    openWorkbench: load.loadStartUrl,
+    showMainWindow,
+    showsWebApplication: mainWindow.showsWebApplication,
+    state,
+  });
+
+  return {
+    beginMainWindowLoad: load.begin,
+    broadcastDesktopSettingsState,
+    broadcastDesktopUpdaterState,
+    clearDesktopTerminalBellAttention: attention.clear,
+    completeMainWindowBeforeCloseFlush: closeFlush.complete,
+    consumeMainWindowReloadDiagnostic,
+    createMainWindow: mainWindow.create,
+    ensureSettingsWindow: settingsWindow.ensure,
+    getMainWindow: () => state.window,
+    hideDesktopWindow,
+    isFindBarPage: (page: PlatformWebContents) => state.findBar?.isPage(page) === true,
+    loadMainWindowStartUrl: load.loadStartUrl,
+    openBillingCheckoutWindow: checkoutWindow.open,
+    reloadWindow,
+    reportMainWindowRendererPresentationReady: presentation.report,
+    requestDesktopTerminalBellAttention: attention.request,
+    requestMainWindowEvent,
+    requestMainWindowNavigation: navigation.requestMainWindowNavigation,
+    requestPendingDesktopAttentionActivation,
+    retryMainWindowLoadFromNavigationOverlay: mainWindow.retryFromOverlay,
+    sendMainWindowEvent,
+    sendSettingsWindowEvent: settingsWindow.send,
+    setMainWindowFindBarOpen,
+    shouldRevealMainWindowOnActivate: () => shouldRevealWindowOnActivate(state.window),
+    showMainWindow,
+    syncMainWindowZoom: mainWindow.syncZoom,
+  };
+
+  function showMainWindow(): void {
+    state.isWantedAgain = true;
+    revealWindowOrCreate(state.window, mainWindow.create);
+  }
+
+  /** Reloads the settings window when it is meant, and the main window in every other case. */
+  function reloadWindow(window: PlatformWindow | null, options: ReloadOptions = {}): void {
+    if (!settingsWindow.reload(window, options)) mainWindow.reload(options);
+  }
+
+  /** Only the searched page itself may ask. */
+  function setMainWindowFindBarOpen(sender: PlatformWebContents, open: boolean): boolean {
+    if (!state.findBar || getUsableMainWindow(state)?.webContents !== sender) return false;
+    if (open) state.findBar.open();
+    else state.findBar.close();
+    return true;
+  }
+
+  function hideDesktopWindow(window: PlatformWindow | null): boolean {
+    if (!isWindowUsable(window)) return false;
+    window.hide();
+    return true;
+  }
+
+  function broadcastDesktopSettingsState(): void {
+    const settings = buildDesktopSettingsState();
+    const backgroundColor = resolveMainWindowBackgroundColor(settings);
+    getUsableMainWindow(state)?.setBackgroundColor(backgroundColor);
+    state.overlay?.updateAppearance({ backgroundColor });
+    sendMainWindowEvent("desktop-terminal-settings:changed", settings);
+    settingsWindow.send("desktop-settings:changed", settings);
+  }
+
+  function broadcastDesktopUpdaterState(): void {
+    sendMainWindowEvent("desktop-updater:changed", getDesktopUpdaterState());
+  }
+
+  async function finishSettings(): Promise<void> {
+    await settingsWindow.close();
+    await deps.whenSettingsSaved();
+  }
+
+  function pushState(): void {
+    sendMainWindowEvent("desktop-terminal-settings:changed", buildDesktopSettingsState());
+    broadcastDesktopUpdaterState();
+  }
+
+  function requestPendingDesktopAttentionActivation(): boolean {
+    const isPending = attention.takeActivation();
+    if (isPending) requestMainWindowEvent("desktop-shell:attention-activated");
+    return isPending;
+  }
+
+  /** Handed out once. */
+  function consumeMainWindowReloadDiagnostic(): NavigationDiagnostic | null {
+    const diagnostic = state.reloadDiagnostic;
+    state.reloadDiagnostic = null;
+    return diagnostic;
+  }
+}
