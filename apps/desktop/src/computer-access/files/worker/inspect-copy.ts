@@ -1,7 +1,7 @@
 import { lstat, opendir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { judgeLocation, type Places } from "@orvane/forgebay-core/protected-locations";
 import type { ComputerAccessCopyInspection, CopyableItem } from "../../computer-access-copy-inspection.ts";
-import { judgeLocation, type Places } from "./protected-locations.ts";
 
 export const COPY_LIMITS = { bytes: 104_857_600, files: 10_000 };
 
