@@ -7,7 +7,7 @@ import { resolveManagedPostgresTargets } from "@orvane/init-prep/databases/creat
 import {
   type PostgresToolsPlace,
   resolvePostgresToolsDir,
-} from "../apps/desktop/src/main-runtime/projects/resolve-postgres-tools-dir.ts";
+} from "../apps/desktop/src/projects/resolve-postgres-tools-dir.ts";
 import { findPostgresProgram } from "./find-postgres-program.ts";
 
 const run = promisify(execFile);

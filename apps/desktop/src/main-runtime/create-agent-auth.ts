@@ -7,7 +7,7 @@ import type { agentAuth } from "../bridge/components/agent-auth.ts";
 import type { Agent } from "../bridge/contract/onboarding.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface AgentAuthDeps {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;

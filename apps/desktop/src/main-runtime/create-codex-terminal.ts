@@ -2,8 +2,8 @@ import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope"
 import { createDesktopCodexTerminalService } from "../codex-terminal/create-desktop-codex-terminal-service.ts";
 import { resolveDesktopPtyBridgePath } from "../codex-terminal/resolve-desktop-pty-bridge-path.ts";
 import type { Platform } from "../platform/platform.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface CodexTerminalDeps extends Pick<WindowAccess, "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;

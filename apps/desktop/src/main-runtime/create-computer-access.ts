@@ -6,7 +6,7 @@ import {
   type DesktopComputerAccessRuntimeDeps,
 } from "../computer-access/create-desktop-computer-access-runtime.ts";
 import type { MainWindowServices } from "../windows/main-window-services.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface ComputerAccessDeps
   extends Pick<

@@ -1,3 +1,4 @@
+import type { QuitSequence } from "../lifecycle/quit-sequence.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { SettingsRuntime } from "../settings/settings-runtime.ts";
 import { createApplicationMenu } from "../surfaces/application-menu.ts";
@@ -8,8 +9,7 @@ import { createSelectedAlias } from "../surfaces/selected-alias.ts";
 import { createUnreadBadge } from "../surfaces/unread-badge.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import type { MainWindowServices } from "../windows/main-window-services.ts";
-import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 
 export interface DesktopSurfacesDeps
   extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent">,

@@ -8,8 +8,8 @@ import type { Platform } from "../platform/platform.ts";
 import type { MachineTunnels } from "../ports/tunnel/join-machine-port.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
 import type { SettingsRuntime } from "../settings/settings-runtime.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface EmbeddedIdeDeps extends MachineTunnels, Pick<WindowAccess, "getMainWindow" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "controlPlaneClient">;

@@ -3,7 +3,7 @@ import { createDesktopGoogleCloudOauth } from "../integrations/create-desktop-go
 import { createDesktopMcpOauth } from "../integrations/mcp-oauth/create-desktop-mcp-oauth.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface IntegrationsDeps {
   accounts: Pick<Accounts, "controlPlaneClient">;

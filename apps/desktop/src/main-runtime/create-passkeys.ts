@@ -6,8 +6,8 @@ import { issueDesktopManagedDaemonControlGrant } from "../service-client/managed
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
 import type { SettingsRuntime } from "../settings/settings-runtime.ts";
 import { applyDesktopSettingsPatch } from "../settings/settings-state.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface PasskeysDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
   accounts: Pick<Accounts, "controlPlaneClient">;

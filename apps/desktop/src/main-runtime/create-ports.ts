@@ -2,6 +2,7 @@ import { dirname } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { resolveDesktopTrayIconPath } from "../foundation/app-assets.ts";
 import { resolveDesktopAppName } from "../foundation/app-identity.ts";
+import type { QuitSequence } from "../lifecycle/quit-sequence.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createDesktopLocalhostPortListener } from "../ports/claims/create-desktop-localhost-port-listener.ts";
 import { createLaunchdLocalhostPortListener } from "../ports/claims/launchd/create-launchd-localhost-port-listener.ts";
@@ -16,10 +17,9 @@ import type { SettingsRuntime } from "../settings/settings-runtime.ts";
 import type { SelectedAlias } from "../surfaces/selected-alias.ts";
 import { createDesktopTray } from "../surfaces/tray.ts";
 import type { MainWindowServices } from "../windows/main-window-services.ts";
-import type { Accounts } from "./accounts/create-accounts.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
+import type { Accounts } from "./create-accounts.ts";
 import { createTrayAndDaemonRuntime } from "./create-tray-and-daemon-runtime.ts";
-import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
-import type { WindowAccess } from "./window-access.ts";
 
 export interface PortsDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "controlPlaneClient">;

@@ -2,7 +2,7 @@ import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { Platform } from "../platform/platform.ts";
 import { listDesktopFontFamilies } from "../settings/list-desktop-font-families.ts";
 import { createSettingsRuntime } from "../settings/settings-runtime.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 
 export interface SettingsDeps extends Pick<WindowAccess, "getWindowRuntime"> {
   defaultStartUrl: string;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createWindowAccess } from "../windows/window-access.ts";
 import { createStartPages } from "./create-start-pages.ts";
-import { createWindowAccess } from "./window-access.ts";
 
 beforeEach(() => void vi.spyOn(console, "info").mockReturnValue());
 afterEach(() => vi.restoreAllMocks());

@@ -4,7 +4,7 @@ import { createLaunchUrls } from "../launch-urls/launch-urls.ts";
 import type { ProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import { registerDesktopAppProtocolClient } from "../launch-urls/register-desktop-app-protocol-client.ts";
 import type { PlatformApp } from "../platform/app.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 
 export interface StartPagesDeps extends Pick<WindowAccess, "getReadyWindows"> {
   appIconPath: string;

@@ -2,7 +2,7 @@ import type { PageUpdaterState } from "../bridge/contract/updater.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
-import type { WindowAccess } from "./window-access.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 
 export interface UpdatesDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
   desktopUpdater: DesktopUpdater;

@@ -2,6 +2,7 @@ import { createSenderCheck } from "../bridge/sender.ts";
 import { WINDOW_TITLE } from "../foundation/app-identity.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { LaunchUrls } from "../launch-urls/launch-urls.ts";
+import type { QuitSequence } from "../lifecycle/quit-sequence.ts";
 import type { Platform } from "../platform/platform.ts";
 import { isAllowedDesktopAppUrl, shouldAllowMainWindowNavigation } from "../security/desktop-security.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
@@ -11,12 +12,11 @@ import { createDesktopContextMenu } from "../windows/context-menu.ts";
 import { resolveLocalPages } from "../windows/local-pages.ts";
 import { createTerminalContextMenu } from "../windows/terminal-context-menu.ts";
 import { installTerminalImagePasteShortcut } from "../windows/terminal-image-paste.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 import { buildDesktopWindowActivityState } from "../windows/window-activity.ts";
 import { buildDesktopWindowChromeState } from "../windows/window-chrome.ts";
 import { createWindowRuntime, type WindowRuntimeDeps } from "../windows/window-runtime.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "../windows/window-state-store.ts";
-import type { QuitSequence } from "./lifecycle/quit-sequence.ts";
-import type { WindowAccess } from "./window-access.ts";
 
 const MAIN_WINDOW_PROBE_TIMEOUT_MS = 1_500;
 

@@ -1,7 +1,7 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
 import { type Components, completeComponents, type SuppliedComponents } from "../bridge/components/components.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
-import type { CleanUpStep } from "./lifecycle/clean-up.ts";
+import type { CleanUpStep } from "../lifecycle/clean-up.ts";
 import { QUIT_STEPS, type QuitStep, READY_STEPS, type ReadyStep } from "./runtime-steps.ts";
 
 /** How one subject plugs into the client. */

@@ -7,9 +7,9 @@ import { createTestProject } from "@orvane/init-prep/testing/create-test-project
 import { createTestScans } from "@orvane/init-prep/testing/create-test-scans";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { expect, test, vi } from "vitest";
-import { buildApproval } from "../../../../../tools/service/src/page/project-setup/approval.ts";
-import { startService } from "../../../../../tools/service/src/service.ts";
-import { signIn } from "../../../../../tools/service/src/testing.ts";
+import { buildApproval } from "../../../../tools/service/src/page/project-setup/approval.ts";
+import { startService } from "../../../../tools/service/src/service.ts";
+import { signIn } from "../../../../tools/service/src/testing.ts";
 import { createTestClient } from "./testing.ts";
 
 /** Tells in which environment it runs. */

@@ -1,16 +1,16 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import { resolveDesktopControlPlaneBaseUrl } from "../../foundation/service-urls.ts";
-import type { Platform } from "../../platform/platform.ts";
-import { createDesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
+import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
+import type { Platform } from "../platform/platform.ts";
+import { createAccountScopeResolver } from "../service-client/account-scope.ts";
+import { createDesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 import {
   createDesktopOnboardingStateStore,
   resolveDesktopOnboardingStatePath,
-} from "../../settings/onboarding-state-store.ts";
-import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "../../sign-in/auth-storage.ts";
-import { signInWithDesktopBrowser } from "../../sign-in/browser-sign-in.ts";
-import { createAccountScopeResolver } from "./account-scope.ts";
-import { type AuthStorageProblemDeps, createAuthStorageProblemReport } from "./report-auth-storage-problem.ts";
+} from "../settings/onboarding-state-store.ts";
+import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "../sign-in/auth-storage.ts";
+import { signInWithDesktopBrowser } from "../sign-in/browser-sign-in.ts";
+import { type AuthStorageProblemDeps, createAuthStorageProblemReport } from "../sign-in/report-auth-storage-problem.ts";
 
 export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindow" | "requestAppRestart"> {
   crashReports: Pick<CrashReporter, "captureException" | "syncViewer">;

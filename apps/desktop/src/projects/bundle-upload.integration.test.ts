@@ -9,8 +9,8 @@ import { DESKTOP_INIT_VIEWER_FUNCTIONS as functions } from "@orvane/forgebay-cor
 import type { UploadState } from "@orvane/init-prep/state/upload-progress";
 import { createPreparedProject, type PreparedProject } from "@orvane/init-prep/testing/create-prepared-project";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { openBundle } from "../../../../../tools/service/src/practice-machine/open-bundle.ts";
-import { type Service, startService } from "../../../../../tools/service/src/service.ts";
+import { openBundle } from "../../../../tools/service/src/practice-machine/open-bundle.ts";
+import { type Service, startService } from "../../../../tools/service/src/service.ts";
 import { createTestClient, type TestClientOptions, testAccountScope } from "./testing.ts";
 
 const PART_BYTES = 256 * 1024;

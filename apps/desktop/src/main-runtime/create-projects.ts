@@ -1,9 +1,9 @@
 import { cleanupDestroyedDesktopProjectState } from "@orvane/init-prep/selection/cleanup-destroyed-project";
 import { createDesktopProjectSelectionService } from "@orvane/init-prep/selection/create-desktop-project-selection-service";
 import { DEFAULT_SELECTED_AGENTS } from "@orvane/init-prep/selection/remote-preflight";
-import type { DestroyedDesktopProjectCleanupRequest } from "../../bridge/contract/forgebay.ts";
-import type { Platform } from "../../platform/platform.ts";
-import type { PlatformWindow } from "../../platform/windows.ts";
+import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/forgebay.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
 import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 
 export interface ProjectsDeps extends LocalPrepDeps {

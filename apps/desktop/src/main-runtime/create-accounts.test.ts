@@ -2,7 +2,7 @@ import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { fakeAccessToken } from "../../service-client/testing.ts";
+import { fakeAccessToken } from "../service-client/testing.ts";
 import { createAccounts } from "./create-accounts.ts";
 
 const TOKEN_KEY = "__convexAuthJWT_httpbasetest";

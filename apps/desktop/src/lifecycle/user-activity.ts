@@ -1,6 +1,6 @@
-import type { SendMainWindowEvent } from "../../bridge/contract/main-window-events.ts";
-import type { UserActivityState } from "../../bridge/contract/shell.ts";
-import type { PlatformPowerMonitor } from "../../platform/system.ts";
+import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
+import type { UserActivityState } from "../bridge/contract/shell.ts";
+import type { PlatformPowerMonitor } from "../platform/system.ts";
 
 const USER_ACTIVITY_IDLE_SECONDS = 5 * 60;
 const USER_ACTIVITY_TICK_MS = 15_000;

@@ -1,6 +1,5 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
-import type { QuitStep } from "../runtime-steps.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
 import { type QuitLog, roundDurationMs } from "./quit-log.ts";
 
 /** One component's part in the clean-up. A promise that it returns is started and never waited for. */
@@ -11,7 +10,7 @@ export interface CleanUpStep {
 }
 
 /** The log tells how this one ends, where it tells of the others how long they took to start. */
-const FOLLOWED_STEP: QuitStep = "desktopControlPlaneClient.close";
+const FOLLOWED_STEP = "desktopControlPlaneClient.close";
 
 /** Runs every step once, in order. A step that fails is logged and the next one follows. */
 export function runCleanUp(steps: readonly CleanUpStep[], log: QuitLog, now: () => number): void {

@@ -1,11 +1,11 @@
-import type { Platform } from "../../platform/platform.ts";
-import type { DesktopUpdater } from "../../updates/desktop-updater.ts";
-import { relaunchAppImageAfterExit } from "../../updates/relaunch-appimage-after-exit.ts";
-import type { WindowAccess } from "../window-access.ts";
-import { createQuitSequence, type QuitSequenceDeps } from "./quit-sequence.ts";
-import { createAppRestart } from "./request-app-restart.ts";
-import { createSystemEvents, type SystemEventsDeps } from "./system-events.ts";
-import { createUserActivityRuntime } from "./user-activity.ts";
+import { createQuitSequence, type QuitSequenceDeps } from "../lifecycle/quit-sequence.ts";
+import { createAppRestart } from "../lifecycle/request-app-restart.ts";
+import { createSystemEvents, type SystemEventsDeps } from "../lifecycle/system-events.ts";
+import { createUserActivityRuntime } from "../lifecycle/user-activity.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-exit.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 
 export interface LifecycleDeps extends WindowAccess, Pick<QuitSequenceDeps, "cleanUpSteps" | "getConnectionState"> {
   argv: readonly string[];

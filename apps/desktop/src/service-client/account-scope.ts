@@ -5,10 +5,10 @@ import {
   writeForgebayAccountMetadata,
 } from "@orvane/forgebay-core/account-scope";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import { resolveDesktopDevRepoRoot } from "../../foundation/development-repository.ts";
-import { AUTH_MISSING_MESSAGE } from "../../service-client/account-connection.ts";
-import type { DesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
+import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import { resolveDesktopDevRepoRoot } from "../foundation/development-repository.ts";
+import { AUTH_MISSING_MESSAGE } from "./account-connection.ts";
+import type { DesktopControlPlaneClient } from "./control-plane-client.ts";
 
 export interface AccountScopeDeps {
   appDir: string;

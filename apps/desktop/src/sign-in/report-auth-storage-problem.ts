@@ -1,8 +1,8 @@
 import { describeError, errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import type { PlatformDialog } from "../../platform/dialog.ts";
-import type { PlatformWindow } from "../../platform/windows.ts";
-import type { DesktopAuthStorageProblemReason } from "../../sign-in/encrypted-token-file.ts";
+import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { PlatformDialog } from "../platform/dialog.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
+import type { DesktopAuthStorageProblemReason } from "./encrypted-token-file.ts";
 
 export interface AuthStorageProblemDeps {
   crashReports: Pick<CrashReporter, "captureException">;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createUnavailableDesktopUpdater } from "../../updates/desktop-updater.ts";
+import { createUnavailableDesktopUpdater } from "../updates/desktop-updater.ts";
 import { createSystemEvents } from "./system-events.ts";
 
 beforeEach(() => vi.spyOn(console, "info").mockReturnValue());

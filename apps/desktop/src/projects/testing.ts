@@ -4,9 +4,9 @@ import {
   type LocalPrepServiceDeps,
 } from "@orvane/init-prep/operations/create-local-prep-service";
 import { createTestScans } from "@orvane/init-prep/testing/create-test-scans";
-import type { Service } from "../../../../../tools/service/src/service.ts";
-import { buildConvexAuthStorageKey, CONVEX_AUTH_JWT_STORAGE_KEY } from "../../service-client/account-namespace.ts";
-import { createDesktopControlPlaneClient } from "../../service-client/control-plane-client.ts";
+import type { Service } from "../../../../tools/service/src/service.ts";
+import { buildConvexAuthStorageKey, CONVEX_AUTH_JWT_STORAGE_KEY } from "../service-client/account-namespace.ts";
+import { createDesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 
 export const testAccountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
 

@@ -1,8 +1,8 @@
-import { fieldOf, isText } from "../../bridge/contract/event-readers.ts";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
-import type { Platform } from "../../platform/platform.ts";
-import type { SessionSecurity } from "../../security/session-security.ts";
-import type { WindowAccess } from "../window-access.ts";
+import { fieldOf, isText } from "../bridge/contract/event-readers.ts";
+import { LOG_TAG } from "../foundation/log-tag.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { SessionSecurity } from "../security/session-security.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
 import type { QuitSequence } from "./quit-sequence.ts";
 import type { SystemEvents } from "./system-events.ts";
 

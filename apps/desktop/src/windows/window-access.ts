@@ -1,7 +1,7 @@
 import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
-import type { WindowRuntime } from "../windows/window-runtime.ts";
+import type { WindowRuntime } from "./window-runtime.ts";
 
 /** The way to the windows for everything that is built before them. */
 export interface WindowAccess {

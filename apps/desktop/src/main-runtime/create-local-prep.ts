@@ -1,14 +1,14 @@
 import { createManagedPostgresDumpToolResolver } from "@orvane/init-prep/databases/create-managed-postgres-dump-tool-resolver";
 import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
-import type { CrashReporter } from "../../foundation/crash-reporting.ts";
-import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
-import type { Platform } from "../../platform/platform.ts";
-import { createDesktopLocalScanExecutionPreparer } from "../../scans/execution/create-desktop-local-scan-execution-preparer.ts";
-import { runDesktopLocalCodexScans } from "../../scans/run-desktop-local-codex-scans.ts";
-import type { Accounts } from "../accounts/create-accounts.ts";
-import type { WindowAccess } from "../window-access.ts";
-import { reportLocalPrepError } from "./report-local-prep-error.ts";
-import { resolvePostgresToolsDir } from "./resolve-postgres-tools-dir.ts";
+import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import { resolveManagedCodexAuthHomeDir } from "../managed-codex/managed-codex-paths.ts";
+import type { Platform } from "../platform/platform.ts";
+import { reportLocalPrepError } from "../projects/report-local-prep-error.ts";
+import { resolvePostgresToolsDir } from "../projects/resolve-postgres-tools-dir.ts";
+import { createDesktopLocalScanExecutionPreparer } from "../scans/execution/create-desktop-local-scan-execution-preparer.ts";
+import { runDesktopLocalCodexScans } from "../scans/run-desktop-local-codex-scans.ts";
+import type { WindowAccess } from "../windows/window-access.ts";
+import type { Accounts } from "./create-accounts.ts";
 
 export interface LocalPrepDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;

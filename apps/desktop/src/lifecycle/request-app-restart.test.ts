@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { UNAVAILABLE_UPDATER_STATE } from "../../updates/desktop-updater.ts";
+import { UNAVAILABLE_UPDATER_STATE } from "../updates/desktop-updater.ts";
 import { createQuitLog } from "./quit-log.ts";
 import { createQuitState } from "./quit-state.ts";
 import { createAppRestart } from "./request-app-restart.ts";
