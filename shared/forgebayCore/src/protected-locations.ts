@@ -1,5 +1,5 @@
-import { readdir, realpath } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { readdir, realpath, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
 
 /** Sessions, passwords and keys of browsers and of this product: nobody may copy them. */
 const BLOCKED = [
@@ -36,19 +36,44 @@ export interface Places {
 /** What holds for a path without links. A folder counts as what it has in it. */
 export async function judgeLocation(realPath: string, { home, userDataPath }: Places): Promise<Protection> {
   const realHome = await resolveLinks(home);
-  const resolveAll = (names: readonly string[]) => Promise.all(names.map((name) => resolveLinks(join(realHome, name))));
   const own = await readdir(realHome).then(
     (names) => names.filter((name) => name.startsWith(OWN_PREFIX)),
     () => [],
   );
-  const blocked = [await resolveLinks(userDataPath), ...(await resolveAll([...BLOCKED, ...own]))];
-  const sensitive = await resolveAll(SENSITIVE);
-  const overlaps = (location: string) => isWithin(realPath, location) || isWithin(location, realPath);
-  return { isBlocked: isWithin(realHome, realPath) || blocked.some(overlaps), isSensitive: sensitive.some(overlaps) };
+  const item = await identifyUpwards(realPath);
+  const overlapsAny = async (paths: readonly string[]) => {
+    const places = await Promise.all(paths.map(async (path) => identifyUpwards(await resolveLinks(path))));
+    return places.some((place) => isWithin(item, place) || isWithin(place, item));
+  };
+  const inHome = (names: readonly string[]) => names.map((name) => join(realHome, name));
+  return {
+    isBlocked:
+      isWithin(await identifyUpwards(realHome), item) ||
+      (await overlapsAny([userDataPath, ...inHome([...BLOCKED, ...own])])),
+    isSensitive: await overlapsAny(inHome(SENSITIVE)),
+  };
 }
 
-function isWithin(path: string, folder: string): boolean {
-  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+/** What lies at a path, then the folders above it. */
+type Ancestry = readonly (string | null)[];
+
+function isWithin(place: Ancestry, [folder]: Ancestry): boolean {
+  return !!folder && place.includes(folder);
+}
+
+/** The same folder can have several paths without links: macOS shows all homes below /System/Volumes/Data, too. */
+function identifyUpwards(path: string): Promise<Ancestry> {
+  const paths = [path];
+  for (let above = dirname(path); above !== paths.at(-1); above = dirname(above)) paths.push(above);
+  return Promise.all(paths.map(identify));
+}
+
+/** null when there is nothing. */
+function identify(path: string): Promise<string | null> {
+  return stat(path, { bigint: true }).then(
+    ({ dev, ino }) => `${dev}:${ino}`,
+    () => null,
+  );
 }
 
 /** As written when there is nothing. */

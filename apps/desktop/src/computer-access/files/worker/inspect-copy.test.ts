@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -21,6 +30,8 @@ test("protected places are refused or warned of, also by another way", async () 
   for (const name of ["elsewhere", "Library"]) mkdirSync(join(home, name));
   symlinkSync(join(home, "elsewhere"), join(home, ".forgebay"));
   symlinkSync(join(home, ".ssh"), join(home, "work/keys"));
+  writeFileSync(join(home, ".netrc"), "");
+  linkSync(join(home, ".netrc"), join(home, "work/logins"));
 
   const expected = {
     "~": "blocked_path",
@@ -33,6 +44,7 @@ test("protected places are refused or warned of, also by another way", async () 
     "~/.ssh/config": "sensitive",
     "~/work/keys": "sensitive",
     "~/.config/gh/hosts.yml": "sensitive",
+    "~/work/logins": "sensitive",
     "~/work": "ok",
     "~/work/.forgebay": "ok",
     "~/missing": "not_found",
