@@ -1,3 +1,4 @@
+import { LONGEST_TIMER_MS } from "@orvane/forgebay-core/time-limit";
 import { type CapturedOutput, createOutputCapture } from "./create-output-capture.ts";
 import { type ProcessGroupOptions, type ProgramEnd, startProcessGroup } from "./start-process-group.ts";
 
@@ -9,8 +10,6 @@ export interface ShellCommand extends Omit<ProcessGroupOptions, "stderr"> {
   timeoutMs: number;
 }
 
-/** Longer timers fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 /** Linux starts no program with a longer one. */
 const LONGEST_ARGUMENT_BYTES = 131_071;
 

@@ -1,4 +1,5 @@
 import type { Turns } from "@orvane/forgebay-core/create-turns";
+import { runAll } from "@orvane/forgebay-core/run-all";
 import type { ComputerAccessConsent } from "../computer-access-settings-state.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import type { DesktopComputerAccessState } from "../stores/create-desktop-computer-access-state.ts";
@@ -51,13 +52,12 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
   async function turnOff(): Promise<void> {
     let requestIds: string[] = [];
     let userId: string | null = null;
-    const failures: unknown[] = [];
+    let forgetting = Promise.resolve();
     await connection.end(async () => {
       userId = (await state.get()).enabledUserId;
       // In this order, permissions never outlast the access that they are for.
-      for (const forget of [allowlist.clear, state.disable]) {
-        await forget().catch((error: unknown) => failures.push(error));
-      }
+      forgetting = runAll(allowlist.clear, state.disable);
+      await forgetting.catch(() => {});
       session.status = "off";
       session.movedTo = null;
       requestIds = decisions.takeListed();
@@ -71,7 +71,7 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
       for (const requestId of requestIds) await backend.tell("deny", { requestId, reason: "denied" });
       await backend.tell("forget");
     });
-    if (failures.length > 0) throw failures[0];
+    await forgetting;
   }
 
   async function setPaused(paused: boolean): Promise<void> {

@@ -1,4 +1,5 @@
 import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { runAll } from "@orvane/forgebay-core/run-all";
 import {
   type DesktopPortRuntimeContext,
   desktopPortPoliciesEqual,
@@ -198,13 +199,6 @@ export function createDesktopLocalhostOwnerCoordinator({
     isRouted = true;
     publish();
   }
-}
-
-/** Runs every step, whatever happens to the others, then fails as the first that failed. */
-async function runAll(...steps: (() => Promise<unknown>)[]): Promise<void> {
-  const failures: unknown[] = [];
-  for (const step of steps) await step().catch((error) => failures.push(error));
-  if (failures.length > 0) throw failures[0];
 }
 
 function readOwner(value: unknown): DesktopLocalhostOwner {

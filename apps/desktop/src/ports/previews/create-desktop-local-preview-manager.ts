@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { readText } from "@orvane/forgebay-core/read-value";
+import { runAll } from "@orvane/forgebay-core/run-all";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
@@ -195,6 +196,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
 
   async function changePorts(pin: LocalPreviewPin, ports: number[]): Promise<void> {
     pin.ports = ports;
+    // A full disk must not keep the listeners from matching the pins.
     await runAll(pins.save, suppressPorts, reconcile);
   }
 
@@ -262,11 +264,4 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     publishedText = text;
     for (const { call } of [...subscribers]) call(state);
   }
-}
-
-/** Takes every step, then fails as the first that failed: a full disk must not keep ports from matching the pins. */
-async function runAll(...steps: (() => Promise<void>)[]): Promise<void> {
-  const failures: unknown[] = [];
-  for (const step of steps) await step().catch((error) => failures.push(error));
-  if (failures.length > 0) throw failures[0];
 }
