@@ -61,7 +61,8 @@ export function createComputerAccessExecutor({
       const end = await runShellCommand({ command, cwd, env, log, shell, signal, timeoutMs });
       return finish(signal.aborted ? "stopped" : "completed", end);
     } catch (error) {
-      log(logLine("desktop_computer_access_spawn_failed", { error }));
+      // Its text can quote the command.
+      log(logLine("desktop_computer_access_spawn_failed", { error: (error as NodeJS.ErrnoException).code }));
       return { outcome: "failed", failureReason: "spawn_failed", fullOutput: null, result: null };
     } finally {
       powerSaveBlocker.stop(blocker);

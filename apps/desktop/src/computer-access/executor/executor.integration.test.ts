@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -118,12 +118,14 @@ test("a stopped command reports what it did until then", async () => {
   });
 });
 
-test("what can't begin says why", async () => {
+test("what can't begin says why, and leaves nothing behind", async () => {
   const missing = await run("touch ran", { cwd: "~/src" });
   expect(missing.outcome).toBe("completed");
   expect(missing.result).toMatchObject({ exitCode: 1, stderr: `cd: ${home}/src: No such file or directory\n` });
   expect(await run("echo \0")).toMatchObject({ outcome: "failed", failureReason: "spawn_failed", result: null });
-  expect(log.mock.lastCall?.[0]).toContain("desktop_computer_access_spawn_failed error=");
+  expect(log.mock.calls).toEqual([['desktop_computer_access_spawn_failed error="ERR_INVALID_ARG_VALUE"']]);
+  const listChildren = () => execFileSync("ps", ["-o", "args=", "--ppid", `${process.pid}`], { encoding: "utf8" });
+  await vi.waitFor(() => expect(listChildren()).not.toContain("read -r group"));
 });
 
 test("a command ends with a client that is killed", async ({ signal }) => {

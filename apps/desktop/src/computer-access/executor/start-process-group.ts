@@ -48,7 +48,13 @@ export function startProcessGroup(
 ): ProcessGroup {
   // First, so that a client that is killed meanwhile leaves nothing behind.
   const keeper = startKeeper();
-  const child = spawn(program, args, { cwd, detached: true, env, stdio: ["ignore", "pipe", stderr] });
+  let child: ChildProcess;
+  try {
+    child = spawn(program, args, { cwd, detached: true, env, stdio: ["ignore", "pipe", stderr] });
+  } catch (error) {
+    keeper.kill("SIGKILL");
+    throw error;
+  }
   if (child.pid === undefined) keeper.kill("SIGKILL");
   else keeper.stdin?.write(`${child.pid}\n`);
   const ended = waitForEnd(child);
