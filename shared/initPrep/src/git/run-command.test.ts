@@ -28,10 +28,12 @@ test("a program that isn't there, or writes too much", async () => {
   await expect(runScript("yes secret", { maxBuffer: 10_000 })).rejects.toThrow(/^sh wrote more than 10000 bytes.$/);
 });
 
-test("a limit also holds where the program's own children keep its output open", async () => {
+test("what a program leaves in the background holds nobody up, and a limit holds for both", async () => {
   const { root, write } = createTestProject();
   write({ running: "" });
-  const script = `while [ -e '${root}/running' ]; do sleep 0.1; done & wait`;
+  const background = `while [ -e '${root}/running' ]; do sleep 0.1; done &`;
+  expect(await runScript(`${background} echo done`, { timeoutMs: 5_000 })).toEqual({ stdout: "done\n", stderr: "" });
+  const script = `${background} wait`;
   await expect(runScript(script, { timeoutMs: 500 })).rejects.toThrow("sh timed out.");
   await expect(runScript(script, { timeoutMs: 500, timeoutMessage: " Too slow. " })).rejects.toThrow(/^Too slow.$/);
   rmSync(`${root}/running`);
