@@ -11,6 +11,7 @@ import {
 import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "../sign-in/auth-storage.ts";
 import { signInWithDesktopBrowser } from "../sign-in/browser-sign-in.ts";
 import { type AuthStorageProblemDeps, createAuthStorageProblemReport } from "../sign-in/report-auth-storage-problem.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindow" | "requestAppRestart"> {
   crashReports: Pick<CrashReporter, "captureException" | "syncViewer">;
@@ -74,7 +75,7 @@ export function createAccounts({
       whenReady: { "authStorage.migrateLegacyFile": migrateLegacyFile },
       atQuit: { "desktopControlPlaneClient.close": controlPlaneClient.close },
       onAuthChange: syncDesktopMainSentryViewerFromStoredAuth,
-    },
+    } satisfies RuntimePart,
   };
 
   async function migrateLegacyFile(): Promise<void> {

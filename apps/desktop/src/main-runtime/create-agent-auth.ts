@@ -8,6 +8,7 @@ import type { Agent } from "../bridge/contract/onboarding.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
 import type { Accounts } from "./create-accounts.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface AgentAuthDeps {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
@@ -74,7 +75,7 @@ export function createAgentAuth({
     part: {
       bridge: { agentAuth: component },
       atQuit: { "desktopAgentAuth.cancelAll": () => Promise.all([cancel("claude"), cancel("codex")]) },
-    },
+    } satisfies RuntimePart,
   };
 
   async function refreshCodex(

@@ -4,6 +4,7 @@ import { createDesktopAttachmentManager } from "../attachments/create-desktop-at
 import { removeStaleDesktopAttachmentTempRoots } from "../attachments/temp-roots.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface AttachmentsDeps {
   platform: Pick<Platform, "dialog" | "nativeImage">;
@@ -15,5 +16,5 @@ export function createAttachments({ platform }: AttachmentsDeps) {
   removeStaleDesktopAttachmentTempRoots(tmpdir()).catch((error: unknown) =>
     console.warn(LOG_TAG, "attachment temp cleanup failed", { error: describeError(error) }),
   );
-  return { part: { bridge: { attachments } } };
+  return { part: { bridge: { attachments } } satisfies RuntimePart };
 }

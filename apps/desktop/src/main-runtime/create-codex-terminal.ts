@@ -4,6 +4,7 @@ import { resolveDesktopPtyBridgePath } from "../codex-terminal/resolve-desktop-p
 import type { Platform } from "../platform/platform.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
 import type { Accounts } from "./create-accounts.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface CodexTerminalDeps extends Pick<WindowAccess, "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
@@ -31,7 +32,7 @@ export function createCodexTerminal({ accounts, platform: { app }, sendMainWindo
       bridge: { codexTerminal },
       atQuit: { "desktopCodexTerminalService.closeAll": codexTerminal.closeAll },
       onAuthChange: followAccount,
-    },
+    } satisfies RuntimePart,
   };
 
   /** A terminal is a way to the machines of whoever has opened it. */

@@ -7,6 +7,7 @@ import {
 } from "../computer-access/create-desktop-computer-access-runtime.ts";
 import type { MainWindowServices } from "../windows/main-window-services.ts";
 import type { Accounts } from "./create-accounts.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface ComputerAccessDeps
   extends Pick<
@@ -36,7 +37,7 @@ export function createComputerAccess({ accounts, mainWindowServices, ...deps }: 
       whenReady: { "computerAccess.start": () => logFailure("start failed", runtime?.start) },
       atQuit: { "desktopComputerAccessRuntime.stop": () => runtime?.stop() },
       onAuthChange: () => logFailure("account sync failed", runtime?.handleAuthChange),
-    },
+    } satisfies RuntimePart,
   };
 }
 

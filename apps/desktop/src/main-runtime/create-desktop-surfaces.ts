@@ -10,6 +10,7 @@ import { createUnreadBadge } from "../surfaces/unread-badge.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import type { MainWindowServices } from "../windows/main-window-services.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface DesktopSurfacesDeps
   extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent">,
@@ -78,6 +79,6 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
         "applicationMenu.build": applicationMenu.buildApplicationMenu,
       },
       atQuit: { "notificationRuntime.clearThreadReadyNotifications": notifications.clearThreadReadyNotifications },
-    },
+    } satisfies RuntimePart,
   };
 }

@@ -10,6 +10,7 @@ import type { ExternalOpener } from "../security/external-opener.ts";
 import type { SettingsRuntime } from "../settings/settings-runtime.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
 import type { Accounts } from "./create-accounts.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface EmbeddedIdeDeps extends MachineTunnels, Pick<WindowAccess, "getMainWindow" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "controlPlaneClient">;
@@ -59,7 +60,7 @@ export function createEmbeddedIde({
       bridge: { embeddedIde },
       atQuit: { "desktopEmbeddedIdeManager.prepareForQuit": prepareForQuit },
       onAuthChange: followAccount,
-    },
+    } satisfies RuntimePart,
   };
 
   /** An IDE is a way to the machines of whoever has opened it. */

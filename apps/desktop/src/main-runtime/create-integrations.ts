@@ -4,6 +4,7 @@ import { createDesktopMcpOauth } from "../integrations/mcp-oauth/create-desktop-
 import type { Platform } from "../platform/platform.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
 import type { Accounts } from "./create-accounts.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface IntegrationsDeps {
   accounts: Pick<Accounts, "controlPlaneClient">;
@@ -42,6 +43,6 @@ export function createIntegrations({
         "desktopAwsIdentityCenterOauth.close": awsIdentityCenter.close,
         "desktopGoogleCloudOauth.close": googleCloud.close,
       },
-    },
+    } satisfies RuntimePart,
   };
 }

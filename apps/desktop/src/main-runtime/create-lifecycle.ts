@@ -6,6 +6,7 @@ import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { relaunchAppImageAfterExit } from "../updates/relaunch-appimage-after-exit.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface LifecycleDeps extends WindowAccess, Pick<QuitSequenceDeps, "cleanUpSteps" | "getConnectionState"> {
   argv: readonly string[];
@@ -41,7 +42,7 @@ export function createLifecycle(deps: LifecycleDeps) {
         userActivity: { getUserActivityState: userActivity.getState },
       },
       whenReady: { "systemEvents.follow": followSystem },
-    },
+    } satisfies RuntimePart,
   };
 
   function followSystem(): void {

@@ -8,6 +8,7 @@ import type { SettingsRuntime } from "../settings/settings-runtime.ts";
 import { applyDesktopSettingsPatch } from "../settings/settings-state.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
 import type { Accounts } from "./create-accounts.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface PasskeysDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
   accounts: Pick<Accounts, "controlPlaneClient">;
@@ -44,7 +45,7 @@ export function createPasskeys({ accounts, getMainWindow, getWindowRuntime, plat
     part: {
       bridge: { passkeyBroker: broker },
       atQuit: { "desktopPasskeyBroker.dispose": broker.dispose },
-    },
+    } satisfies RuntimePart,
   };
 }
 

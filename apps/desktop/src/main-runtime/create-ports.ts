@@ -20,6 +20,7 @@ import type { MainWindowServices } from "../windows/main-window-services.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
 import type { Accounts } from "./create-accounts.ts";
 import { createTrayAndDaemonRuntime } from "./create-tray-and-daemon-runtime.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface PortsDeps extends Pick<WindowAccess, "getWindowRuntime" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "controlPlaneClient">;
@@ -130,7 +131,7 @@ export function createPorts(deps: PortsDeps) {
         "desktopMcpCallbackHolds.releaseAll": mcpCallbackHolds.releaseAll,
       },
       onAuthChange: followAccount,
-    },
+    } satisfies RuntimePart,
   };
 
   async function followAccount(): Promise<void> {

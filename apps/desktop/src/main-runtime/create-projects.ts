@@ -5,6 +5,7 @@ import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/f
 import type { Platform } from "../platform/platform.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface ProjectsDeps extends LocalPrepDeps {
   platform: Pick<Platform, "app" | "dialog">;
@@ -28,7 +29,7 @@ export function createProjects(deps: ProjectsDeps) {
     part: {
       bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection },
       atQuit: { "desktopLocalPrepService.stopLocalWork": stopLocalWork },
-    },
+    } satisfies RuntimePart,
   };
 
   async function cleanupDestroyedDesktopProject(request: DestroyedDesktopProjectCleanupRequest) {

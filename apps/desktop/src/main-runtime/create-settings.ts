@@ -3,6 +3,7 @@ import type { Platform } from "../platform/platform.ts";
 import { listDesktopFontFamilies } from "../settings/list-desktop-font-families.ts";
 import { createSettingsRuntime } from "../settings/settings-runtime.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface SettingsDeps extends Pick<WindowAccess, "getWindowRuntime"> {
   defaultStartUrl: string;
@@ -32,7 +33,7 @@ export function createSettings(deps: SettingsDeps) {
     part: {
       bridge: { settings: { ...settings, broadcastDesktopSettingsState, listDesktopFontFamilies } },
       whenReady: { "nativeTheme.follow": () => nativeTheme.on("updated", broadcastDesktopSettingsState) },
-    },
+    } satisfies RuntimePart,
   };
 
   function broadcastDesktopSettingsState(): void {

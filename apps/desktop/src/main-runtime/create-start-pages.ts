@@ -5,6 +5,7 @@ import type { ProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import { registerDesktopAppProtocolClient } from "../launch-urls/register-desktop-app-protocol-client.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface StartPagesDeps extends Pick<WindowAccess, "getReadyWindows"> {
   appIconPath: string;
@@ -36,6 +37,6 @@ export function createStartPages(deps: StartPagesDeps) {
         "protocolClient.register": () =>
           registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir: env.HOME }),
       },
-    },
+    } satisfies RuntimePart,
   };
 }

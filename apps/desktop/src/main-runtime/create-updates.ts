@@ -3,6 +3,7 @@ import type { Platform } from "../platform/platform.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import { createUpdaterStateSubscriber } from "../updates/updater-state-subscriber.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface UpdatesDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
   desktopUpdater: DesktopUpdater;
@@ -33,6 +34,6 @@ export function createUpdates(deps: UpdatesDeps) {
         "updater.broadcastState": broadcastDesktopUpdaterState,
       },
       atQuit: { "desktop-updater.prepareForQuit": desktopUpdater.prepareForQuit },
-    },
+    } satisfies RuntimePart,
   };
 }

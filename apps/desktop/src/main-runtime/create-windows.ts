@@ -17,6 +17,7 @@ import { buildDesktopWindowActivityState } from "../windows/window-activity.ts";
 import { buildDesktopWindowChromeState } from "../windows/window-chrome.ts";
 import { createWindowRuntime, type WindowRuntimeDeps } from "../windows/window-runtime.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "../windows/window-state-store.ts";
+import type { RuntimePart } from "./runtime-parts.ts";
 
 const MAIN_WINDOW_PROBE_TIMEOUT_MS = 1_500;
 
@@ -104,7 +105,7 @@ export function createWindows(deps: WindowsDeps) {
       atQuit: {
         "windowRuntime.clearDesktopTerminalBellAttention": windowRuntime.clearDesktopTerminalBellAttention,
       },
-    },
+    } satisfies RuntimePart,
   };
 }
 

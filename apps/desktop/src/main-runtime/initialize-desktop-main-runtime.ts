@@ -25,7 +25,7 @@ import { createSettings } from "./create-settings.ts";
 import { createStartPages } from "./create-start-pages.ts";
 import { createUpdates } from "./create-updates.ts";
 import { createWindows } from "./create-windows.ts";
-import { createRuntimeParts } from "./runtime-parts.ts";
+import { createRuntimeParts, type RuntimePart } from "./runtime-parts.ts";
 
 export interface MainRuntimeInputs {
   appIconPath: string;
@@ -126,7 +126,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     part: {
       bridge: { crashReporting: crashReports, externalOpener, mainWindowServices },
       whenReady: { "bridge.register": () => registerDesktopIpc({ ...core, components: getComponents(), senders }) },
-    },
+    } satisfies RuntimePart,
   });
 
   const started = platform.app.whenReady().then(runReadySteps);

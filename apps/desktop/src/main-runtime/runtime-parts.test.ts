@@ -51,7 +51,7 @@ test("a part that can't follow an account keeps no other from it", async () => {
   expect(follow).toHaveBeenCalled();
 });
 
-test("only whole components with known names fit", () => {
+test("only whole components fit, which take whatever a page sends", () => {
   const { add, getComponents } = createRuntimeParts();
   const setTarget = (_target: DesktopPasskeyTarget | null) => {};
   const mcpOauth = { authorize: async (_request: unknown) => fail(), cancel: async (_request: unknown) => false };
@@ -59,20 +59,8 @@ test("only whole components with known names fit", () => {
   expect(getComponents().passkeyBroker.setTarget).toBe(setTarget);
   expect(getComponents().codexTerminal.closeAll).toThrow("unavailable");
 
-  // Composers' results arrive as values, for which the compiler by itself ignores names that it doesn't know.
-  const misspeltOperation = { part: { bridge: { passkeyBroker: { setTraget: setTarget } } } };
-  const misspeltComponent = { part: { bridge: { mcpOauth, passkeyBrokr: { setTarget } } } };
-  const misspeltStep = { part: { bridge: { mcpOauth }, atQuit: { "desktopPasskeyBroker.dispsoe": fail } } };
-  const misspeltField = { part: { bridge: { mcpOauth }, atQiut: {} } };
-  const trusting = { part: { bridge: { mcpOauth: { ...mcpOauth, cancel: async (_id: string) => true } } } };
   // @ts-expect-error: it lacks an operation
-  add(misspeltOperation);
-  // @ts-expect-error: no component has this name
-  add(misspeltComponent);
-  // @ts-expect-error: no step has this name
-  add(misspeltStep);
-  // @ts-expect-error: nothing would ever run it
-  add(misspeltField);
+  add({ part: { bridge: { mcpOauth: { authorize: mcpOauth.authorize } } } });
   // @ts-expect-error: pages may send anything here
-  add(trusting);
+  add({ part: { bridge: { mcpOauth: { ...mcpOauth, cancel: async (_id: string) => true } } } });
 });

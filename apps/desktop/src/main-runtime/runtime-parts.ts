@@ -15,22 +15,13 @@ export interface RuntimePart {
   readonly onAuthChange?: () => unknown;
 }
 
-/** Refuses a name that the client doesn't know. What stands behind it would wait for ever. */
-type KnownNames<Part> = {
-  [Field in keyof Part]: Field extends "onAuthChange"
-    ? unknown
-    : Field extends keyof RuntimePart
-      ? { [Name in keyof Part[Field]]: Name extends keyof Required<RuntimePart>[Field] ? unknown : never }
-      : never;
-};
-
 /** Collects the parts as they are built. Everything is looked up when it is needed, so their order doesn't matter. */
 export function createRuntimeParts() {
   const parts: RuntimePart[] = [];
   return { add, getComponents, getQuitSteps, runReadySteps, tellAuthChange };
 
   /** Takes what a composer hands back, and passes on what it has for other subjects. */
-  function add<Part, Others>(composed: { part: Part & RuntimePart & KnownNames<Part> } & Others): Others {
+  function add<Others>(composed: { part: RuntimePart } & Others): Others {
     parts.push(composed.part);
     return composed;
   }
