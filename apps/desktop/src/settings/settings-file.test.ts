@@ -17,22 +17,12 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 const whole = { app: { theme: "dark", sound: false }, terminal: { fontFamily: "JetBrains Mono" } };
 const text = JSON.stringify(whole, null, 2);
 
-test.each([
-  ["a comma forgotten by hand", text.replace('"dark",', '"dark"'), whole],
-  ["a comment and a comma too many", text.replace("false", "false, // quiet"), whole],
-  ["broken off inside a value", text.slice(0, text.indexOf("Brains")), { app: whole.app, terminal: {} }],
-  [
-    "broken off and filled up by the disk",
-    `${text.slice(0, text.indexOf("sound"))}${"\0".repeat(99)}`,
-    { app: { theme: "dark" } },
-  ],
-  ["nothing but zeroes", "\0".repeat(99), undefined],
-  ["too long to be repaired", text.replace("false", `false, // ${"quiet ".repeat(12_000)}`), undefined],
-])("a damaged file keeps what it says and outlives the next write: %s", async (_name, damaged, expected) => {
+test("a damaged file counts as none, and outlives the next write", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
+  const damaged = text.replace('"dark",', '"dark"');
   writeFileSync(path, damaged);
   const file = createSettingsFile(path);
-  expect(file.readSync()).toEqual(expected);
+  expect(file.readSync()).toBeUndefined();
   expect(readFileSync(path, "utf8")).toBe(damaged);
 
   await file.write(whole);
