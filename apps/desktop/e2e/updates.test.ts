@@ -1,6 +1,6 @@
 import { cp, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Service, startService } from "@orvane/service/service";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -17,7 +17,8 @@ beforeAll(async () => {
   service = await startService({ packaged: true });
   const APPIMAGE = join(folder, "Orvane-1.0.0.AppImage");
   await writeFile(APPIMAGE, "the running version");
-  client = await startClient({ service, packaged: true, args: ["orvanedesktop://desktop?box=a"], env: { APPIMAGE } });
+  const env = { APPDIR: dirname(packagedAppDir), APPIMAGE };
+  client = await startClient({ service, packaged: true, args: ["orvanedesktop://desktop?box=a"], env });
 });
 afterAll(async () => {
   await client?.stop();
@@ -27,13 +28,15 @@ afterAll(async () => {
 
 /** Plays an AppImage: a script that starts the client under a version of its own. */
 async function buildAppImage(version: string): Promise<string> {
-  const appDir = join(folder, "mounted", "app");
+  const mount = join(folder, "mounted");
+  const appDir = join(mount, "app");
   await cp(packagedAppDir, appDir, { recursive: true });
   await writeFile(
     join(appDir, "package.json"),
     JSON.stringify({ productName: "Orvane", version, main: "build/main.cjs" }),
   );
-  return `#!/bin/sh\nAPPIMAGE="$0" exec "${process.execPath}" "${SHELL}" --packaged "${appDir}" "$@"\n`;
+  const start = `exec "${process.execPath}" "${SHELL}" --packaged "${appDir}" "$@"`;
+  return `#!/bin/sh\nAPPDIR="${mount}" APPIMAGE="$0" ${start}\n`;
 }
 
 test("an AppImage refuses an update that was tampered with, installs the real one and comes back with it", async () => {

@@ -7,22 +7,19 @@ import { installAppImageDesktopIntegration } from "../updates/appimage-desktop-i
 export interface ProtocolClientDeps {
   app: Pick<PlatformApp, "isPackaged" | "setAsDefaultProtocolClient">;
   appIconPath: string;
+  /** The one that the client runs from, if any. */
+  appImagePath: string | null;
   argv: readonly string[];
   env: NodeJS.ProcessEnv;
   homeDir: string | undefined;
 }
 
 /** Makes the installed client the handler of its own links. */
-export function registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir }: ProtocolClientDeps): void {
+export function registerDesktopAppProtocolClient(deps: ProtocolClientDeps): void {
+  const { app, appIconPath, appImagePath, argv, env, homeDir } = deps;
   if (!app.isPackaged) return;
-  if (env.APPIMAGE) {
-    installAppImageDesktopIntegration({
-      appImagePath: env.APPIMAGE,
-      argv,
-      env,
-      homeDir,
-      iconSourcePath: appIconPath,
-    }).then(
+  if (appImagePath) {
+    installAppImageDesktopIntegration({ appImagePath, argv, env, homeDir, iconSourcePath: appIconPath }).then(
       (result) => console.info(LOG_TAG, "AppImage desktop integration", result),
       (error: unknown) => console.warn(LOG_TAG, "AppImage desktop integration failed", { error: errorMessage(error) }),
     );

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-function createRestart({ env = {}, updateReady = false } = {}) {
+function createRestart({ appImagePath = null as string | null, updateReady = false } = {}) {
   const app = { relaunch: vi.fn() };
   const state = createQuitState();
   const quit = { log: createQuitLog({ now: () => 0, state }), requestAppQuit: vi.fn(), state };
@@ -20,7 +20,7 @@ function createRestart({ env = {}, updateReady = false } = {}) {
     requestQuitAndInstall: () => updateReady,
   };
   const argv = ["/opt/orvane", "--start-url=x"];
-  const restart = createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater });
+  const restart = createAppRestart({ app, appImagePath, argv, quit, relaunchAppImageAfterExit, updater });
   return { app, quit, relaunchAppImageAfterExit, restart };
 }
 
@@ -32,12 +32,10 @@ test("a ready update restarts the client itself", () => {
 });
 
 test("an AppImage is started again by its file, with the same arguments", () => {
-  const { app, relaunchAppImageAfterExit, restart } = createRestart({ env: { APPIMAGE: "/home/u/Orvane.AppImage" } });
+  const appImagePath = "/home/u/Orvane.AppImage";
+  const { app, relaunchAppImageAfterExit, restart } = createRestart({ appImagePath });
   expect(restart()).toBe(true);
-  expect(relaunchAppImageAfterExit).toHaveBeenCalledWith({
-    appImagePath: "/home/u/Orvane.AppImage",
-    args: ["--start-url=x"],
-  });
+  expect(relaunchAppImageAfterExit).toHaveBeenCalledWith({ appImagePath, args: ["--start-url=x"] });
   expect(app.relaunch).not.toHaveBeenCalled();
 });
 

@@ -6,15 +6,17 @@ import type { QuitSequence } from "./quit-sequence.ts";
 
 export interface RestartDeps {
   app: Pick<PlatformApp, "relaunch">;
+  /** The one that the client runs from, if any. */
+  appImagePath: string | null;
   argv: readonly string[];
-  env: NodeJS.ProcessEnv;
   quit: Pick<QuitSequence, "log" | "requestAppQuit" | "state">;
   relaunchAppImageAfterExit(launch: { appImagePath: string; args: readonly string[] }): void;
   updater: Pick<DesktopUpdater, "getState" | "requestQuitAndInstall">;
 }
 
 /** Ends the client and starts it again: as the new version when an update waits, else as the same build. */
-export function createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater }: RestartDeps) {
+export function createAppRestart(deps: RestartDeps) {
+  const { app, appImagePath, argv, quit, relaunchAppImageAfterExit, updater } = deps;
   return function requestAppRestart({ source = "unknown" } = {}): boolean {
     const { state } = quit;
     const fields = () => ({ requestedSource: source, ...quit.log.getQuitLogContext() });
@@ -32,7 +34,7 @@ export function createAppRestart({ app, argv, env, quit, relaunchAppImageAfterEx
     state.restartRequestedOnQuit = true;
     try {
       // The platform's relaunch can't start an AppImage, whose mount ends with this process.
-      if (env.APPIMAGE) relaunchAppImageAfterExit({ appImagePath: env.APPIMAGE, args: argv.slice(1) });
+      if (appImagePath) relaunchAppImageAfterExit({ appImagePath, args: argv.slice(1) });
       else app.relaunch();
     } catch (error) {
       state.restartRequestedOnQuit = false;

@@ -1,3 +1,4 @@
+import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
 import { createQuitSequence, type QuitSequenceDeps } from "../lifecycle/quit-sequence.ts";
 import { createAppRestart } from "../lifecycle/request-app-restart.ts";
 import { createSystemEvents, type SystemEventsDeps } from "../lifecycle/system-events.ts";
@@ -21,7 +22,8 @@ export function createLifecycle(deps: LifecycleDeps) {
   const { argv, desktopUpdater: updater, env, sendMainWindowEvent } = deps;
   const { app, powerMonitor } = deps.platform;
   const quit = createQuitSequence({ ...deps, app });
-  const requestAppRestart = createAppRestart({ app, argv, env, quit, relaunchAppImageAfterExit, updater });
+  const appImagePath = findOwnAppImage(env);
+  const requestAppRestart = createAppRestart({ app, appImagePath, argv, quit, relaunchAppImageAfterExit, updater });
   const systemEvents = createSystemEvents({ ...deps, isQuitting: quit.isQuitting, updater });
   const { handleDesktopSystemResume, handleDesktopSystemSuspend } = systemEvents;
   const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });

@@ -1,3 +1,4 @@
+import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { resolveDefaultStartUrl } from "../launch-urls/default-start-url.ts";
 import { createLaunchUrls } from "../launch-urls/launch-urls.ts";
@@ -35,7 +36,14 @@ export function createStartPages(deps: StartPagesDeps) {
       bridge: { launchUrls },
       whenReady: {
         "protocolClient.register": () =>
-          registerDesktopAppProtocolClient({ app, appIconPath, argv, env, homeDir: env.HOME }),
+          registerDesktopAppProtocolClient({
+            app,
+            appIconPath,
+            appImagePath: findOwnAppImage(env),
+            argv,
+            env,
+            homeDir: env.HOME,
+          }),
       },
     } satisfies RuntimePart,
   };

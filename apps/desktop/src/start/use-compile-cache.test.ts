@@ -17,6 +17,7 @@ afterEach(() => rmSync(home, { recursive: true, force: true }));
 /** What the program says when it is loaded with the cache, in a process of its own as the cache can't be left again. */
 function run(env: NodeJS.ProcessEnv = {}): string {
   const script = `
+    process.resourcesPath = ${JSON.stringify(home)};
     const { useCompileCache } = require(${JSON.stringify(join(import.meta.dirname, "use-compile-cache.ts"))});
     useCompileCache(${JSON.stringify(cache)});
     process.stdout.write(require(${JSON.stringify(join(home, "program.cjs"))})());
@@ -41,7 +42,7 @@ test("the cache is the user's alone, and a damaged or old one changes nothing", 
 });
 
 test("starts from ever new places don't fill the disk", () => {
-  expect(run({ APPIMAGE: "/apps/Orvane.AppImage" })).toBe("runs");
+  expect(run({ APPDIR: home, APPIMAGE: "/apps/Orvane.AppImage" })).toBe("runs");
   expect(readdirSync(home)).toEqual(["program.cjs"]);
   mkdirSync(cache);
   for (let count = 0; count < 20; count += 1) writeFileSync(join(cache, String(count)), "");

@@ -1,14 +1,15 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { enableCompileCache, flushCompileCache } from "node:module";
+import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
 
 /** Every version of the client, and of what runs it, adds one or two. */
 const MAX_ENTRIES = 10;
 const SAVE_AFTER_MS = 10_000;
 
 /** Keeps the compiled program in a folder of the user's, so that later starts needn't read it anew. */
-export function useCompileCache(folder: string, env = process.env): void {
+export function useCompileCache(folder: string): void {
   // An AppImage runs from another place each time and would never find it again.
-  if (env.APPIMAGE) return;
+  if (findOwnAppImage()) return;
   try {
     const entries = existsSync(folder) ? readdirSync(folder, { recursive: true }) : [];
     if (entries.length > MAX_ENTRIES) rmSync(folder, { recursive: true });

@@ -64,7 +64,7 @@ function runAppImage() {
     app: { getVersion: () => "1.0.0", isPackaged: true },
     argv: ["/tmp/.mount/orvane", "--no-sandbox"],
     captureException,
-    env: { APPIMAGE: appImagePath },
+    env: { APPDIR: folder, APPIMAGE: appImagePath },
     feedUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     relaunch,
     resourcesPath: folder,
@@ -202,14 +202,17 @@ test.each([
   ["deb\n", true, resolveSystemUpdateCommand("deb")],
   [null, true, null],
   ["deb", false, null],
-])("a package of type %j, installed %s, is updated by the system", (kind, isPackaged, systemUpdateCommand) => {
-  if (kind) writeFileSync(join(folder, "package-type"), kind);
-  const app = { getVersion: () => "1.0.0", isPackaged };
-  const env = isPackaged ? {} : { APPIMAGE: "/a.AppImage" };
-  const updater = createDesktopLinuxUpdater({ app, env, resourcesPath: folder });
-  expect(updater.getState()).toMatchObject({ isSupported: false, phase: "unavailable", systemUpdateCommand });
-  expect([updater.isAvailable(), updater.checkNow(), updater.requestQuitAndInstall()]).toEqual([false, false, false]);
-});
+])(
+  "a package of type %j, installed %s, is updated by the system, also when an AppImage has started it",
+  (kind, isPackaged, systemUpdateCommand) => {
+    if (kind) writeFileSync(join(folder, "package-type"), kind);
+    const app = { getVersion: () => "1.0.0", isPackaged };
+    const env = { APPDIR: mkdtempSync(join(folder, "editor-")), APPIMAGE: "/apps/Editor.AppImage" };
+    const updater = createDesktopLinuxUpdater({ app, env, resourcesPath: folder });
+    expect(updater.getState()).toMatchObject({ isSupported: false, phase: "unavailable", systemUpdateCommand });
+    expect([updater.isAvailable(), updater.checkNow(), updater.requestQuitAndInstall()]).toEqual([false, false, false]);
+  },
+);
 
 test("an unknown package type is refused, and an rpm's command fits the system", () => {
   writeFileSync(join(folder, "package-type"), "snap\n");

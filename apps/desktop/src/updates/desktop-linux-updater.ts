@@ -1,6 +1,7 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { type AppImageSelfUpdater, createAppImageSelfUpdater } from "./appimage-self-updater.ts";
@@ -24,12 +25,12 @@ export interface DesktopLinuxUpdaterDeps {
 /** An AppImage updates itself; a package from the system's package manager only learns the command that updates it. */
 export function createDesktopLinuxUpdater(deps: DesktopLinuxUpdaterDeps): DesktopUpdater {
   const { app, env = process.env, feedUrl = buildSettings.updateFeedUrl, resourcesPath = process.resourcesPath } = deps;
-  const installKind = resolveLinuxInstallKind({ env, isPackaged: app.isPackaged, resourcesPath });
+  const appImagePath = findOwnAppImage(env, resourcesPath);
+  const installKind = resolveLinuxInstallKind({ appImagePath, isPackaged: app.isPackaged, resourcesPath });
   const systemUpdateCommand = resolveSystemUpdateCommand(installKind);
-  if (installKind !== "appimage" || !env.APPIMAGE) {
+  if (installKind !== "appimage" || !appImagePath) {
     return createUnavailableDesktopUpdater({ ...UNAVAILABLE_UPDATER_STATE, systemUpdateCommand });
   }
-  const appImagePath = env.APPIMAGE;
   const selfUpdater = createAppImageSelfUpdater({ appImagePath, currentVersion: app.getVersion(), feedUrl });
   return createAppImageUpdater({ ...deps, appImagePath, selfUpdater });
 }

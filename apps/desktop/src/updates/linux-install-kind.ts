@@ -9,16 +9,16 @@ export const ZYPPER_SYSTEM_UPDATE_COMMAND = "sudo zypper refresh && sudo zypper 
 export const DNF_SYSTEM_UPDATE_COMMAND = "sudo dnf upgrade --refresh orvane";
 
 export function resolveLinuxInstallKind({
-  env,
+  appImagePath,
   isPackaged,
   resourcesPath,
 }: {
-  env: NodeJS.ProcessEnv;
+  appImagePath: string | null;
   isPackaged: boolean;
   resourcesPath: string;
 }): LinuxInstallKind {
   if (!isPackaged) return "unpackaged";
-  if (env.APPIMAGE) return "appimage";
+  if (appImagePath) return "appimage";
   // Packages carry this file; an unpacked folder has none.
   const kindFile = join(resourcesPath, "package-type");
   if (!existsSync(kindFile)) return "unpackaged";
