@@ -1,5 +1,9 @@
-import { type AccountPlace, resolveForgebayAccountDir, resolveForgebayAccountMetadataPath } from "./account-paths.ts";
-import type { ForgebayAccountScope } from "./account-scope.ts";
+import {
+  type AccountPlace,
+  type ForgebayAccountScope,
+  resolveForgebayAccountDir,
+  resolveForgebayAccountMetadataPath,
+} from "./account-paths.ts";
 import { ensurePrivateFolder, writeJsonAtomic } from "./private-file.ts";
 
 export const FORGEBAY_ACCOUNT_LAYOUT_VERSION = 1;

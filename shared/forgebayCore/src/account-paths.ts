@@ -1,6 +1,17 @@
 import { join } from "node:path";
-import type { ForgebayAccountScope } from "./account-scope.ts";
 import { assertProjectId, resolveForgebayDir } from "./state-directory.ts";
+
+/** Names the local state of one signed-in user against one backend deployment. */
+export interface ForgebayAccountScope {
+  version: 1;
+  /** "main", or "preview:" and the name of a preview deployment. */
+  namespace: string;
+  /** Names the account's folder. */
+  accountKey: string;
+  /** The same for one user in every namespace. */
+  ownerKey: string;
+  email: string | null;
+}
 
 export interface AccountPlace {
   accountScope: Pick<ForgebayAccountScope, "accountKey">;

@@ -1,22 +1,11 @@
 import { createHash } from "node:crypto";
+import type { ForgebayAccountScope } from "./account-paths.ts";
 import type { ForgebayAccountActiveConvexTarget } from "./active-convex-target.ts";
 import { readText } from "./read-value.ts";
 
 export * from "./account-metadata.ts";
 export * from "./account-paths.ts";
 export * from "./active-convex-target.ts";
-
-/** Names the local state of one signed-in user against one backend deployment. */
-export interface ForgebayAccountScope {
-  version: 1;
-  /** "main", or "preview:" and the name of a preview deployment. */
-  namespace: string;
-  /** Names the account's folder. */
-  accountKey: string;
-  /** The same for one user in every namespace. */
-  ownerKey: string;
-  email: string | null;
-}
 
 interface Deployment {
   activeConvexTarget?: ForgebayAccountActiveConvexTarget | null;

@@ -1,5 +1,5 @@
 import { fileURLToPath } from "node:url";
-import type { IpcInvokeEvent } from "../platform/ipc.ts";
+import type { IpcInvokeEvent } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 
 export interface SenderCheckDeps {

@@ -1,5 +1,5 @@
 import { LOG_TAG } from "../foundation/log-tag.ts";
-import type { IpcInvokeEvent, PlatformIpcMain } from "../platform/ipc.ts";
+import type { IpcInvokeEvent, PlatformIpcMain } from "../platform/web-contents.ts";
 import type { Channel, PageMessage, PageQuestion, PageRequest } from "./contract/channel.ts";
 import type { SenderCheck } from "./sender.ts";
 

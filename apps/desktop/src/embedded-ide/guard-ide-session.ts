@@ -1,5 +1,5 @@
 import type { PlatformEvent } from "../platform/events.ts";
-import type { PlatformSession } from "../platform/session.ts";
+import type { AskingPage, PlatformSession } from "../platform/session.ts";
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import { DESKTOP_EMBEDDED_IDE_AUTH_HEADER } from "./gateway/is-authorized-desktop-embedded-ide-request.ts";
 
@@ -19,7 +19,7 @@ export interface IdeSessionRules {
  */
 export function guardIdeSession(session: PlatformSession, { capability, log, origin, page }: IdeSessionRules) {
   const socketOrigin = origin.replace(/^http:/, "ws:");
-  const mayUse = (contents: PlatformWebContents | null, permission: string, asking: string | undefined) =>
+  const mayUse = (contents: AskingPage | null, permission: string, asking: string | undefined) =>
     contents === page && originOf(asking) === origin && permission === "clipboard-sanitized-write";
 
   session.on("will-download", refuseDownload);

@@ -1,6 +1,6 @@
 import * as Sentry from "@sentry/node";
 import type { DesktopMainSentryConfig } from "./crash-report-config.ts";
-import type { CrashReporter, CrashReportViewer } from "./crash-reporting.ts";
+import type { CrashReporter, CrashReportViewer } from "./crash-reporter.ts";
 import { DESKTOP_MAIN_LOG_DEPTH, DESKTOP_MAIN_LOG_LEVELS } from "./main-log.ts";
 import { redactUrls } from "./redact-urls.ts";
 

@@ -1,5 +1,5 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createAccountScopeResolver } from "../service-client/account-scope.ts";

@@ -1,6 +1,6 @@
 import { createManagedPostgresDumpToolResolver } from "@orvane/init-prep/databases/create-managed-postgres-dump-tool-resolver";
 import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { resolveManagedCodexAuthHomeDir } from "../managed-codex/managed-codex-paths.ts";
 import type { Platform } from "../platform/platform.ts";
 import { reportLocalPrepError } from "../projects/report-local-prep-error.ts";

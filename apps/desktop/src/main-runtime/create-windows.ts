@@ -15,7 +15,8 @@ import { installTerminalImagePasteShortcut } from "../windows/terminal-image-pas
 import type { WindowAccess } from "../windows/window-access.ts";
 import { buildDesktopWindowActivityState } from "../windows/window-activity.ts";
 import { buildDesktopWindowChromeState } from "../windows/window-chrome.ts";
-import { createWindowRuntime, type WindowRuntimeDeps } from "../windows/window-runtime.ts";
+import { createWindowRuntime } from "../windows/window-runtime.ts";
+import type { WindowRuntimeDeps } from "../windows/window-runtime-deps.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "../windows/window-state-store.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 

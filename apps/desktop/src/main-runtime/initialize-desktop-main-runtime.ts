@@ -1,6 +1,6 @@
 import { resolveForgebayProfile } from "@orvane/forgebay-core/state-directory";
 import { registerDesktopIpc } from "../bridge/register-desktop-ipc.ts";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { ProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import { followAppLifecycle } from "../lifecycle/follow-app-lifecycle.ts";

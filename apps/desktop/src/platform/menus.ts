@@ -1,6 +1,6 @@
 import type { Listen } from "./events.ts";
+import type { PlatformFrame } from "./frames.ts";
 import type { PlatformImage } from "./images.ts";
-import type { PlatformFrame } from "./web-contents.ts";
 import type { PlatformBaseWindow } from "./windows.ts";
 
 export type MenuRole =

@@ -1,7 +1,6 @@
 import type { PlatformApp } from "./app.ts";
 import type { PlatformDialog } from "./dialog.ts";
 import type { PlatformClipboard, PlatformNativeImageFactory } from "./images.ts";
-import type { PlatformIpcMain } from "./ipc.ts";
 import type { PlatformMenuClass, PlatformNotificationClass, PlatformTrayClass } from "./menus.ts";
 import type { PlatformNet } from "./net.ts";
 import type { PlatformSessions } from "./session.ts";
@@ -15,7 +14,7 @@ import type {
   PlatformSystemPreferences,
   PlatformUtilityProcess,
 } from "./system.ts";
-import type { PlatformWebContentsRegistry } from "./web-contents.ts";
+import type { PlatformIpcMain, PlatformWebContentsRegistry } from "./web-contents.ts";
 import type { PlatformViewClass, PlatformWindowClass } from "./windows.ts";
 
 /** Everything of Electron's main process that the client uses. */

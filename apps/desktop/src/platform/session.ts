@@ -1,5 +1,8 @@
 import type { Listen, PlatformEvent } from "./events.ts";
-import type { PlatformFrame, PlatformWebContents } from "./web-contents.ts";
+import type { PlatformFrame } from "./frames.ts";
+
+/** Says only which page it is, to be compared with others. */
+export type AskingPage = object;
 
 export interface PermissionDetails {
   readonly isMainFrame: boolean;
@@ -51,7 +54,7 @@ export interface PlatformSession {
   setPermissionCheckHandler(
     handler:
       | ((
-          contents: PlatformWebContents | null,
+          contents: AskingPage | null,
           permission: string,
           requestingOrigin: string,
           details: PermissionDetails,
@@ -61,7 +64,7 @@ export interface PlatformSession {
   setPermissionRequestHandler(
     handler:
       | ((
-          contents: PlatformWebContents,
+          contents: AskingPage,
           permission: string,
           callback: (granted: boolean) => void,
           details: PermissionDetails,

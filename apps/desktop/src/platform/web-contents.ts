@@ -1,6 +1,6 @@
 import type { Listen, PlatformEvent, Rectangle } from "./events.ts";
+import type { PlatformFrame } from "./frames.ts";
 import type { PlatformImage } from "./images.ts";
-import type { PlatformIpcScope } from "./ipc.ts";
 import type { PlatformSession } from "./session.ts";
 
 export interface WebPreferences {
@@ -16,11 +16,6 @@ export interface WebPreferences {
   sandbox?: boolean;
   webSecurity?: boolean;
   webviewTag?: boolean;
-}
-
-export interface PlatformFrame {
-  readonly url: string;
-  readonly parent: PlatformFrame | null;
 }
 
 export interface NavigationStart {
@@ -148,3 +143,23 @@ export interface PlatformWebContents {
   once: Listen<WebContentsEvents>;
   removeListener: Listen<WebContentsEvents>;
 }
+
+/** A request from a page: who asks, and from which of its frames. */
+export interface IpcInvokeEvent {
+  readonly sender: PlatformWebContents;
+  readonly senderFrame: PlatformFrame | null;
+}
+
+export interface IpcMessageEvent extends IpcInvokeEvent {
+  /** The answer to a synchronous request. */
+  returnValue: unknown;
+}
+
+export interface PlatformIpcScope {
+  handle(channel: string, listener: (event: IpcInvokeEvent, ...args: unknown[]) => unknown): void;
+  removeHandler(channel: string): void;
+  on(channel: string, listener: (event: IpcMessageEvent, ...args: unknown[]) => void): unknown;
+  removeListener(channel: string, listener: (event: IpcMessageEvent, ...args: unknown[]) => void): unknown;
+}
+
+export type PlatformIpcMain = PlatformIpcScope;

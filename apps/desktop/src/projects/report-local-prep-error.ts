@@ -1,5 +1,5 @@
 import type { RecoverableErrorReport } from "@orvane/init-prep/context/report-recoverable-error";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 
 /** Reports a failure of a project's setup that its person can mend. */
 export function reportLocalPrepError(

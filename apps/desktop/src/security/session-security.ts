@@ -1,6 +1,6 @@
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
-import type { PermissionDetails, PlatformSession } from "../platform/session.ts";
+import type { AskingPage, PermissionDetails, PlatformSession } from "../platform/session.ts";
 import type { ContextMenuParams, PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "./app-urls.ts";
@@ -69,7 +69,7 @@ export function createSessionSecurity(deps: SessionSecurityDeps): SessionSecurit
     contents.on("context-menu", (_event, params) => showDesktopContextMenu(contents, params));
   }
 
-  function isMainPage(contents: PlatformWebContents | null): boolean {
+  function isMainPage(contents: AskingPage | null): boolean {
     const mainWindow = deps.getMainWindow();
     return contents !== null && mainWindow?.isDestroyed() === false && contents === mainWindow.webContents;
   }

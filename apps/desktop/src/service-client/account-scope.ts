@@ -5,7 +5,7 @@ import {
   writeForgebayAccountMetadata,
 } from "@orvane/forgebay-core/account-scope";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { resolveDesktopDevRepoRoot } from "../foundation/development-repository.ts";
 import { AUTH_MISSING_MESSAGE } from "./account-connection.ts";
 import type { DesktopControlPlaneClient } from "./control-plane-client.ts";

@@ -1,5 +1,5 @@
 import { describeError, errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import type { PlatformDialog } from "../platform/dialog.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { DesktopAuthStorageProblemReason } from "./encrypted-token-file.ts";

@@ -1,6 +1,6 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import type { CrashReporter } from "../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";

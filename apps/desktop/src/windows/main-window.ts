@@ -22,7 +22,7 @@ import { watchMainWindow } from "./watch-main-window.ts";
 import { resolveMainWindowChromeOptions } from "./window-chrome.ts";
 import { sendWindowEvent } from "./window-events.ts";
 import { getDocumentUrl, getWindowUrl } from "./window-queries.ts";
-import type { WindowRuntimeDeps } from "./window-runtime.ts";
+import type { WindowRuntimeDeps } from "./window-runtime-deps.ts";
 
 /** How long a page may take to hydrate, sign in and render before its emptiness counts against it. */
 const STARTUP_GRACE_MS = 30_000;

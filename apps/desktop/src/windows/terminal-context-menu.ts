@@ -1,8 +1,8 @@
 import { exactText, finiteNumber, record } from "../bridge/checks.ts";
 import type { TerminalContextMenuChoice, TerminalContextMenuRequest } from "../bridge/contract/shell.ts";
 import type { PlatformClipboard } from "../platform/images.ts";
-import type { IpcInvokeEvent } from "../platform/ipc.ts";
 import type { MenuItemTemplate, PlatformMenuClass } from "../platform/menus.ts";
+import type { IpcInvokeEvent } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 
 const MAX_SELECTION_LENGTH = 16 * 1024 * 1024;

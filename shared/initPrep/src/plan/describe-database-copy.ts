@@ -1,5 +1,5 @@
-import type { ItemDescription } from "./describe-review-items.ts";
 import type { DatabaseCandidate, DatabaseSourceRef } from "./setup-plan.ts";
+import type { ItemDescription } from "./setup-review-state.ts";
 
 const SOURCE_KIND_LABELS = new Map([
   ["database_url", "Database URL"],

@@ -2,18 +2,7 @@ import type { DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-c
 import { readText } from "@orvane/forgebay-core/read-value";
 import { describeDatabaseCopy } from "./describe-database-copy.ts";
 import type { EnvFileEntry, ExternalConfigEntry, SetupFileEntry, SetupPlan } from "./setup-plan.ts";
-import type { SetupReviewItem, SetupReviewItemSource } from "./setup-review-state.ts";
-
-/** What differs from one kind of item to the other. Details that are empty aren't shown. */
-export interface ItemDescription {
-  /** Takes the place of the index in the item's id. */
-  key?: string;
-  title: string;
-  subtitle: string | null;
-  details: readonly (string | null | undefined)[];
-  included?: boolean;
-  warning?: string | null;
-}
+import type { ItemDescription, SetupReviewItem, SetupReviewItemSource } from "./setup-review-state.ts";
 
 /** What a section of the review shows of the plan. */
 export function describeReviewItems(section: DesktopInitSetupReviewSection, plan: SetupPlan): SetupReviewItem[] {

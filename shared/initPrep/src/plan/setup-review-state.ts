@@ -54,6 +54,17 @@ export interface SetupReviewItem {
   warning: string | null;
 }
 
+/** What differs from one kind of item to the other. Details that are empty aren't shown. */
+export interface ItemDescription {
+  /** Takes the place of the index in the item's id. */
+  key?: string;
+  title: string;
+  subtitle: string | null;
+  details: readonly (string | null | undefined)[];
+  included?: boolean;
+  warning?: string | null;
+}
+
 export type SetupReviewItemSource =
   | "env_file"
   | "secret_file"

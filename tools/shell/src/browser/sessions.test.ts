@@ -58,7 +58,7 @@ test("the client's rules decide what a page may use", async () => {
     permission === "media" ? mediaType === "audio" : false,
   );
   session.setPermissionRequestHandler((contents, permission, callback, { mediaTypes, isMainFrame, requestingUrl }) => {
-    asked.push([contents.id === page.id, permission, mediaTypes, isMainFrame, requestingUrl]);
+    asked.push([contents === page, permission, mediaTypes, isMainFrame, requestingUrl]);
     callback(mediaTypes?.join() === "audio");
   });
   session.setDisplayMediaRequestHandler(({ frame, videoRequested }, callback) => {

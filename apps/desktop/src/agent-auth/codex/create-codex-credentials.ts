@@ -2,13 +2,9 @@ import type { ManagedCodexPlace } from "../../managed-codex/managed-codex-paths.
 import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
 import { createSignInSlot } from "../create-sign-in-slot.ts";
 import { removeManagedCodexAuthHome } from "./codex-auth-home.ts";
+import type { CodexCredentialsRequest } from "./codex-credentials-request.ts";
 import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
-import {
-  type CodexCredentials,
-  type CodexCredentialsRequest,
-  refreshCodexCredentials,
-  storeCodexAuthJson,
-} from "./refresh-codex-credentials.ts";
+import { type CodexCredentials, refreshCodexCredentials, storeCodexAuthJson } from "./refresh-codex-credentials.ts";
 
 export interface GlobalCodexCredentialsRequest extends Omit<CodexCredentialsRequest, "place"> {
   findPlace(): Promise<ManagedCodexPlace>;

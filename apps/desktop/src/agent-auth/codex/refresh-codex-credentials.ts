@@ -1,24 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { type ManagedCodexPlace, resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
+import { resolveManagedCodexAuthHomeDir } from "../../managed-codex/managed-codex-paths.ts";
 import { throwIfDesktopAgentAuthCanceled } from "../../sign-in/desktop-agent-auth-cancellation.ts";
-import type { SignInRun } from "../create-sign-in-slot.ts";
 import { commitManagedCodexAuthJson } from "./codex-auth-home.ts";
-import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
+import type { CodexCredentialsRequest, CodexSignInRun } from "./codex-credentials-request.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import { runDesktopCodexBrowserSignIn } from "./run-desktop-codex-browser-sign-in.ts";
 import { signInWithManagedCodex } from "./sign-in-with-managed-codex.ts";
-
-export interface CodexCredentialsRequest {
-  method: "browser" | "device_code" | "api_key";
-  apiKey?: string | null;
-  /** Hands the credential back and keeps nothing of it. */
-  captureOnly?: boolean;
-  openExternalUrl(url: string): Promise<unknown>;
-  place: ManagedCodexPlace;
-  /** Gives the credential to the service. */
-  storeCodexAuthCache(authJson: string): Promise<{ updatedAt: number }>;
-}
 
 export interface CodexCredentials {
   /** `CODEX_HOME` of the account. */
@@ -29,8 +17,6 @@ export interface CodexCredentials {
   /** By the service's clock; null when it has stored nothing. */
   updatedAt: number | null;
 }
-
-export type CodexSignInRun = SignInRun<DesktopAgentAuthProgressEvent>;
 
 /** One sign-in to Codex. The credential goes to the service, for all machines, and into the account's `CODEX_HOME`. */
 export async function refreshCodexCredentials(

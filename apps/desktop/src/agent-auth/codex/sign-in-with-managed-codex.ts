@@ -8,8 +8,8 @@ import { buildManagedCodexAuthEnv } from "../../managed-codex/sign-in-commands.t
 import { throwIfDesktopAgentAuthCanceled } from "../../sign-in/desktop-agent-auth-cancellation.ts";
 import { assertManagedCodexAuthJsonHasCredentialCarrier } from "./assert-managed-codex-auth-json-has-credential-carrier.ts";
 import { CODEX_AUTH_FILE, prepareFreshManagedCodexAuthHome } from "./codex-auth-home.ts";
+import type { CodexCredentialsRequest, CodexSignInRun } from "./codex-credentials-request.ts";
 import { readManagedCodexLoginStatus } from "./read-managed-codex-login-status.ts";
-import type { CodexCredentialsRequest, CodexSignInRun } from "./refresh-codex-credentials.ts";
 import type { ManagedCodexCli } from "./run-managed-codex.ts";
 import { runManagedCodexApiKeyLogin } from "./run-managed-codex-api-key-login.ts";
 import { runManagedCodexDeviceCodeLogin } from "./run-managed-codex-device-code-login.ts";

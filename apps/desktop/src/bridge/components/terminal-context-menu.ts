@@ -1,4 +1,4 @@
-import type { IpcInvokeEvent } from "../../platform/ipc.ts";
+import type { IpcInvokeEvent } from "../../platform/web-contents.ts";
 import type { TerminalContextMenuChoice } from "../contract/shell.ts";
 import { missing } from "./operation.ts";
 

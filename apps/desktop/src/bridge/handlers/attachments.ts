@@ -1,5 +1,4 @@
-import type { IpcInvokeEvent } from "../../platform/ipc.ts";
-import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import type { IpcInvokeEvent, PlatformWebContents } from "../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { attachmentChannels, attachmentImportChannels, objectTransferChannels } from "../contract/attachments.ts";
 import {

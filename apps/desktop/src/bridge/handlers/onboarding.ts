@@ -1,6 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DesktopAgentAuthProgressEvent } from "../../agent-auth/codex/desktop-agent-auth-progress-event.ts";
-import type { IpcInvokeEvent } from "../../platform/ipc.ts";
+import type { IpcInvokeEvent } from "../../platform/web-contents.ts";
 import { normalizeDesktopOnboardingState } from "../../settings/onboarding-state.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import {

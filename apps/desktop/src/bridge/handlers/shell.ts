@@ -1,5 +1,5 @@
 import { LOG_TAG } from "../../foundation/log-tag.ts";
-import type { IpcInvokeEvent } from "../../platform/ipc.ts";
+import type { IpcInvokeEvent } from "../../platform/web-contents.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { boolean } from "../checks.ts";

@@ -1,6 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { IpcInvokeEvent } from "../../platform/ipc.ts";
-import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import type { IpcInvokeEvent, PlatformWebContents } from "../../platform/web-contents.ts";
 import { isAllowedDesktopAppUrl } from "../../security/desktop-security.ts";
 import type { BridgePlatform } from "../bridge-context.ts";
 import { type Components, type SuppliedComponents, standIns } from "../components/components.ts";

@@ -1,6 +1,6 @@
 import type { GetRequest, RunRequest } from "../computer-access-request.ts";
 import { describeCopySize, formatComputerTimeout } from "../presentation/request-texts.ts";
-import type { ApprovalPage } from "./build-approval-document.ts";
+import type { ApprovalPage } from "./approval-page.ts";
 import { describeDisplayText, renderDisplayTextHtml } from "./desktop-computer-access-text.ts";
 import { findRealPlace } from "./find-real-place.ts";
 import { Markup, markup } from "./markup.ts";

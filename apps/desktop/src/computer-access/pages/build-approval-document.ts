@@ -1,22 +1,10 @@
-import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import { describeComputerRequestRisk, describeCopyWarnings } from "../presentation/request-texts.ts";
-import type { ApprovalChoices } from "./approval-choices.ts";
+import type { ApprovalPage } from "./approval-page.ts";
 import { approvalRows } from "./approval-rows.ts";
 import { confirmExistingStep, confirmForgebayStep, scopeName } from "./approval-steps.ts";
 import { buildDocument } from "./build-document.ts";
 import { type Markup, markup } from "./markup.ts";
-
-export interface ApprovalPage {
-  dark: boolean;
-  request: ComputerAccessRequest;
-  /** What a copy would take along; null for a command. */
-  inspection: CopyableItem | null;
-  email: string;
-  queuedCount: number;
-  choices: ApprovalChoices;
-  formatTime(time: number): string;
-}
 
 const RUN_TITLE = "Run this command on your computer?";
 

@@ -1,7 +1,7 @@
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { appendMetaLogPatch } from "../codex-run/scan-log-files.ts";
 import { serializeErrorLike } from "../diagnostic-text.ts";
-import type { CategoryScan } from "./run-category-scan.ts";
+import type { CategoryScan } from "./category-scan.ts";
 
 export type StaleResumeReason =
   "codex_home_mismatch" | "execution_path_mismatch" | "missing_rollout_preflight" | "missing_rollout_runtime";

@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { findCodexRolloutPathForThreadId } from "@orvane/init-prep/selection/find-codex-rollout-path-for-thread-id";
+import type { CategoryScan } from "./category-scan.ts";
 import type { CategoryScanLog, StaleResumeReason } from "./category-scan-log.ts";
-import type { CategoryScan } from "./run-category-scan.ts";
 
 /** The thread of an earlier scan, in which the agent still knows what it has seen; null when it can't be had here. */
 export async function chooseThreadToResume(scan: CategoryScan, log: CategoryScanLog): Promise<string | null> {

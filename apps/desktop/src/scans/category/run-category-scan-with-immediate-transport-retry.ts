@@ -1,7 +1,8 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import type { ScanOutput } from "@orvane/init-prep/plan/setup-plan";
 import { isDesktopLocalCodexScanTransportInterruptedError } from "../scan-errors.ts";
-import { type CategoryScan, runCategoryScan } from "./run-category-scan.ts";
+import type { CategoryScan } from "./category-scan.ts";
+import { runCategoryScan } from "./run-category-scan.ts";
 
 /** Scans once more, where that is wanted, when the model's answer broke off. */
 export async function runCategoryScanWithImmediateTransportRetry<Category extends DesktopInitScanCategory>({

@@ -5,7 +5,8 @@ import { createSkippedDesktopLocalCodexScanOutput } from "@orvane/init-prep/plan
 import type { ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { resolvePackagedCodexAssetPaths } from "../resolve-packaged-codex-asset-paths.ts";
-import { type CategoryScan, runCategoryScan } from "./run-category-scan.ts";
+import type { CategoryScan } from "./category-scan.ts";
+import { runCategoryScan } from "./run-category-scan.ts";
 
 /** In the CLI's place: notes how it was called, then does what comes next in its list. */
 const FAKE_CODEX = `

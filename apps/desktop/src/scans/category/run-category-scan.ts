@@ -1,40 +1,16 @@
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import type { DesktopInitCodexScanAssetPaths } from "@orvane/forgebay-core/init-contract/scan-assets";
-import type { DesktopInitScanCategory, DesktopInitScanFocus } from "@orvane/forgebay-core/init-contract/scans";
+import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import type { ScanOutput } from "@orvane/init-prep/plan/setup-plan";
-import type { LocalScanRequest, ResumeThreadState, ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
-import type { ScanProjectLayout } from "../build-focused-scan-prompt.ts";
 import { CATEGORY_COPY } from "../codex-run/scan-log-files.ts";
 import { serializeErrorLike } from "../diagnostic-text.ts";
 import { explainScanFailure } from "../explain-scan-failure.ts";
 import { createDesktopLocalCodexScanIncompleteError, isAbortError, throwIfAborted } from "../scan-errors.ts";
+import type { CategoryScan } from "./category-scan.ts";
 import { type CategoryScanLog, createCategoryScanLog } from "./category-scan-log.ts";
 import { chooseThreadToResume, isMissingRolloutError } from "./choose-thread-to-resume.ts";
 import { runScanAttempt, type ScanAttempt } from "./run-scan-attempt.ts";
-
-export interface CategoryScan<Category extends DesktopInitScanCategory = DesktopInitScanCategory>
-  extends ScanProjectLayout {
-  assetPaths: Readonly<Record<DesktopInitScanCategory, DesktopInitCodexScanAssetPaths>>;
-  category: Category;
-  /** Of this batch. */
-  codexAuthHome: string;
-  /** What the person missed in an earlier result. */
-  feedback?: string | null;
-  logDir: string;
-  managedCodexEntryPath: string | null;
-  onScanUpdate?: LocalScanRequest["onScanUpdate"];
-  outputPath: string;
-  projectId: string;
-  proxyOptions: ScanProxyOptions | null;
-  repoRoot: string;
-  /** In which the agent scanned before. */
-  resumeThread?: ResumeThreadState | null;
-  scanEnv: NodeJS.ProcessEnv;
-  scanFocus: DesktopInitScanFocus;
-  signal?: AbortSignal | null;
-}
 
 /** Has the agent look for what one category is about, and asks again when it hasn't seen everything. */
 export async function runCategoryScan<Category extends DesktopInitScanCategory>(

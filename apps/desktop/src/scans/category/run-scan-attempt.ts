@@ -12,8 +12,8 @@ import {
 } from "../codex-run/codex-exec-args.ts";
 import { runManagedCodexExec } from "../codex-run/run-managed-codex-exec.ts";
 import { CATEGORY_COPY, createScanLogPaths } from "../codex-run/scan-log-files.ts";
+import type { CategoryScan } from "./category-scan.ts";
 import type { CategoryScanLog } from "./category-scan-log.ts";
-import type { CategoryScan } from "./run-category-scan.ts";
 
 export interface ScanAttemptRequest {
   attemptNumber: number;

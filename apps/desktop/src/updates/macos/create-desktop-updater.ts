@@ -1,6 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { readRecord } from "@orvane/forgebay-core/read-value";
-import type { CrashReporter } from "../../foundation/crash-reporting.ts";
+import type { CrashReporter } from "../../foundation/crash-reporter.ts";
 import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import { createUpdaterState } from "../create-updater-state.ts";

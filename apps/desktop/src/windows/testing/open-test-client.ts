@@ -3,7 +3,8 @@ import { vi } from "vitest";
 import type { PageUpdaterState } from "../../bridge/contract/updater.ts";
 import type { PlatformClientRequest } from "../../platform/net.ts";
 import type { DesktopSettingsState } from "../../settings/settings-state.ts";
-import { createWindowRuntime, type WindowRuntimeDeps } from "../window-runtime.ts";
+import { createWindowRuntime } from "../window-runtime.ts";
+import type { WindowRuntimeDeps } from "../window-runtime-deps.ts";
 import type { PageAnswer } from "./fake-page.ts";
 import { createFakeWindowSystem, type FakeWindow } from "./fake-windows.ts";
 

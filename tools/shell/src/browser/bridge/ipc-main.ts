@@ -3,7 +3,7 @@ import type {
   IpcInvokeEvent,
   IpcMessageEvent,
   PlatformIpcScope,
-} from "../../../../../apps/desktop/src/platform/ipc.ts";
+} from "../../../../../apps/desktop/src/platform/web-contents.ts";
 
 type InvokeHandler = (event: IpcInvokeEvent, ...args: unknown[]) => unknown;
 

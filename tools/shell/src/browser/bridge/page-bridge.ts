@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import type { IpcMessageEvent } from "../../../../../apps/desktop/src/platform/ipc.ts";
+import type { PlatformFrame } from "../../../../../apps/desktop/src/platform/frames.ts";
 import type {
   ContextMenuParams,
-  PlatformFrame,
+  IpcMessageEvent,
   PlatformWebContents,
 } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import { callClient } from "../../call-client.ts";

@@ -1,4 +1,4 @@
-import type { PlatformFrame } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { PlatformFrame } from "../../../../../apps/desktop/src/platform/frames.ts";
 
 export interface Frame extends PlatformFrame {
   readonly id: string;

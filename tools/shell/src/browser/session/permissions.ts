@@ -1,5 +1,6 @@
+import type { PlatformFrame } from "../../../../../apps/desktop/src/platform/frames.ts";
 import type { PlatformSession } from "../../../../../apps/desktop/src/platform/session.ts";
-import type { PlatformFrame, PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import type { PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import type { ProtocolConnection } from "../chromium/connection.ts";
 import type { Protocol } from "../chromium/protocol.ts";
 import type { PermissionRequest } from "../page-functions/guard-permissions.ts";

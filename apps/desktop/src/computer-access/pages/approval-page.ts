@@ -1,0 +1,14 @@
+import type { CopyableItem } from "../computer-access-copy-inspection.ts";
+import type { ComputerAccessRequest } from "../computer-access-request.ts";
+import type { ApprovalChoices } from "./approval-choices.ts";
+
+export interface ApprovalPage {
+  dark: boolean;
+  request: ComputerAccessRequest;
+  /** What a copy would take along; null for a command. */
+  inspection: CopyableItem | null;
+  email: string;
+  queuedCount: number;
+  choices: ApprovalChoices;
+  formatTime(time: number): string;
+}

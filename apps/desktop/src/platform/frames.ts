@@ -1,0 +1,4 @@
+export interface PlatformFrame {
+  readonly url: string;
+  readonly parent: PlatformFrame | null;
+}

@@ -1,0 +1,26 @@
+import type { DesktopInitCodexScanAssetPaths } from "@orvane/forgebay-core/init-contract/scan-assets";
+import type { DesktopInitScanCategory, DesktopInitScanFocus } from "@orvane/forgebay-core/init-contract/scans";
+import type { LocalScanRequest, ResumeThreadState, ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
+import type { ScanProjectLayout } from "../build-focused-scan-prompt.ts";
+
+export interface CategoryScan<Category extends DesktopInitScanCategory = DesktopInitScanCategory>
+  extends ScanProjectLayout {
+  assetPaths: Readonly<Record<DesktopInitScanCategory, DesktopInitCodexScanAssetPaths>>;
+  category: Category;
+  /** Of this batch. */
+  codexAuthHome: string;
+  /** What the person missed in an earlier result. */
+  feedback?: string | null;
+  logDir: string;
+  managedCodexEntryPath: string | null;
+  onScanUpdate?: LocalScanRequest["onScanUpdate"];
+  outputPath: string;
+  projectId: string;
+  proxyOptions: ScanProxyOptions | null;
+  repoRoot: string;
+  /** In which the agent scanned before. */
+  resumeThread?: ResumeThreadState | null;
+  scanEnv: NodeJS.ProcessEnv;
+  scanFocus: DesktopInitScanFocus;
+  signal?: AbortSignal | null;
+}
