@@ -68,12 +68,7 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
     selectedAlias,
     unreadBadge,
     part: {
-      bridge: {
-        applicationMenu,
-        debugOptions,
-        notifications,
-        unreadBadge,
-      },
+      bridge: { applicationMenu, debugOptions, notifications, selectedAlias, unreadBadge },
       whenReady: {
         "unreadBadge.apply": unreadBadge.applyDesktopUnreadThreadBadge,
         "applicationMenu.build": applicationMenu.buildApplicationMenu,

@@ -111,23 +111,28 @@ export function createPorts(deps: PortsDeps) {
     selectedAlias,
     tray,
   });
-  const { createTray, followSelectedAlias, prepareForQuit, setComputerAccessMenu, ...operations } =
-    trayAndDaemonRuntime;
 
   return {
-    followSelectedAlias,
+    followSelectedAlias: trayAndDaemonRuntime.followSelectedAlias,
     openProxySocket: portDiscovery.openProxySocket,
-    setComputerAccessMenu,
+    setComputerAccessMenu: tray.setComputerAccessMenu,
     part: {
-      bridge: { mcpCallbackHolds, tray: operations },
+      bridge: {
+        forwardedPorts: forwardingManager,
+        localhostOwner: coordinator,
+        localPreviews: previews,
+        mcpCallbackHolds,
+        selectedPorts: trayAndDaemonRuntime,
+        tray,
+      },
       whenReady: {
         "tray.create": () => {
-          createTray();
+          trayAndDaemonRuntime.createTray();
           return previews.start();
         },
       },
       atQuit: {
-        "trayAndDaemonRuntime.prepareForQuit": prepareForQuit,
+        "trayAndDaemonRuntime.prepareForQuit": trayAndDaemonRuntime.prepareForQuit,
         "desktopMcpCallbackHolds.releaseAll": mcpCallbackHolds.releaseAll,
       },
       onAuthChange: followAccount,

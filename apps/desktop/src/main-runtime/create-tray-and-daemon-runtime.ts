@@ -17,7 +17,7 @@ export interface TrayAndDaemonRuntimeDeps {
   tray: DesktopTray;
 }
 
-/** The one way of pages to everything about ports and to the tray, and the one state that they see of the ports. */
+/** Makes one state of the selected machine's ports, and shows it to the page and in the tray. */
 export function createTrayAndDaemonRuntime({
   desktopLocalhostOwnerCoordinator: coordinator,
   desktopLocalPreviewManager: previews,
@@ -36,7 +36,6 @@ export function createTrayAndDaemonRuntime({
   ];
 
   return {
-    approveAlternatePort: forwards.approveAlternatePort,
     createTray(): void {
       tray.create();
       refreshPortSurfaces();
@@ -52,15 +51,6 @@ export function createTrayAndDaemonRuntime({
       coordinator.prepareForQuit();
       logFailure(previews.prepareForQuit());
     },
-    refreshLocalhostOwner: coordinator.refreshLocalhostOwner,
-    removeLocalPreviewExecutionInstance: previews.removeExecutionInstance,
-    setAttentionCount: tray.setAttentionCount,
-    setComputerAccessMenu: tray.setComputerAccessMenu,
-    setLocalhostOwner: coordinator.setLocalhostOwner,
-    setLocalPreviewEnabled: (enabled: boolean) => (enabled ? previews.enableSelected() : previews.disableSelected()),
-    setLocalPreviewWakeOnRequest: previews.setSelectedWakeOnRequest,
-    setSelectedAlias: selectedAlias.setSelectedAlias,
-    setSelectedLocalPreviewRuntimeContext: previews.setSelectedRuntimeContext,
     setSelectedPortRuntimeContext(
       context: DesktopPortRuntimeContext | null,
       options: DesktopPortRuntimeContextOptions,
@@ -68,7 +58,6 @@ export function createTrayAndDaemonRuntime({
       if (context?.primaryAlias) selectedAlias.setSelectedAlias(context.primaryAlias);
       return coordinator.setPortRuntimeContext(context, options);
     },
-    unpinAlternatePort: forwards.unpinAlternatePort,
   };
 
   /** The two follow the selection on their own; one machine's addresses must not show under another's ports. */

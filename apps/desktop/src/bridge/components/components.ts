@@ -17,12 +17,13 @@ import { launchUrls } from "./launch-urls.ts";
 import { lifecycle } from "./lifecycle.ts";
 import { localPrep } from "./local-prep.ts";
 import { mainWindowServices } from "./main-window-services.ts";
-import { mcpCallbackHolds } from "./mcp-callback-holds.ts";
 import { mcpOauth } from "./mcp-oauth.ts";
 import { notifications } from "./notifications.ts";
 import { onboardingStore } from "./onboarding-store.ts";
 import { passkeyBroker } from "./passkey-broker.ts";
+import { forwardedPorts, localhostOwner, localPreviews, mcpCallbackHolds, selectedPorts } from "./ports.ts";
 import { projectSelection } from "./project-selection.ts";
+import { selectedAlias } from "./selected-alias.ts";
 import { settings } from "./settings.ts";
 import { terminalContextMenu } from "./terminal-context-menu.ts";
 import { tray } from "./tray.ts";
@@ -45,10 +46,13 @@ export const standIns = {
   debugOptions,
   destroyedProjects,
   externalOpener,
+  forwardedPorts,
   googleCloud,
   launchUrls,
   lifecycle,
+  localhostOwner,
   localPrep,
+  localPreviews,
   mainWindowServices,
   mcpCallbackHolds,
   mcpOauth,
@@ -56,6 +60,8 @@ export const standIns = {
   onboardingStore,
   passkeyBroker,
   projectSelection,
+  selectedAlias,
+  selectedPorts,
   settings,
   terminalContextMenu,
   tray,

@@ -21,7 +21,7 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
     "a blank alias",
     (forgebay) => forgebay.syncSelectedAlias("  "),
     [
-      ["tray.setSelectedAlias", ""],
+      ["selectedAlias.setSelectedAlias", ""],
       ["applicationMenu.syncSelectedForgebayMenuAlias", ""],
     ],
   ],
@@ -49,12 +49,12 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
   [
     "a context of an older page",
     (forgebay) => forgebay.setPortRuntimeContext(context),
-    [["tray.setSelectedPortRuntimeContext", accepted, notAware]],
+    [["selectedPorts.setSelectedPortRuntimeContext", accepted, notAware]],
   ],
   [
     "a context that isn't aware in so many words",
     (forgebay) => forgebay.setPortRuntimeContext(null, { localhostOwnerAware: "yes" } as never),
-    [["tray.setSelectedPortRuntimeContext", null, notAware]],
+    [["selectedPorts.setSelectedPortRuntimeContext", null, notAware]],
   ],
   [
     "empty options",
@@ -64,7 +64,7 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
   [
     "a context of another provider",
     (forgebay) => forgebay.setPortRuntimeContext({ ...context, computeProvider: "other" as "e2b" }),
-    [["tray.setSelectedPortRuntimeContext", null, notAware]],
+    [["selectedPorts.setSelectedPortRuntimeContext", null, notAware]],
   ],
   [
     "a nameless context, whatever its provider",
@@ -79,17 +79,17 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
   [
     "a preview's machine",
     (forgebay) => forgebay.setLocalPreviewRuntimeContext({ ...context, powerState: "off", sleepPending: 1 } as never),
-    [["tray.setSelectedLocalPreviewRuntimeContext", { ...accepted, powerState: null, sleepPending: false }]],
+    [["localPreviews.setSelectedRuntimeContext", { ...accepted, powerState: null, sleepPending: false }]],
   ],
-  ["a released owner", (forgebay) => forgebay.setLocalhostOwner(null), [["tray.setLocalhostOwner", null]]],
+  ["a released owner", (forgebay) => forgebay.setLocalhostOwner(null), [["localhostOwner.setLocalhostOwner", null]]],
   ["an owner to refresh", (forgebay) => forgebay.refreshLocalhostOwner(null as never), "Invalid localhost owner."],
   [
     "an owner with a broken policy",
     (forgebay) => forgebay.setLocalhostOwner({ context: { ...context, portForwarding: {} }, label: "Box" } as never),
     "Invalid localhost owner.",
   ],
-  ["the first port", (forgebay) => forgebay.approveAlternatePort(1), [["tray.approveAlternatePort", 1]]],
-  ["the last port", (forgebay) => forgebay.unpinAlternatePort(65_535), [["tray.unpinAlternatePort", 65_535]]],
+  ["the first port", (forgebay) => forgebay.approveAlternatePort(1), [["forwardedPorts.approveAlternatePort", 1]]],
+  ["the last port", (forgebay) => forgebay.unpinAlternatePort(65_535), [["forwardedPorts.unpinAlternatePort", 65_535]]],
   ["port 0", (forgebay) => forgebay.approveAlternatePort(0), "Invalid desktop remote port."],
   ["port 65536", (forgebay) => forgebay.approveAlternatePort(65_536), "Invalid desktop remote port."],
   ["half a port", (forgebay) => forgebay.approveAlternatePort(80.5), "Invalid desktop remote port."],

@@ -18,12 +18,13 @@ import {
 } from "./forgebay-requests.ts";
 
 export function serveForgebay({ components, serve }: BridgeContext): void {
-  const { agentAuth, applicationMenu, destroyedProjects, mcpCallbackHolds, tray } = components;
+  const { agentAuth, applicationMenu, destroyedProjects, selectedAlias } = components;
+  const { forwardedPorts, localhostOwner, localPreviews, mcpCallbackHolds, selectedPorts } = components;
 
   serve(forgebayChannels, {
     syncSelectedAlias: (value) => {
       const alias = normalizeDesktopForgebayAlias(value);
-      tray.setSelectedAlias(alias);
+      selectedAlias.setSelectedAlias(alias);
       applicationMenu.syncSelectedForgebayMenuAlias(alias);
       return true;
     },
@@ -31,31 +32,37 @@ export function serveForgebay({ components, serve }: BridgeContext): void {
       done(applicationMenu.updateSelectedForgebayMenuState(normalizeDesktopSelectedForgebayState(state))),
     setPortRuntimeContext: (context, options) =>
       done(
-        tray.setSelectedPortRuntimeContext(
+        selectedPorts.setSelectedPortRuntimeContext(
           normalizeDesktopPortRuntimeContext(context),
           normalizeDesktopPortRuntimeContextOptions(options),
         ),
       ),
-    setLocalhostOwner: (owner) => done(tray.setLocalhostOwner(normalizeDesktopLocalhostOwnerRequest(owner))),
-    refreshLocalhostOwner: (owner) => tray.refreshLocalhostOwner(requireLocalhostOwner(owner)),
+    setLocalhostOwner: (owner) => done(localhostOwner.setLocalhostOwner(normalizeDesktopLocalhostOwnerRequest(owner))),
+    refreshLocalhostOwner: (owner) => localhostOwner.refreshLocalhostOwner(requireLocalhostOwner(owner)),
     // Checked by the holds, which end with the page that asked.
     holdMcpCallbackPort: (request, { sender }) => mcpCallbackHolds.hold(request, { sender }),
     releaseMcpCallbackPort: (holdId) => done(mcpCallbackHolds.release(text(holdId, "Invalid MCP callback hold."))),
     setLocalPreviewRuntimeContext: (context) =>
-      done(tray.setSelectedLocalPreviewRuntimeContext(normalizeDesktopLocalPreviewRuntimeContext(context))),
-    approveAlternatePort: (port) => done(tray.approveAlternatePort(normalizeDesktopRemotePort(port))),
-    unpinAlternatePort: (port) => done(tray.unpinAlternatePort(normalizeDesktopRemotePort(port))),
+      done(localPreviews.setSelectedRuntimeContext(normalizeDesktopLocalPreviewRuntimeContext(context))),
+    approveAlternatePort: (port) => done(forwardedPorts.approveAlternatePort(normalizeDesktopRemotePort(port))),
+    unpinAlternatePort: (port) => done(forwardedPorts.unpinAlternatePort(normalizeDesktopRemotePort(port))),
     setLocalPreviewEnabled: (enabled) =>
-      done(tray.setLocalPreviewEnabled(boolean(enabled, "Local preview enabled state must be a boolean."))),
+      done(
+        boolean(enabled, "Local preview enabled state must be a boolean.")
+          ? localPreviews.enableSelected()
+          : localPreviews.disableSelected(),
+      ),
     setLocalPreviewWakeOnRequest: (enabled) =>
       done(
-        tray.setLocalPreviewWakeOnRequest(boolean(enabled, "Local preview wake-on-request state must be a boolean.")),
+        localPreviews.setSelectedWakeOnRequest(
+          boolean(enabled, "Local preview wake-on-request state must be a boolean."),
+        ),
       ),
     removeLocalPreviewExecutionInstance: (id) =>
-      tray.removeLocalPreviewExecutionInstance(text(id, "Local preview execution identity is required.")),
+      localPreviews.removeExecutionInstance(text(id, "Local preview execution identity is required.")),
     cleanupDestroyedProject: (request) =>
       destroyedProjects.cleanupDestroyedDesktopProject(normalizeDestroyedDesktopProjectCleanupRequest(request)),
-    getPortState: () => tray.getSelectedPortState(),
+    getPortState: () => selectedPorts.getSelectedPortState(),
   });
 
   serve(forgebayAgentChannels, {

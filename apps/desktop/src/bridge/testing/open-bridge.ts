@@ -121,9 +121,10 @@ export function openBridge({
 }
 
 function completeParts(parts: ComponentParts): SuppliedComponents {
-  const whole = Object.entries(parts).map(([name, part]) => [
+  const defaults: Record<string, object> = standIns;
+  const whole = Object.entries<object | null | undefined>(parts).map(([name, part]) => [
     name,
-    part && { ...standIns[name as keyof typeof standIns], ...part },
+    part && { ...defaults[name], ...part },
   ]);
   return Object.fromEntries(whole);
 }
