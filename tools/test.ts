@@ -44,7 +44,13 @@ try {
 /** Tests only what has passed the other steps, which run side by side; else ends with the exit code of one that failed. */
 async function runSteps(): Promise<number> {
   const checks =
-    filters.length === 0 ? [step("Types", "tsc", ["-p", "."]), step("Format and lint", "biome", ["check", "."])] : [];
+    filters.length === 0
+      ? [
+          step("Types", "tsc", ["-p", "."]),
+          step("Format and lint", "biome", ["check", "."]),
+          step("Order of imports", "node", ["tools/check-imports.ts"]),
+        ]
+      : [];
   const builds = Promise.all([buildDesktop(), buildPackagedDesktop()]);
   const [, ...exitCodes] = await Promise.all([builds, ...checks]);
   return exitCodes.find((exitCode) => exitCode !== 0) ?? step("Tests", "vitest", ["run", ...filters]);
