@@ -262,9 +262,11 @@ test.each([
     isEmpty: () => size.width === 0,
     resize: ({ width = 0, height = 0 }) => imageOf({ width, height }),
     toJPEG: () => Buffer.from(JSON.stringify([size.width, size.height])),
+    toBitmap: () => Buffer.alloc(0),
     toPNG: () => Buffer.alloc(0),
   });
-  const manager = create({ images: { createFromBuffer: () => imageOf({ width, height }) } });
+  const images = { createFromBitmap: vi.fn(), createFromBuffer: () => imageOf({ width, height }) };
+  const manager = create({ images });
   const path = write(name, "");
   truncateSync(path, sizeBytes);
   const { files } = await manager.registerPaths([path]);

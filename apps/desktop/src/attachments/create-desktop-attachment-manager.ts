@@ -3,11 +3,10 @@ import { DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES } from "@orvane/forgebay-core/de
 import type { attachments } from "../bridge/components/attachments.ts";
 import type { PickedAttachment, PickedAttachmentBatch } from "../bridge/contract/attachments.ts";
 import type { OpenDialogOptions, PlatformDialog } from "../platform/dialog.ts";
-import type { PlatformNativeImageFactory } from "../platform/images.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { archiveFolder, describePath, keepBrowserFile, retainPath } from "./attachment-sources.ts";
 import { createAttachmentRecords, describeAttachment } from "./create-attachment-records.ts";
-import { maybeNormalizePhotoAttachment } from "./maybe-normalize-photo-attachment.ts";
+import { maybeNormalizePhotoAttachment, type PhotoImages } from "./maybe-normalize-photo-attachment.ts";
 import { uploadDesktopObjectTransferFromLocalFile } from "./object-transfers/upload-desktop-object-transfer-from-local-file.ts";
 import { isFolder, type PickedAttachmentRecord, withFile } from "./picked-attachment-record.ts";
 import { computeFileSha256, readFileContent } from "./read-file-content.ts";
@@ -15,7 +14,7 @@ import { computeFileSha256, readFileContent } from "./read-file-content.ts";
 export interface DesktopAttachmentManagerDeps {
   dialog: Pick<PlatformDialog, "showOpenDialog">;
   /** Without it, pages get photos as they are. */
-  images?: Pick<PlatformNativeImageFactory, "createFromBuffer"> | null;
+  images?: PhotoImages | null;
   maxFolderArchiveBytes?: number;
 }
 

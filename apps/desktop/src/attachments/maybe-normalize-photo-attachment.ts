@@ -1,4 +1,8 @@
 import type { PlatformNativeImageFactory } from "../platform/images.ts";
+import { readJpegOrientation } from "./read-jpeg-orientation.ts";
+import { turnUpright } from "./turn-upright.ts";
+
+export type PhotoImages = Pick<PlatformNativeImageFactory, "createFromBitmap" | "createFromBuffer">;
 
 const NORMALIZED_PHOTO_MIME_TYPES: readonly (string | null)[] = [
   "image/avif",
@@ -17,7 +21,7 @@ const NORMALIZED_PHOTO_MAX_SOURCE_BYTES = 4 * 1024 ** 2;
 /** A large photo as a smaller JPEG, or null when it stays as it is or can't be read here. */
 export function maybeNormalizePhotoAttachment(
   { content, mimeType }: { content: Buffer; mimeType: string | null },
-  images: Pick<PlatformNativeImageFactory, "createFromBuffer"> | null,
+  images: PhotoImages | null,
 ): Buffer | null {
   if (!images || !NORMALIZED_PHOTO_MIME_TYPES.includes(mimeType)) return null;
   const image = images.createFromBuffer(content);
@@ -27,7 +31,8 @@ export function maybeNormalizePhotoAttachment(
   const scale = Math.min(1, NORMALIZED_PHOTO_MAX_DIMENSION / Math.max(width, height));
   const scaled = (edge: number) => Math.max(1, Math.round(edge * scale));
   const target = scale < 1 ? image.resize({ width: scaled(width), height: scaled(height), quality: "best" }) : image;
-  const jpeg = target.toJPEG(NORMALIZED_PHOTO_JPEG_QUALITY);
+  // The decoder leaves the pixels as they lie, and the new file has no word of the camera's.
+  const jpeg = turnUpright(target, readJpegOrientation(content), images).toJPEG(NORMALIZED_PHOTO_JPEG_QUALITY);
   return jpeg.length > 0 ? jpeg : null;
 }
 

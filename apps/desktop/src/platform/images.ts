@@ -2,12 +2,15 @@ export interface PlatformImage {
   isEmpty(): boolean;
   getSize(): { width: number; height: number };
   resize(options: { width?: number; height?: number; quality?: string }): PlatformImage;
+  /** Four bytes for each pixel, in an order that only `createFromBitmap` knows. */
+  toBitmap(): Buffer;
   toPNG(): Buffer;
   toJPEG(quality: number): Buffer;
 }
 
 export interface PlatformNativeImageFactory {
   createEmpty(): PlatformImage;
+  createFromBitmap(buffer: Buffer, options: { width: number; height: number }): PlatformImage;
   createFromBuffer(buffer: Buffer): PlatformImage;
   createFromPath(path: string): PlatformImage;
 }

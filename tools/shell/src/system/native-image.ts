@@ -5,6 +5,7 @@ import { type Pixels, resizePixels } from "./resize-pixels.ts";
 
 export const nativeImage: PlatformNativeImageFactory = {
   createEmpty: () => createImage(Buffer.alloc(0)),
+  createFromBitmap: (data, size) => imageOf(() => ({ ...size, data })),
   createFromBuffer: createImage,
   createFromPath(path) {
     try {
@@ -38,6 +39,7 @@ function imageOf(pixels: () => Pixels | null, png?: Buffer): PlatformImage {
       const resized = resizePixels(source, Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
       return imageOf(() => resized);
     },
+    toBitmap: () => Buffer.from(pixels()?.data ?? []),
     toPNG() {
       const source = pixels();
       if (!source) return Buffer.alloc(0);
