@@ -1,5 +1,5 @@
-import { execFileSync } from "node:child_process";
-import { createHash } from "node:crypto";
+import { execFileSync, spawn } from "node:child_process";
+import { createHash, randomBytes } from "node:crypto";
 import {
   mkdirSync,
   mkdtempSync,
@@ -7,6 +7,7 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -112,6 +113,20 @@ test("where the client's own copies lie, a folder arrives without them", async (
   const { files } = await manager.registerEntries([temp]);
   const { bytes } = await manager.readPickedFileBytes(files[0]!.pickedHandleId);
   expect(String(execFileSync("tar", ["-tzf", "-"], { input: Buffer.from(bytes) }))).toBe("./\n./notes\n");
+});
+
+test("a folder arrives also while a program writes in it", async ({ signal }) => {
+  const folder = writeFolder("project", {});
+  write("project/log", randomBytes(10_000_000));
+  using server = spawn("sh", ["-c", "while echo served; do :; done >> log"], {
+    cwd: folder,
+    killSignal: "SIGKILL",
+    signal,
+  });
+  server.on("error", () => {});
+  await vi.waitFor(() => expect(statSync(join(folder, "log")).size).toBeGreaterThan(10_000_000));
+  const { files } = await create().registerEntries([folder]);
+  expect(files).toMatchObject([{ name: "project.tar.gz" }]);
 });
 
 test.each<[why: string, paths: () => string[], outcome: object | string]>([

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { open } from "node:fs/promises";
+import { hasTarFailed } from "@orvane/forgebay-core/has-tar-failed";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
 import { TEMP_ROOT_PREFIX } from "./temp-roots.ts";
@@ -47,7 +48,7 @@ export async function createDesktopFolderArchive({
     const [exitCode] = await closed;
     // Pages hear of a failure, and never of a path.
     const reason = complaints.replace(`tar: ${folderPath}:`, "tar: .:").trim();
-    if (exitCode !== 0) throw new Error(reason || `tar failed with code ${exitCode}`);
+    if (await hasTarFailed(exitCode)) throw new Error(reason || `tar failed with code ${exitCode}`);
     return sizeBytes;
   } finally {
     stopProgram(tar);

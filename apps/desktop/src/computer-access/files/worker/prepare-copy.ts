@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { constants, createReadStream } from "node:fs";
 import { lstat, open, realpath, stat, writeFile } from "node:fs/promises";
+import { hasTarFailed } from "@orvane/forgebay-core/has-tar-failed";
 import { runProgram } from "@orvane/forgebay-core/run-program";
 import type { CopyableItem } from "../../computer-access-copy-inspection.ts";
 
@@ -44,7 +45,7 @@ async function archiveFolder(realPath: string, outputPath: string): Promise<void
     env: { ...process.env, COPYFILE_DISABLE: "1" },
     ownGroup: true,
   });
-  if (exitCode !== 0) throw new Error(stderr.trim() || `tar exited with ${exitCode}`);
+  if (await hasTarFailed(exitCode)) throw new Error(stderr.trim() || `tar exited with ${exitCode}`);
 }
 
 /** What was opened must still be what the person saw: something else may have been put at the path, or a link into it. */

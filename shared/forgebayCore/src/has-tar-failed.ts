@@ -1,0 +1,11 @@
+import { runProgram } from "./run-program.ts";
+
+/**
+ * Whether the system's tar has left something out. GNU's ends with 1 when files have changed while it packed them, as logs
+ * and databases do all the time: the archive is whole. Others mean a failure by it.
+ */
+export async function hasTarFailed(exitCode: number | null): Promise<boolean> {
+  if (exitCode !== 1) return exitCode !== 0;
+  const { stdout } = await runProgram("tar", ["--version"]);
+  return !stdout.includes("GNU tar");
+}
