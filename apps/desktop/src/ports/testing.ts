@@ -109,12 +109,16 @@ class FakeTunnel extends EventEmitter {
 
   send(data: string | Uint8Array, callback?: () => void): void {
     const answer = typeof data === "string" ? `${this.#machine}:${JSON.parse(data).port} ` : data;
-    this.emit("message", { data: answer });
+    this.emit("message", { data: Buffer.from(answer) });
     callback?.();
   }
 
   close(): void {
     this.settle("close");
+  }
+
+  ping(): void {
+    this.emit("pong");
   }
 
   pause(): void {}

@@ -12,7 +12,7 @@ import {
   isAuthorizedDesktopEmbeddedIdeRequest,
 } from "./is-authorized-desktop-embedded-ide-request.ts";
 import { openRelay } from "./open-relay.ts";
-import { type Refusal, refuse, writeSocketError } from "./refuse.ts";
+import { buildSocketRefusal, type Refusal, refuse } from "./refuse.ts";
 import { type RelayOutcome, relayHttpRequest } from "./relay-http-request.ts";
 
 export const DESKTOP_EMBEDDED_IDE_REMOTE_FAILURE_CODE = "remote_unavailable";
@@ -61,7 +61,11 @@ export async function createDesktopEmbeddedIdeGateway({
   let connectionCount = 0;
   let isDisposed = false;
 
-  const relay = await openRelay({ maxConnections: MAX_GATEWAY_CONNECTIONS, onConnection: joinIde, runtimeDirectory });
+  const relay = await openRelay({
+    maxConnections: MAX_GATEWAY_CONNECTIONS,
+    onConnection: (socket) => void joinIde(socket),
+    runtimeDirectory,
+  });
   const server = createServer(
     {
       connectionsCheckingInterval: 1_000,
@@ -129,26 +133,18 @@ export async function createDesktopEmbeddedIdeGateway({
     const refusal = findRefusal(request) ?? (isOfOtherSite(request) ? "unauthorized" : null);
     log("upgrade", { status: refusal ?? "start", ...entry });
     if (refusal) {
-      writeSocketError(socket, refusal);
+      socket.end(buildSocketRefusal(refusal), () => socket.destroy());
       return;
     }
     socket.pause();
     socket.unshift(Buffer.concat([buildUpgradeRequestBytes(request), head]));
-    try {
-      await openRemoteBridge(socket);
-      log("upgrade", { status: "connected", ...entry });
-    } catch {
-      log("upgrade", { status: "unavailable", errorCode, ...entry });
-      writeSocketError(socket, "unavailable");
-    }
+    const isConnected = await joinIde(socket, buildSocketRefusal("unavailable"));
+    log("upgrade", isConnected ? { status: "connected", ...entry } : { status: "unavailable", errorCode, ...entry });
   }
 
-  function joinIde(socket: Socket): void {
-    openRemoteBridge(socket).catch(() => socket.destroy());
-  }
-
-  /** Leads a connection to the IDE, through a tunnel of its own. */
-  async function openRemoteBridge(localSocket: Socket): Promise<void> {
+  /** Leads a connection to the IDE, through a tunnel of its own. False when there is no way to the machine. */
+  function joinIde(localSocket: Socket, unreachableAnswer?: Buffer): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
     const connectionId = `${Date.now()}-remote-${++connectionCount}`;
     const startedAt = Date.now();
     const tell = (status: string, details = {}) =>
@@ -160,10 +156,21 @@ export async function createDesktopEmbeddedIdeGateway({
         return tunnel;
       },
     };
-    const way = { ...target, allowWake: false, wakeSource: null };
-    await joinMachinePort(tunnels, { localSocket, remotePort: EMBEDDED_IDE_SERVER_PORT, target: way });
-    tell("connected");
-    localSocket.once("close", () => tell("disconnected"));
+    void joinMachinePort(tunnels, {
+      localSocket,
+      remotePort: EMBEDDED_IDE_SERVER_PORT,
+      target: { ...target, allowWake: false, wakeSource: null },
+      unreachableAnswer,
+      onConnected() {
+        tell("connected");
+        resolve(true);
+      },
+      onDisconnected() {
+        tell("disconnected");
+        resolve(false);
+      },
+    });
+    return promise;
   }
 
   function startEntry(url: string | undefined) {

@@ -39,7 +39,7 @@ export async function openRelay({
     socket.on("error", () => socket.destroy());
     socket.once("close", () => {
       sockets.delete(socket);
-      if (!socket.writableFinished) breaks += 1;
+      if (!socket.writableFinished && !socket.readableEnded) breaks += 1;
     });
     onConnection(socket);
   });

@@ -1,5 +1,5 @@
 import { type ServerResponse, STATUS_CODES } from "node:http";
-import type { Socket } from "node:net";
+import { buildPlainAnswer } from "../../ports/tunnel/build-plain-answer.ts";
 
 const REFUSALS = {
   invalid_host: [421, "Embedded IDE origin required."],
@@ -20,14 +20,7 @@ export function refuse(response: ServerResponse, refusal: Refusal): void {
 }
 
 /** The same for who wanted a WebSocket. */
-export function writeSocketError(socket: Socket, refusal: Refusal): void {
-  if (socket.destroyed) return;
+export function buildSocketRefusal(refusal: Refusal): Buffer {
   const [status, message] = REFUSALS[refusal];
-  const head = [
-    `HTTP/1.1 ${status} ${STATUS_CODES[status]}`,
-    "Content-Type: text/plain; charset=utf-8",
-    `Content-Length: ${message.length + 1}`,
-    "Connection: close",
-  ];
-  socket.end(`${head.join("\r\n")}\r\n\r\n${message}\n`, () => socket.destroy());
+  return buildPlainAnswer(`${status} ${STATUS_CODES[status]}`, message);
 }

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import type { Socket } from "node:net";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
@@ -18,8 +17,7 @@ import type { PortTimers } from "../claims/port-timers.ts";
 import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
 import { describePortHolder } from "../entries/describe-port-holder.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
-import { type BridgedExecSocket, bridgeExecSocketToLocalSocket } from "../tunnel/bridge-exec-socket-to-local-socket.ts";
-import type { DesktopProxySocketTarget } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
+import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
 
 /** An ordinary forward that wants to share the listener of a stable local URL. */
@@ -32,12 +30,11 @@ export interface LocalPreviewAttachmentRequest {
   remotePort: number;
 }
 
-export interface LocalPortClaimerDeps extends LeasedListenerPlace {
+export interface LocalPortClaimerDeps extends LeasedListenerPlace, MachineTunnels {
   attachToLocalPreviewListener(
     request: LocalPreviewAttachmentRequest,
   ): Promise<{ release(): Promise<void> } | null> | { release(): Promise<void> } | null;
   drain: ConnectionDrain;
-  openProxySocket(target: DesktopProxySocketTarget): Promise<{ ws: BridgedExecSocket }>;
   timers: PortTimers;
   /** Stable local URLs come first to their ports. */
   waitForLocalPreviewReady(): Promise<unknown>;
@@ -85,15 +82,15 @@ export function createLocalPortClaimer({
   /** Null when another one's lease is on the port. */
   async function claim(request: LocalPortRequest): Promise<PortForward | null> {
     const { context, decision, localPort, remotePort } = request;
+    // The machine of this moment: connections that come while another is being selected must not reach that one.
+    const { computeProvider, executionInstanceId, primaryAlias: alias } = context;
+    const target = { alias, computeProvider, executionInstanceId };
     const result = await openLeasedListener({
       createRecord: () => createLeaseRecord(request),
       drain,
       listenOnLocalhostPort,
       namedByRule: isLocalPortNamedByRule(localPort, decision, context.portForwarding),
-      // The machine of this moment: connections that come while another is being selected must not reach that one.
-      onConnection: (socket) => {
-        connectToMachine(socket, context, remotePort).catch(() => socket.destroy());
-      },
+      onConnection: (localSocket) => void joinMachinePort({ openProxySocket }, { localSocket, remotePort, target }),
       port: localPort,
       resolveRuntimeDir,
       timers,
@@ -103,15 +100,6 @@ export function createLocalPortClaimer({
     }
     const { close, relayed } = result.listener;
     return { kind: "listener", localPort, relayed, stop: close };
-  }
-
-  async function connectToMachine(
-    localSocket: Socket,
-    { computeProvider, executionInstanceId, primaryAlias }: DesktopPortRuntimeContext,
-    remotePort: number,
-  ): Promise<void> {
-    const { ws } = await openProxySocket({ alias: primaryAlias, computeProvider, executionInstanceId });
-    bridgeExecSocketToLocalSocket({ execSocket: ws, localSocket, remotePort });
   }
 
   async function share({ context, localPort, remotePort }: LocalPortRequest): Promise<PortForward | null> {

@@ -158,9 +158,7 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
         ...deps,
         port: callbackPort,
         createRecord: () => createRecord(hold),
-        onConnection: (localSocket) => {
-          joinMachinePort(deps, { localSocket, remotePort: callbackPort, target }).catch(() => localSocket.destroy());
-        },
+        onConnection: (localSocket) => void joinMachinePort(deps, { localSocket, remotePort: callbackPort, target }),
         signal: cancelling.signal,
       });
       if (result.kind === "listening") {

@@ -1,6 +1,6 @@
 import type { Socket } from "node:net";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
-import type { DesktopProxySocketTarget } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
+import { buildPlainAnswer } from "../tunnel/build-plain-answer.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { inspectLocalPreviewHttpRequest } from "./inspect-local-preview-http-request.ts";
 
@@ -76,20 +76,21 @@ export function routeLocalPreviewConnection(
   }
 
   function forwardOrdinary({ remotePort, ...target }: OrdinaryRoute): void {
-    forward(target, remotePort).catch(() => localSocket.destroy());
+    forward({ remotePort, target });
   }
 
   function forwardPreview({ alias, computeProvider, executionInstanceId, wakeOnRequest }: LocalPreviewPin): void {
     const wakeSource = wakeOnRequest ? "desktop_local_preview" : null;
     const target = { alias, computeProvider, executionInstanceId, allowWake: wakeOnRequest, wakeSource } as const;
-    forward(target, localPort).catch(() => refuse("503 Service Unavailable", "Local preview unavailable."));
+    const unreachableAnswer = buildPlainAnswer("503 Service Unavailable", "Local preview unavailable.");
+    forward({ remotePort: localPort, target, unreachableAnswer });
   }
 
-  async function forward(target: DesktopProxySocketTarget, remotePort: number): Promise<void> {
+  function forward(connection: Omit<Parameters<typeof joinMachinePort>[1], "localSocket">): void {
     stop();
     localSocket.pause();
     if (received.length > 0) localSocket.unshift(received);
-    await joinMachinePort(tunnels, { localSocket, remotePort, target });
+    void joinMachinePort(tunnels, { localSocket, ...connection });
   }
 
   function refuse(status: string, message: string): void {
@@ -105,14 +106,8 @@ export function routeLocalPreviewConnection(
 
 export function refuseLocalPreviewConnection(localSocket: Socket, status: string, message: string): void {
   if (localSocket.destroyed) return;
-  const head = [
-    `HTTP/1.1 ${status}`,
-    "Content-Type: text/plain; charset=utf-8",
-    `Content-Length: ${Buffer.byteLength(message) + 1}`,
-    "Connection: close",
-  ];
   // Bytes left unread would turn the end into a reset, which takes the answer back.
-  localSocket.resume().end(`${head.join("\r\n")}\r\n\r\n${message}\n`);
+  localSocket.resume().end(buildPlainAnswer(status, message));
   const timer = setTimeout(() => localSocket.destroy(), LINGER_MS).unref();
   localSocket.once("close", () => clearTimeout(timer));
 }

@@ -2,7 +2,11 @@ import { once } from "node:events";
 import net, { type AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type BridgedExecSocket, bridgeExecSocketToLocalSocket } from "./bridge-exec-socket-to-local-socket.ts";
+import {
+  type BridgedConnection,
+  type BridgedExecSocket,
+  bridgeExecSocketToLocalSocket,
+} from "./bridge-exec-socket-to-local-socket.ts";
 
 let server: net.Server;
 beforeEach(async () => {
@@ -25,7 +29,9 @@ async function begin(readyState: BridgedExecSocket["readyState"] = 0) {
     readyState,
     addEventListener: (name, listener) => void listeners.set(name, listener as (event: object) => void),
     close: vi.fn(),
+    on: (name, listener) => void listeners.set(name, listener),
     pause: vi.fn(),
+    ping: () => listeners.get("pong")!({}),
     resume: vi.fn(),
     send(data, callback) {
       sent.push(String(data));
@@ -33,8 +39,9 @@ async function begin(readyState: BridgedExecSocket["readyState"] = 0) {
     },
   };
   const onDisconnected = vi.fn();
-  const bridge = () => {
-    const joined = bridgeExecSocketToLocalSocket({ execSocket, localSocket, remotePort: 80, onDisconnected });
+  const bridge = (details: Partial<BridgedConnection> = {}) => {
+    const connection = { localSocket, remotePort: 80, onDisconnected, ...details };
+    const joined = bridgeExecSocketToLocalSocket({ execSocket, ...connection });
     localSocket.resume();
     return joined;
   };
@@ -62,6 +69,57 @@ test("a client that spoke before the tunnel was open, and before the hand-over, 
   emit("message", { data: Buffer.from(lastBytes) });
   emit("close", { code: 1000 });
   expect((await answer) === lastBytes).toBe(true);
+});
+
+const REQUEST = "POST /orders HTTP/1.1\r\nHost: localhost\r\nContent-Length: 0\r\n\r\n";
+
+test("a request that was given up before the tunnel is open is never sent, and its client isn't kept", async () => {
+  const { bridge, client, emit, localSocket, onDisconnected, sent } = await begin();
+  bridge();
+  client.write(REQUEST);
+  await once(localSocket, "data");
+  client.destroy();
+  await vi.waitFor(() => expect([onDisconnected.mock.calls.length, localSocket.destroyed]).toEqual([1, true]));
+  emit("open");
+  expect(sent).toEqual([]);
+});
+
+test.each([
+  ["request", REQUEST, "HTTP/1.1 200 OK\r\n\r\ndone"],
+  ["command", "PING", "+PONG"],
+])("a client that ends its sending half after its %s is answered, until the machine says no more", async (...row) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const [, question, reply] = row;
+  const { answer, bridge, client, emit, localSocket, onDisconnected, sent } = await begin();
+  bridge();
+  client.end(question);
+  await once(localSocket, "end");
+  vi.advanceTimersByTime(60_000);
+  emit("open");
+  expect(sent).toEqual([OPENING, question]);
+  vi.advanceTimersByTime(999);
+  emit("message", { data: Buffer.from(reply) });
+  vi.advanceTimersByTime(999);
+  expect(onDisconnected).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(onDisconnected).toHaveBeenCalledOnce();
+  expect(await answer).toBe(reply);
+});
+
+test("a client whose machine can't be reached reads why, whole, but not after a part of the machine's answer", async () => {
+  const unreachableAnswer = Buffer.from("HTTP/1.1 503 Service Unavailable\r\n\r\n");
+  const early = await begin();
+  early.bridge({ unreachableAnswer });
+  early.client.end(REQUEST);
+  await once(early.localSocket, "end");
+  early.emit("close", { code: 1000 });
+  expect(await early.answer).toBe(String(unreachableAnswer));
+
+  const late = await begin(1);
+  late.bridge({ unreachableAnswer });
+  late.emit("message", { data: Buffer.from("HTTP/1.1 200 OK\r\n") });
+  late.emit("close", { code: 1006 });
+  expect(await late.answer).toBe("ECONNRESET");
 });
 
 test("a request without an end is answered after 5 s, a client that says nothing never", async () => {

@@ -1,5 +1,6 @@
 import type { Socket } from "node:net";
 import { buildLoopbackHttpRejectionResponse } from "./build-loopback-http-rejection-response.ts";
+import { createClientAnswer } from "./create-client-answer.ts";
 import type { DirectDaemonProxyExecSocket } from "./direct-daemon-proxy-exec-socket.ts";
 import {
   beginsLikeHttp,
@@ -12,6 +13,8 @@ import {
 const MAX_WAITING_BYTES = 1024 * 1024;
 /** A client that says one word and waits, as debuggers do, has no request to finish: those come in one piece. */
 const LONE_WORD_PAUSE_MS = 500;
+/** How long a machine may say nothing to a client that has ended its sending half. The tunnel has no word for that. */
+const SILENCE_MS = 1_000;
 /** How long a client may keep a connection open that the machine has ended. */
 const LINGER_MS = 30_000;
 
@@ -20,12 +23,23 @@ const CLEAN_CLOSE_CODES = [1000, 1005];
 
 export type BridgedExecSocket = Pick<
   DirectDaemonProxyExecSocket,
-  "addEventListener" | "binaryType" | "close" | "pause" | "readyState" | "resume" | "send"
+  "addEventListener" | "binaryType" | "close" | "on" | "pause" | "ping" | "readyState" | "resume" | "send"
 >;
+
+export interface BridgedConnection {
+  localSocket: Socket;
+  remotePort: number;
+  /** What an HTTP client reads when the machine can't answer. Without it, the connection is reset. */
+  unreachableAnswer?: Buffer;
+  onConnected?: () => void;
+  /** Called once. */
+  onDisconnected?: () => void;
+}
 
 /**
  * Joins a local client to a machine's port, once the client's first bytes show that no website is behind it. Whoever
- * reads slowly holds back who sends, and whoever ends first lets the other take what is on its way.
+ * reads slowly holds back who sends, and whoever ends first lets the other take what is on its way; only an HTTP request
+ * that is given up before the machine's port is open never gets there.
  */
 export function bridgeExecSocketToLocalSocket({
   execSocket,
@@ -33,42 +47,43 @@ export function bridgeExecSocketToLocalSocket({
   onConnected,
   onDisconnected,
   remotePort,
-}: {
-  execSocket: BridgedExecSocket;
-  localSocket: Socket;
-  remotePort: number;
-  onConnected?: () => void;
-  /** Called once. */
-  onDisconnected?: () => void;
-}): { close(): void } {
+  unreachableAnswer,
+}: BridgedConnection & { execSocket: BridgedExecSocket }): { close(): void } {
+  const answer = createClientAnswer(localSocket);
   let isOpen = false;
-  let isAllowed = false;
-  let hasClientLeft = false;
+  /** Null until the client's first bytes are judged. */
+  let traffic: "http" | "raw" | null = null;
   let isOver = false;
   let waiting: Buffer[] = [];
   let unsentBytes = 0;
   let headerTimer: NodeJS.Timeout | undefined;
   let wordTimer: NodeJS.Timeout | undefined;
+  let silenceTimer: NodeJS.Timeout | undefined;
 
   execSocket.binaryType = "arraybuffer";
   execSocket.addEventListener("open", open);
   execSocket.addEventListener("message", ({ data }) => {
     if (isOver) return;
-    localSocket.write(data);
+    answer.write(data);
     if (localSocket.writableLength > MAX_WAITING_BYTES) execSocket.pause();
+    awaitSilence();
   });
-  execSocket.addEventListener("error", abort);
+  execSocket.addEventListener("error", lose);
   execSocket.addEventListener("close", ({ code }) => {
-    if (!isOpen || !CLEAN_CLOSE_CODES.includes(code)) abort();
-    else if (disconnect()) endGently(localSocket);
+    if (!isOpen || !CLEAN_CLOSE_CODES.includes(code)) lose();
+    else finish();
   });
+  execSocket.on("pong", awaitSilence);
+  localSocket.allowHalfOpen = true;
   localSocket.on("data", receive);
+  localSocket.on("end", hearOut);
   localSocket.on("drain", () => execSocket.resume());
   localSocket.on("error", abort);
-  localSocket.on("close", leave);
+  localSocket.on("close", disconnect);
 
   if (execSocket.readyState === 1) open();
-  else if (execSocket.readyState === 3 || localSocket.destroyed) abort();
+  else if (execSocket.readyState === 3) lose();
+  else if (localSocket.destroyed) disconnect();
   return {
     close() {
       abort();
@@ -81,9 +96,10 @@ export function bridgeExecSocketToLocalSocket({
     if (isOpen || isOver) return;
     isOpen = true;
     execSocket.send(JSON.stringify({ host: "localhost", port: remotePort }));
-    if (isAllowed) sendWaiting();
+    // Who has said everything, or isn't read for now, leaves without a word.
+    if (traffic === "http" && (localSocket.readableEnded || localSocket.isPaused())) answer.findClient();
+    if (traffic) sendWaiting();
     onConnected?.();
-    if (hasClientLeft) disconnect();
   }
 
   function receive(chunk: Buffer): void {
@@ -91,7 +107,7 @@ export function bridgeExecSocketToLocalSocket({
     unsentBytes += chunk.length;
     if (unsentBytes > MAX_WAITING_BYTES) localSocket.pause();
     waiting.push(chunk);
-    if (!isAllowed) inspect();
+    if (!traffic) inspect();
     else if (isOpen) sendWaiting();
   }
 
@@ -103,16 +119,16 @@ export function bridgeExecSocketToLocalSocket({
       headerTimer ??= setTimeout(() => reject("header_timeout"), LOOPBACK_HTTP_HEADER_TIMEOUT_MS).unref();
       wordTimer ??= setTimeout(allowLoneWord, LONE_WORD_PAUSE_MS).unref();
     } else {
-      allow();
+      allow(verdict.kind === "raw" ? "raw" : "http");
     }
   }
 
   function allowLoneWord(): void {
-    if (!isOver && !isAllowed && !beginsLikeHttp(Buffer.concat(waiting))) allow();
+    if (!isOver && !traffic && !beginsLikeHttp(Buffer.concat(waiting))) allow("raw");
   }
 
-  function allow(): void {
-    isAllowed = true;
+  function allow(verdict: "http" | "raw"): void {
+    traffic = verdict;
     clearTimeout(headerTimer);
     clearTimeout(wordTimer);
     if (isOpen) sendWaiting();
@@ -123,6 +139,7 @@ export function bridgeExecSocketToLocalSocket({
       execSocket.send(chunk, () => {
         unsentBytes -= chunk.length;
         if (unsentBytes <= MAX_WAITING_BYTES) localSocket.resume();
+        if (unsentBytes === 0 && localSocket.readableEnded) execSocket.ping();
       });
     }
   }
@@ -131,11 +148,31 @@ export function bridgeExecSocketToLocalSocket({
     if (disconnect()) endGently(localSocket, buildLoopbackHttpRejectionResponse(reason));
   }
 
-  /** The machine gets what a client said before it hung up, also when the tunnel opens only now. */
-  function leave(): void {
-    hasClientLeft = true;
+  /** The client has said everything, and left or not. */
+  function hearOut(): void {
     allowLoneWord();
-    if (isOpen || !isAllowed || waiting.length === 0) disconnect();
+    if (traffic === "http") answer.findClient();
+    if (unsentBytes === 0) execSocket.ping();
+  }
+
+  /** The machine has answered all that it got, as far as anyone can tell. */
+  function awaitSilence(): void {
+    if (isOver || unsentBytes > 0 || !localSocket.readableEnded) return;
+    clearTimeout(silenceTimer);
+    silenceTimer = setTimeout(finish, SILENCE_MS).unref();
+  }
+
+  function finish(): void {
+    if (disconnect()) endGently(localSocket);
+  }
+
+  function lose(): void {
+    if (unreachableAnswer && !isOver && !answer.hasBegun()) {
+      answer.write(unreachableAnswer);
+      finish();
+    } else {
+      abort();
+    }
   }
 
   function abort(): void {
@@ -148,6 +185,7 @@ export function bridgeExecSocketToLocalSocket({
     isOver = true;
     clearTimeout(headerTimer);
     clearTimeout(wordTimer);
+    clearTimeout(silenceTimer);
     waiting = [];
     execSocket.close();
     onDisconnected?.();

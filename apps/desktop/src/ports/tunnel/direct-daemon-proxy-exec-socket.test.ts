@@ -61,20 +61,16 @@ test("bytes sent while the channel opens follow in order, on the channel that th
   expect(await daemon.receive()).toEqual({ type: "tcp_close", channelId: "c2" });
 });
 
-test("a port that opens after its user has left still gets what was sent before", async () => {
-  const { events, see, socket } = begin();
+test("a port that opens after its user has left gets nothing of what was sent before", async () => {
+  const { see, socket } = begin();
   const daemon = await server.admit();
   await see(["open"]);
   socket.send('{"port":80}');
-  const { channelId, requestId } = await daemon.receive();
-  const sent = send(socket, Buffer.from("last words"));
+  const { channelId } = await daemon.receive();
+  const sent = send(socket, Buffer.from("order"));
   socket.close();
-  expect(events).toEqual(["open"]);
-  daemon.send({ type: "tcp_open_result", requestId, status: "ok" });
-  expect(await sent).toBeUndefined();
-  expect(await daemon.receive()).toEqual({ type: "tcp_data", channelId, data: encode("last words") });
+  expect(await sent).toBe("Daemon proxy control websocket is not open.");
   expect(await daemon.receive()).toEqual({ type: "tcp_close", channelId });
-  await see(["open", 1000]);
 });
 
 test.each<[string, (daemon: Awaited<ReturnType<FakeDaemon["accept"]>>) => void, unknown[]]>([

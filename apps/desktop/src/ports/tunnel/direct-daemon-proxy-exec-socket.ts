@@ -34,13 +34,7 @@ type Listeners = { [Name in keyof DirectDaemonProxyExecSocketEvents]: Set<Listen
 
 type Channel =
   | { kind: "none" }
-  | {
-      kind: "opening";
-      waiting: { bytes: Uint8Array; callback?: SendCallback }[];
-      timer: NodeJS.Timeout;
-      /** Its user has left already. */
-      isLast: boolean;
-    }
+  | { kind: "opening"; waiting: { bytes: Uint8Array; callback?: SendCallback }[]; timer: NodeJS.Timeout }
   | { kind: "ready" };
 
 /**
@@ -99,10 +93,9 @@ export class DirectDaemonProxyExecSocket {
     if (refusal !== null) callback?.(new Error(refusal));
   }
 
-  /** What was sent before still goes out, also when the machine's port opens only later. */
+  /** What still waits for the machine's port to open never goes out. */
   close(): void {
-    if (this.#channel.kind === "opening" && this.#channel.waiting.length > 0) this.#channel.isLast = true;
-    else this.#finish(1000);
+    this.#finish(1000);
   }
 
   ping(): void {
@@ -129,18 +122,17 @@ export class DirectDaemonProxyExecSocket {
     this.#listeners[name].delete(listener);
   }
 
-  on(name: string, listener: () => void): this {
+  /** "pong" says that the machine has all that was sent before the ping, or that its port has opened. */
+  on(name: string, listener: () => void): void {
     if (name === "pong") this.#pongListeners.add(listener);
-    return this;
   }
 
-  off(name: string, listener: () => void): this {
+  off(name: string, listener: () => void): void {
     if (name === "pong") this.#pongListeners.delete(listener);
-    return this;
   }
 
-  removeListener(name: string, listener: () => void): this {
-    return this.off(name, listener);
+  removeListener(name: string, listener: () => void): void {
+    this.off(name, listener);
   }
 
   #begin(socket: WebSocket): void {
@@ -168,7 +160,7 @@ export class DirectDaemonProxyExecSocket {
       () => this.#fail(new Error("Timed out opening daemon TCP proxy channel.")),
       DIRECT_DAEMON_PROXY_OPEN_TIMEOUT_MS,
     ).unref();
-    this.#channel = { kind: "opening", waiting: [], timer, isLast: false };
+    this.#channel = { kind: "opening", waiting: [], timer };
     const { channelId, requestId } = this;
     this.#sendFrame(JSON.stringify({ type: "tcp_open", requestId, channelId, ...target }), callback);
     return null;
@@ -225,12 +217,11 @@ export class DirectDaemonProxyExecSocket {
       this.#fail(readError(frame));
       return;
     }
-    const { isLast, timer, waiting } = this.#channel;
+    const { timer, waiting } = this.#channel;
     clearTimeout(timer);
     this.channelId = readText(frame.channelId) || this.channelId;
     this.#channel = { kind: "ready" };
     for (const { bytes, callback } of waiting) this.#sendData(bytes, callback);
-    if (isLast) this.#finish(1000);
     this.#emitPong();
   }
 

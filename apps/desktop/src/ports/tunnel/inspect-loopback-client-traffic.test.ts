@@ -30,6 +30,7 @@ test.each([
   ["SSH", "SSH-2.0-OpenSSH_9.6\r\n", "raw"],
   ["a command alone", "PING\r\n", "raw"],
   ["a command with a word", "AUTH secret", "raw"],
+  ["git", "0032git-upload-pack /repo.git\0host=localhost\0", "raw"],
   ["an address in full", "GET http://evil.example/ HTTP/1.1\r\n", "raw"],
   ["HTTP/2", "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n", "invalid_request_line"],
   ["a target with a blank", "GET /a b HTTP/1.1\r\n", "invalid_request_line"],

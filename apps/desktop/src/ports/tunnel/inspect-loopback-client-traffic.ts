@@ -45,6 +45,8 @@ export function inspectLoopbackClientTraffic({
   }
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("latin1");
   const lineEnd = text.indexOf("\r\n");
+  // Git says so where the host name begins, and no browser does.
+  if (text.slice(0, lineEnd < 0 ? undefined : lineEnd).includes("\0")) return { kind: "raw" };
   const line = lineEnd < 0 ? inspectUnfinishedLine(text) : inspectLine(text.slice(0, lineEnd));
   if (line && line.kind !== "incomplete") return line;
 
