@@ -19,6 +19,20 @@ export function readRecord(value: unknown): JsonRecord {
   return isRecord(value) ? value : {};
 }
 
+/** Any text, the empty one too. */
+export function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+/** Neither empty nor blank. */
+export function isFilledText(value: unknown): value is string {
+  return isText(value) && value.trim() !== "";
+}
+
+export function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(isText);
+}
+
 /** Trimmed; empty when it is no text. */
 export function readText(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";

@@ -29,10 +29,6 @@ export function findMismatch(value: unknown, expected: Expected, path = ""): str
   return null;
 }
 
-export const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-
-export const isAnyText = (value: unknown): value is string => typeof value === "string";
-
 export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
 
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;

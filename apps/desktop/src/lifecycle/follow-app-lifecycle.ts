@@ -1,4 +1,5 @@
-import { fieldOf, isText } from "../bridge/contract/event-readers.ts";
+import { isTextList } from "@orvane/forgebay-core/read-value";
+import { fieldOf } from "../bridge/contract/event-readers.ts";
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { SessionSecurity } from "../security/session-security.ts";
@@ -43,5 +44,5 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
 /** The newcomer's own word on how it was started; null from a build that gives none. */
 function readArguments(newcomer: unknown): string[] | null {
   const argv = fieldOf(newcomer, "argv");
-  return Array.isArray(argv) && argv.every(isText) ? argv : null;
+  return isTextList(argv) ? argv : null;
 }

@@ -1,6 +1,6 @@
 import { parseFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
-import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { asRecord, isFilledText, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { RawData } from "ws";
 import { isMostlyText } from "./is-mostly-text.ts";
 
@@ -19,6 +19,6 @@ export function parseDaemonFrame(data: RawData): DaemonFrame | null {
 /** The daemon's reason, for people. */
 export function readDaemonErrorText(frame: DaemonFrame, fallback = "Daemon control request failed."): string {
   const texts = [asRecord(frame.error)?.message, frame.message];
-  const text = texts.find((each): each is string => typeof each === "string" && each.trim() !== "");
+  const text = texts.find(isFilledText);
   return text === undefined ? fallback : quoteAnswer(text);
 }

@@ -1,5 +1,5 @@
 import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
-import { readRecord } from "@orvane/forgebay-core/read-value";
+import { isText, readRecord } from "@orvane/forgebay-core/read-value";
 import { parsePrivateJson } from "./parse-private-json.ts";
 
 /** Keys come from the page, so "__proto__" must be a key like any other. */
@@ -27,6 +27,6 @@ export function createPlainTokenFile(path: string): TokenFile {
 export function parseDesktopAuthValues(text: string): DesktopAuthValues {
   const parsed = parsePrivateJson(text, "The stored sign-in");
   const entries = Object.entries(readRecord(parsed));
-  const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
-  return new Map(entries.every(isText) ? entries : []);
+  const isTextEntry = (entry: [string, unknown]): entry is [string, string] => isText(entry[1]);
+  return new Map(entries.every(isTextEntry) ? entries : []);
 }

@@ -60,8 +60,8 @@ export function buildDesktopContextMenuTemplate(
 
   const { editFlags, linkURL, mediaType, selectionText } = params;
   const groups: MenuItemTemplate[][] = [];
-  if (isText(selectionText)) groups.push([{ role: "copy", enabled: editFlags?.canCopy === true }]);
-  if (isText(linkURL)) {
+  if (isNonEmptyText(selectionText)) groups.push([{ role: "copy", enabled: editFlags?.canCopy === true }]);
+  if (isNonEmptyText(linkURL)) {
     const link: MenuItemTemplate[] = [
       { label: "Copy Link Address", click: () => actions.copyTextToClipboard(linkURL) },
     ];
@@ -83,9 +83,9 @@ function buildSpellingItems(
   page: PlatformWebContents,
   { dictionarySuggestions, misspelledWord }: Partial<ContextMenuParams>,
 ): MenuItemTemplate[] {
-  if (!isText(misspelledWord)) return [];
+  if (!isNonEmptyText(misspelledWord)) return [];
   const suggestions = (Array.isArray(dictionarySuggestions) ? dictionarySuggestions : [])
-    .filter(isText)
+    .filter(isNonEmptyText)
     .map((word) => ({ label: word, click: () => page.replaceMisspelling(word) }));
   return [
     ...suggestions,
@@ -110,7 +110,7 @@ function buildEditItems({ editFlags }: Partial<ContextMenuParams>): MenuItemTemp
   ];
 }
 
-function isText(value: unknown): value is string {
+function isNonEmptyText(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
 

@@ -1,5 +1,5 @@
 import { isManagedServiceName } from "@orvane/forgebay-core/managed-service-name";
-import { isRecord } from "@orvane/forgebay-core/read-value";
+import { isFilledText, isRecord, isText } from "@orvane/forgebay-core/read-value";
 import type {
   AppEntrypoint,
   BackgroundService,
@@ -35,8 +35,8 @@ export function isExternalConfigEntry(value: unknown): value is ExternalConfigEn
 
 type Test = (value: unknown) => boolean;
 
-const text: Test = (value) => typeof value === "string";
-const filledText: Test = (value) => typeof value === "string" && value.trim() !== "";
+const text: Test = isText;
+const filledText: Test = isFilledText;
 const number: Test = Number.isFinite;
 const boolean: Test = (value) => typeof value === "boolean";
 

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
-import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { isRecord, isText, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import { withoutManagedConfigs } from "./is-managed-config-path.ts";
 import { isAppEntrypoint, isBackgroundService, isDatabaseCopyCandidate } from "./scan-entry-shapes.ts";
 import type { ScanOutput, ScanOutputHead, SetupFileEntry } from "./setup-plan.ts";
@@ -97,10 +97,6 @@ function listsOf(category: DesktopInitScanCategory): [name: string, reader: List
 
 function hasText<Name extends string>(name: Name) {
   return (entry: unknown): entry is JsonRecord & Record<Name, string> => isRecord(entry) && isText(entry[name]);
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string";
 }
 
 function readFiles(entries: unknown[]): SetupFileEntry[] {

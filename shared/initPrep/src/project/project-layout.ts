@@ -1,3 +1,4 @@
+import { isTextList } from "@orvane/forgebay-core/read-value";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
 import { discoverProjectRepos, type ProjectRepoDiscovery } from "./discover-project-repos.ts";
 import type { ProjectLayoutClaims } from "./project-layout-claims.ts";
@@ -113,7 +114,7 @@ export function getRepoPathPrefix({ relPath }: Pick<DesktopProjectLayoutRepo, "r
 /** Reads a selection from a page; null stands for none. */
 export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] | null {
   if (value === null || value === undefined) return null;
-  if (!Array.isArray(value) || !value.every((path) => typeof path === "string")) {
+  if (!isTextList(value)) {
     throw new Error("Desktop local prep selected repos are invalid.");
   }
   return normalizeProjectRepoRelPathSelection(value);

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isRecord, isTextList, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import type { SkippedRepo } from "./discover-project-repos.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
@@ -66,8 +66,4 @@ function parseEntry({ repoId, relPath, ...entry }: JsonRecord): ProjectRepoInven
 function isSkippedRepo(value: unknown): value is SkippedRepo {
   if (!isRecord(value) || typeof value.relPath !== "string") return false;
   return value.reason === "overlapping" || value.reason === "linked_worktree";
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((item) => typeof item === "string");
 }

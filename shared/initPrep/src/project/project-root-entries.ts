@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { isTextList } from "@orvane/forgebay-core/read-value";
 import { isSafeRelativePath, normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "./copy-rules.ts";
 import type { ProjectRepoDiscovery, SkippedRepo } from "./discover-project-repos.ts";
 
@@ -63,7 +64,7 @@ export function resolveDesktopProjectRootEntrySelection({
 /** Names in `known` are taken as they are: a file's name may hold a backslash or outer blanks. */
 function normalizeNames(names: unknown, known: ReadonlySet<string>): string[] | null {
   if (names === null || names === undefined) return null;
-  if (!Array.isArray(names) || !names.every((name) => typeof name === "string")) {
+  if (!isTextList(names)) {
     throw new Error("Selected project root entries must be a list of paths.");
   }
   const normalized = names.map((name) => (known.has(name) ? name : normalizeName(name)));

@@ -1,5 +1,6 @@
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isTextList } from "@orvane/forgebay-core/read-value";
 import { discoverProjectRepos, type ProjectRepoDiscovery } from "../project/discover-project-repos.ts";
 import { resolveSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "../project/project-repo-inventory.ts";
@@ -120,8 +121,4 @@ function refuseIfFailing<Result>(
   } catch (error) {
     throw new DesktopProjectSelectionValidationError({ ...refusal, details: { reason: errorMessage(error) } });
   }
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((path) => typeof path === "string");
 }

@@ -1,9 +1,9 @@
-import { isText } from "../find-mismatch.ts";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
 import type { InitJob } from "../model/model.ts";
 import { BackendError, type CallContext, type FunctionArguments, requireViewer } from "./backend-function.ts";
 
 /** How the client names a job in every call. */
-export const JOB_ARGUMENTS = { jobId: isText, projectFingerprint: isText, projectId: isText };
+export const JOB_ARGUMENTS = { jobId: isFilledText, projectFingerprint: isFilledText, projectId: isFilledText };
 
 /** The viewer's job, when the arguments name both it and its project; another account's counts as missing. */
 export function findInitJob(context: CallContext, args: FunctionArguments): InitJob | undefined {

@@ -1,4 +1,5 @@
-import { type ExpectedRecord, findMismatch, isText } from "../find-mismatch.ts";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
+import { type ExpectedRecord, findMismatch } from "../find-mismatch.ts";
 import type { Machine, PasskeyPrompt } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import { answerSite, PASSKEY_FAILURES } from "../practice-site/answer-site.ts";
@@ -13,11 +14,11 @@ export interface PasskeyPrompts {
 
 const isReason = (value: unknown) => Object.hasOwn(PASSKEY_FAILURES, String(value));
 const FRAMES: Record<string, ExpectedRecord> = {
-  browser_webauthn_subscribe: { requestId: isText },
-  browser_webauthn_claim: { requestId: isText, promptId: isText },
+  browser_webauthn_subscribe: { requestId: isFilledText },
+  browser_webauthn_claim: { requestId: isFilledText, promptId: isFilledText },
   browser_webauthn_response: {
-    ...{ requestId: isText, promptId: isText },
-    credentialJson: (value) => value === null || isText(value),
+    ...{ requestId: isFilledText, promptId: isFilledText },
+    credentialJson: (value) => value === null || isFilledText(value),
     failureReason: (value) => value === null || isReason(value),
   },
 };

@@ -1,8 +1,9 @@
 import type { Duplex } from "node:stream";
 import { buildTcpDataFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
 import type { WebSocket } from "ws";
-import { findMismatch, isText } from "../find-mismatch.ts";
+import { findMismatch } from "../find-mismatch.ts";
 
 export type Frame = Readonly<JsonRecord>;
 
@@ -51,8 +52,8 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     const { requestId, channelId, port } = frame;
     const mismatch = findMismatch(frame, {
       type: "tcp_open",
-      requestId: isText,
-      channelId: (value) => isText(value) && !channels.has(value),
+      requestId: isFilledText,
+      channelId: (value) => isFilledText(value) && !channels.has(value),
       host: "localhost",
       port: Number.isInteger,
     });

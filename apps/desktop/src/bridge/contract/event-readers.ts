@@ -42,6 +42,5 @@ export function fieldOf(payload: unknown, name: string): unknown {
   return isObject(payload) ? payload[name] : undefined;
 }
 
-export const isText = (value: unknown): value is string => typeof value === "string";
 export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
 export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -1,5 +1,6 @@
+import { isText } from "@orvane/forgebay-core/read-value";
 import { type EventReader, event, message, question, request } from "./channel.ts";
-import { asSent, field, fieldOf, fields, isBoolean, isFiniteNumber, isText, nothing } from "./event-readers.ts";
+import { asSent, field, fieldOf, fields, isBoolean, isFiniteNumber, nothing } from "./event-readers.ts";
 
 /** Most of `desktopShell` */
 export const shellChannels = {

@@ -1,8 +1,8 @@
-import { readText } from "@orvane/forgebay-core/read-value";
+import { isText, readText } from "@orvane/forgebay-core/read-value";
 import type { ClaudeExchangeIdentity } from "../../agent-auth/claude/create-claude-credentials.ts";
 import type { ClaudeLoginTokenResponse } from "../../agent-auth/claude/exchange-claude-setup-oauth-code.ts";
 import { type Fields, oneOf, record, text } from "../checks.ts";
-import { fieldOf, isText } from "../contract/event-readers.ts";
+import { fieldOf } from "../contract/event-readers.ts";
 import {
   AGENTS,
   type Agent,

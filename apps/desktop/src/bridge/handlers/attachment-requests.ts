@@ -1,6 +1,6 @@
+import { isText } from "@orvane/forgebay-core/read-value";
 import { list, record, text } from "../checks.ts";
 import type { BrowserAttachmentFile, DesktopObjectTransferUploadRequest } from "../contract/attachments.ts";
-import { isText } from "../contract/event-readers.ts";
 
 /** Never trimmed: blanks belong to a name, and without them the path may lead to another file. */
 export function normalizeDroppedAttachmentPaths(value: unknown): string[] {

@@ -58,8 +58,9 @@ function parseRequest(value: JsonRecord): ComputerAccessRequest | null {
   const { operation, requestId } = value;
   // Kept as it came: what the service hands over to run has to be the very same.
   const payload = readRecord(value.payload);
-  const isReadable = operation === "run" ? isRunPayload(payload) : operation === "get" && isText(payload.path);
-  if (!isReadable || !isText(payload.reason) || !readText(requestId)) return null;
+  const isReadable =
+    operation === "run" ? isRunPayload(payload) : operation === "get" && isWellFormedText(payload.path);
+  if (!isReadable || !isWellFormedText(payload.reason) || !readText(requestId)) return null;
   const display = readRecord(value.display);
   const setting = readRecord(value.setting);
   return {
@@ -89,11 +90,11 @@ function parseRequest(value: JsonRecord): ComputerAccessRequest | null {
 }
 
 function isRunPayload({ command, cwd, timeoutMs }: JsonRecord): boolean {
-  return isText(command) && (cwd === null || isText(cwd)) && isNumber(timeoutMs) && timeoutMs > 0;
+  return isWellFormedText(command) && (cwd === null || isWellFormedText(cwd)) && isNumber(timeoutMs) && timeoutMs > 0;
 }
 
 /** Half a character would become another one on its way to the system. */
-function isText(value: unknown): value is string {
+function isWellFormedText(value: unknown): value is string {
   return typeof value === "string" && value.isWellFormed();
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { asRecord } from "@orvane/forgebay-core/read-value";
+import { asRecord, isText } from "@orvane/forgebay-core/read-value";
 
 export type PortLeaseHolder = "desktop" | "fgbd";
 
@@ -93,10 +93,6 @@ export function parsePortLeaseRecord(text: string): PortLeaseRecord | null {
   const checks = Object.entries(FIELD_CHECKS);
   if (!record || !checks.every(([field, isUsable]) => isUsable(record[field]))) return null;
   return Object.fromEntries(checks.map(([field]) => [field, record[field]])) as unknown as PortLeaseRecord;
-}
-
-function isText(value: unknown): boolean {
-  return typeof value === "string";
 }
 
 function isNumber(value: unknown): boolean {

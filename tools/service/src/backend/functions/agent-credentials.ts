@@ -1,6 +1,6 @@
 import { readChatGptJwtClaims } from "@orvane/forgebay-core/codex-chatgpt-auth-json";
-import { readRecord } from "@orvane/forgebay-core/read-value";
-import { isOneOf, isText, optional, orNull } from "../../find-mismatch.ts";
+import { isFilledText, readRecord } from "@orvane/forgebay-core/read-value";
+import { isOneOf, optional, orNull } from "../../find-mismatch.ts";
 import type { AgentLogins, ClaudeCredential, CodexCredential } from "../../model/model.ts";
 import {
   BackendError,
@@ -21,11 +21,11 @@ const NEVER_CHECKED = {
 
 const CLAUDE_CREDENTIAL = {
   authMode: isOneOf("oauth", "api_key"),
-  token: isText,
+  token: isFilledText,
   exchangeIdentity: optional({
-    accountEmail: orNull(isText),
-    accountUuid: orNull(isText),
-    organizationUuid: orNull(isText),
+    accountEmail: orNull(isFilledText),
+    accountUuid: orNull(isFilledText),
+    organizationUuid: orNull(isFilledText),
   }),
 };
 
@@ -84,7 +84,7 @@ export const agentCredentialFunctions: BackendFunctions = {
     return { hasAuth: Boolean(codex), authJson: codex?.authJson ?? null, updatedAt: codex?.updatedAt ?? null };
   }),
 
-  "codexAuthCaches:setForViewer": mutation({ authJson: isText }, (context, { authJson }) => {
+  "codexAuthCaches:setForViewer": mutation({ authJson: isFilledText }, (context, { authJson }) => {
     parseAuthJson(authJson);
     findLogins(context).codex = { authJson, updatedAt: context.now };
     return { updatedAt: context.now };

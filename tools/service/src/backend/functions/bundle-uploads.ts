@@ -4,8 +4,8 @@ import {
   DESKTOP_INIT_UPLOAD_URL_TTL_SECONDS,
   evaluateDesktopInitBundleSize,
 } from "@orvane/forgebay-core/init-contract/bundle";
-import { isRecord } from "@orvane/forgebay-core/read-value";
-import { isSha256, isSize, isText } from "../../find-mismatch.ts";
+import { isFilledText, isRecord } from "@orvane/forgebay-core/read-value";
+import { isSha256, isSize } from "../../find-mismatch.ts";
 import type { Upload } from "../../model/model.ts";
 import {
   action,
@@ -24,7 +24,7 @@ const NEW_BUNDLE = {
   ciphertextSha256: isSha256,
   bundleSizeSummary: { uncompressedSizeBytes: isSize, tarGzipSizeBytes: isSize, categories: isRecord },
 };
-const MULTIPART_UPLOAD = { ...JOB_ARGUMENTS, sessionId: isText, uploadId: isText };
+const MULTIPART_UPLOAD = { ...JOB_ARGUMENTS, sessionId: isFilledText, uploadId: isFilledText };
 
 /** The way of a new machine's bundle into storage, in one piece or in parts. */
 export const bundleUploadFunctions: BackendFunctions = {

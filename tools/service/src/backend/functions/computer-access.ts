@@ -1,13 +1,11 @@
-import { isRecord } from "@orvane/forgebay-core/read-value";
+import { isFilledText, isRecord, isText } from "@orvane/forgebay-core/read-value";
 import {
   type ExpectedRecord,
-  isAnyText,
   isBoolean,
   isCount,
   isOneOf,
   isSha256,
   isSize,
-  isText,
   optional,
   orNull,
 } from "../../find-mismatch.ts";
@@ -33,15 +31,15 @@ import {
 const TIMED_ALWAYS_MS = 3 * 3_600_000;
 const INLINE_OUTPUT_BYTES = 65_536;
 
-const COMPUTER = { computerId: isText };
-const REQUEST = { ...COMPUTER, requestId: isText };
-const PAIRING = { ...COMPUTER, pairingId: isText };
+const COMPUTER = { computerId: isFilledText };
+const REQUEST = { ...COMPUTER, requestId: isFilledText };
+const PAIRING = { ...COMPUTER, pairingId: isFilledText };
 const NEW_COMPUTER = {
   ...COMPUTER,
-  name: isText,
+  name: isFilledText,
   platform: isOneOf("darwin", "linux"),
-  shell: isText,
-  appVersion: isAnyText,
+  shell: isFilledText,
+  appVersion: isText,
 };
 const INSPECTION = {
   itemKind: isOneOf("file", "folder"),
@@ -51,16 +49,16 @@ const INSPECTION = {
   sensitive: isBoolean,
 };
 const APPROVAL = isOneOf("always_allow", "click", "phone");
-const DENIAL = { ...REQUEST, reason: isText, failureReason: optional(isText) };
+const DENIAL = { ...REQUEST, reason: isFilledText, failureReason: optional(isFilledText) };
 const COMPLETION = {
   ...REQUEST,
   outcome: isOneOf("completed", "failed", "stopped"),
-  failureReason: orNull(isText),
+  failureReason: orNull(isFilledText),
   result: orNull(isRecord),
 };
 const SETTING = {
   scope: isOneOf("forgebay", "project"),
-  id: isText,
+  id: isFilledText,
   choice: isOneOf("always", "always_3h", "ask", "off"),
 };
 
@@ -139,7 +137,7 @@ export const computerAccessFunctions: BackendFunctions = {
     const { outcome: kind, failureReason: reason, result } = args;
     requireArguments(args, {
       ...COMPLETION,
-      failureReason: kind === "failed" ? isText : null,
+      failureReason: kind === "failed" ? isFilledText : null,
       result: result === null ? () => kind !== "completed" : expectResult(context, request),
     });
     Object.assign(request, { status: "ended", outcome: { kind, reason, result } });
@@ -239,7 +237,7 @@ function expectResult(
     const { uploads } = context.model;
     return (value) =>
       isRecord(value) &&
-      isText(value.name) &&
+      isFilledText(value.name) &&
       isCount(value.fileCount) &&
       isSize(value.sizeBytes) &&
       isSha256(value.sha256) &&
@@ -251,12 +249,12 @@ function expectResult(
   return {
     kind: "run",
     exitCode: orNull(isCount),
-    signal: orNull(isText),
+    signal: orNull(isFilledText),
     stdout: isOutput,
     stderr: isOutput,
     truncated: isBoolean,
     outputBytes: isCount,
-    outputStorageId: orNull(isText),
+    outputStorageId: orNull(isFilledText),
     durationMs: isCount,
   };
 }

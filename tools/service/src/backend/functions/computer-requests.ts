@@ -1,6 +1,6 @@
 import { randomInt, randomUUID } from "node:crypto";
-import { readText } from "@orvane/forgebay-core/read-value";
-import { isAnyText, isOneOf, isText, optional, type ValueOf } from "../../find-mismatch.ts";
+import { isFilledText, isText, readText } from "@orvane/forgebay-core/read-value";
+import { isOneOf, optional, type ValueOf } from "../../find-mismatch.ts";
 import type { Account, Computer, ComputerRequest } from "../../model/model.ts";
 import {
   BackendError,
@@ -22,15 +22,15 @@ import {
 const KEPT_REQUESTS = 20;
 const PAIRING_TIMEOUT_MS = 2 * 60_000;
 
-const REQUEST = { requestId: isText };
+const REQUEST = { requestId: isFilledText };
 /** As the workbench's form has it. */
 const QUESTION = {
-  threadId: isText,
+  threadId: isFilledText,
   operation: isOneOf("get", "run"),
-  text: isText,
-  folder: optional(isAnyText),
-  timeoutSeconds: optional(isAnyText),
-  reason: optional(isAnyText),
+  text: isFilledText,
+  folder: optional(isText),
+  timeoutSeconds: optional(isText),
+  reason: optional(isText),
 };
 
 /** The agents' and the phone's part in computer access, which a person plays at the workbench. */

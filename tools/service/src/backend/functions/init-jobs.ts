@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { isRecord, readRecord } from "@orvane/forgebay-core/read-value";
-import { isAnyText, isBoolean, isText, optional, orNull } from "../../find-mismatch.ts";
+import { isFilledText, isRecord, isText, readRecord } from "@orvane/forgebay-core/read-value";
+import { isBoolean, optional, orNull } from "../../find-mismatch.ts";
 import type { InitJob } from "../../model/model.ts";
 import {
   BackendError,
@@ -15,19 +15,19 @@ import { describeInitJob, findInitJob, JOB_ARGUMENTS, requireInitJob, requireWai
 
 /** How the client describes a folder that is to become a machine's project. */
 const PROJECT = {
-  alias: isText,
-  origin: orNull(isText),
-  normalizedOrigin: orNull(isText),
-  projectFingerprint: isText,
-  projectId: isText,
-  repoRoot: isText,
+  alias: isFilledText,
+  origin: orNull(isFilledText),
+  normalizedOrigin: orNull(isFilledText),
+  projectFingerprint: isFilledText,
+  projectId: isFilledText,
+  repoRoot: isFilledText,
   selectedAgents: { codex: isBoolean, claudeCode: isBoolean },
 };
 const NEW_JOB = {
   ...PROJECT,
-  forkStartupScript: isAnyText,
-  repoFolderName: isText,
-  resourceConfigKey: optional(isText),
+  forkStartupScript: isText,
+  repoFolderName: isFilledText,
+  resourceConfigKey: optional(isFilledText),
   managedGithubAccess: optional(isRecord),
   projectConfigurationInput: optional(isRecord),
   setupThreadModelChoice: optional(isRecord),

@@ -1,7 +1,8 @@
 import { MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
 import type { ManagedDaemonControlGrantScope } from "@orvane/forgebay-core/machine-protocols/control-grant";
 import { decodeBase64UrlExact } from "@orvane/forgebay-core/machine-protocols/encoding";
-import { isBoolean, isOneOf, isText, optional } from "../../find-mismatch.ts";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
+import { isBoolean, isOneOf, optional } from "../../find-mismatch.ts";
 import {
   action,
   BackendError,
@@ -15,35 +16,35 @@ import {
 
 const WAKE_MS = 1_500;
 const RECOVERY = {
-  instanceId: isText,
+  instanceId: isFilledText,
   intent: "proxy",
-  requestId: isText,
+  requestId: isFilledText,
   allowWake: isBoolean,
   wakeSource: optional(isOneOf("desktop_local_preview", "desktop_workbench_open")),
   expectedProvider: "e2b",
-  expectedProviderInstanceId: isText,
+  expectedProviderInstanceId: isFilledText,
 };
 const GRANT_REQUEST = {
-  instanceId: isText,
+  instanceId: isFilledText,
   provider: "e2b",
-  providerInstanceId: isText,
+  providerInstanceId: isFilledText,
   audience: isOneOf("exec", "session"),
   challenge: (value: unknown): value is string =>
     decodeBase64UrlExact(value, MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES) !== null,
-  requestId: isText,
+  requestId: isFilledText,
   protocolVersion: optional(2),
 };
-const PROJECT = { alias: isText, projectFingerprint: isText, projectId: isText };
+const PROJECT = { alias: isFilledText, projectFingerprint: isFilledText, projectId: isFilledText };
 const INIT_STATUS = isOneOf("local_required", "remote_ready", "complete");
 
 /** Where the viewer's machines are, what listens on them, and who may connect. */
 export const machineFunctions: BackendFunctions = {
-  "glimmetDaemonPorts:listForInstance": query({ instanceId: isText }, (context, { instanceId }) => {
+  "glimmetDaemonPorts:listForInstance": query({ instanceId: isFilledText }, (context, { instanceId }) => {
     const machine = findMachine(context, instanceId);
     return machine?.power === "running" ? machine.ports : null;
   }),
 
-  "managedDaemonControlGrants:getTargetForViewer": query({ instanceId: isText }, (context, { instanceId }) => {
+  "managedDaemonControlGrants:getTargetForViewer": query({ instanceId: isFilledText }, (context, { instanceId }) => {
     const machine = findMachine(context, instanceId);
     if (!machine) return null;
     const { provider, providerInstanceId, grantScope = "viewer" } = machine;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { isRecord } from "@orvane/forgebay-core/read-value";
-import { type ExpectedRecord, isCount, isOneOf, isText, orNull, type ValueOf } from "../../find-mismatch.ts";
+import { isFilledText, isRecord } from "@orvane/forgebay-core/read-value";
+import { type ExpectedRecord, isCount, isOneOf, orNull, type ValueOf } from "../../find-mismatch.ts";
 import type { McpBinding, McpServer } from "../../model/model.ts";
 import {
   BackendError,
@@ -12,12 +12,12 @@ import {
 } from "../backend-function.ts";
 
 const ATTEMPT_MS = 10 * 60_000;
-const ATTEMPT = { bindingId: isText, attemptNonce: isText };
+const ATTEMPT = { bindingId: isFilledText, attemptNonce: isFilledText };
 
 /** The MCP servers that people's agents may use, each agent with a sign-in of its own. */
 export const mcpServerFunctions: BackendFunctions = {
   "mcpAgentBindings:startAuthorizationForViewer": mutation(
-    { connectionId: isText, agent: isOneOf("codex", "claude") },
+    { connectionId: isFilledText, agent: isOneOf("codex", "claude") },
     (context, { agent, connectionId }) => {
       const server = listServers(context).find((each) => each.connectionId === connectionId);
       if (!server) throw new BackendError("This MCP server is not connected.");
@@ -75,22 +75,22 @@ function expectGrant({ agent }: McpBinding, { name, url }: McpServer): ExpectedR
   return {
     protocolVersion: 1,
     agent,
-    profileVersion: (value) => isText(value) && value.startsWith(`${agent}-`),
+    profileVersion: (value) => isFilledText(value) && value.startsWith(`${agent}-`),
     serverName: name,
     serverUrl: url,
-    resourceUrl: isText,
-    issuer: isText,
-    redirectUri: isText,
-    clientId: isText,
-    clientSecret: orNull(isText),
-    accessToken: isText,
-    refreshToken: orNull(isText),
-    tokenType: isText,
+    resourceUrl: isFilledText,
+    issuer: isFilledText,
+    redirectUri: isFilledText,
+    clientId: isFilledText,
+    clientSecret: orNull(isFilledText),
+    accessToken: isFilledText,
+    refreshToken: orNull(isFilledText),
+    tokenType: isFilledText,
     expiresAt: orNull(isCount),
-    scope: orNull(isText),
-    authorizationEndpoint: orNull(isText),
-    tokenEndpoint: orNull(isText),
-    registrationEndpoint: orNull(isText),
-    resourceMetadataUrl: orNull(isText),
+    scope: orNull(isFilledText),
+    authorizationEndpoint: orNull(isFilledText),
+    tokenEndpoint: orNull(isFilledText),
+    registrationEndpoint: orNull(isFilledText),
+    resourceMetadataUrl: orNull(isFilledText),
   };
 }

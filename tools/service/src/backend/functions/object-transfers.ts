@@ -3,7 +3,8 @@ import {
   DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES,
   DESKTOP_OBJECT_TRANSFER_UPLOAD_URL_TTL_SECONDS,
 } from "@orvane/forgebay-core/desktop-object-transfers";
-import { isOneOf, isSha256, isSize, isText, optional, orNull } from "../../find-mismatch.ts";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
+import { isOneOf, isSha256, isSize, optional, orNull } from "../../find-mismatch.ts";
 import type { Upload } from "../../model/model.ts";
 import {
   action,
@@ -17,14 +18,14 @@ import {
 } from "../backend-function.ts";
 
 const NEW_TRANSFER = {
-  contentType: orNull(isText),
-  fileName: isText,
+  contentType: orNull(isFilledText),
+  fileName: isFilledText,
   purpose: isOneOf("computer_file_get", "thread_attachment"),
   sha256: isSha256,
   sizeBytes: (value: unknown): value is number => isSize(value) && value <= DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES,
 };
 const FINISHED_TRANSFER = {
-  transferId: isText,
+  transferId: isFilledText,
   uploadStrategy: isOneOf("multipart", "single_put"),
   completedParts: optional(Array.isArray),
 };
@@ -71,7 +72,7 @@ export const objectTransferFunctions: BackendFunctions = {
   }),
 
   "desktopObjectTransfersNode:failTransferForViewer": action(
-    { transferId: isText, failureReason: isText },
+    { transferId: isFilledText, failureReason: isFilledText },
     (context, args) => {
       context.storage.remove(requireTransfer(context, args));
       return { status: "failed" };

@@ -1,7 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { GOOGLE, resolveAwsIdentityCenterOrigin } from "@orvane/forgebay-core/provider-addresses";
-import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
-import { isText } from "../../find-mismatch.ts";
+import { isFilledText, isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { ConnectionAttempt, OutsideAccounts } from "../../model/model.ts";
 import { createCodeChallenge } from "../../providers/authorization-codes.ts";
 import { AWS_CLIENT_ID } from "../../providers/aws.ts";
@@ -19,14 +18,14 @@ import {
 
 const ATTEMPT_MS = 10 * 60_000;
 const isLoopbackCallback = (value: unknown): value is string =>
-  isText(value) && /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/.test(value);
-const LAUNCH = { attemptId: isText, authorizationUrl: isText };
-const OUTCOME = { attemptId: isText, result: isRecord };
+  isFilledText(value) && /^http:\/\/127\.0\.0\.1:\d+\/oauth\/callback$/.test(value);
+const LAUNCH = { attemptId: isFilledText, authorizationUrl: isFilledText };
+const OUTCOME = { attemptId: isFilledText, result: isRecord };
 
 /** People's accounts at AWS and Google Cloud. The web application begins an attempt and the client brings its code. */
 export const outsideAccountFunctions: BackendFunctions = {
   "awsIdentityCenterPkce:startForViewer": mutation(
-    { region: isText, redirectUri: isText },
+    { region: isFilledText, redirectUri: isFilledText },
     (context, { redirectUri, region }) => {
       return begin(context, { account: "aws", region }, `${resolveAwsIdentityCenterOrigin(region)}/authorize`, {
         client_id: AWS_CLIENT_ID,
@@ -37,12 +36,12 @@ export const outsideAccountFunctions: BackendFunctions = {
   ),
 
   "awsIdentityCenterPkceNode:authorizePkceBrowserLaunchForViewer": action(
-    { ...LAUNCH, redirectUri: isText },
+    { ...LAUNCH, redirectUri: isFilledText },
     (context, args) => {
       const attempt = findAttempt(context, args, "aws");
       const { authorizationUrl } = attempt;
       const redirectUri = new URL(authorizationUrl).searchParams.get("redirect_uri");
-      requireArguments(args, { attemptId: isText, authorizationUrl, redirectUri });
+      requireArguments(args, { attemptId: isFilledText, authorizationUrl, redirectUri });
       attempt.returnUri = redirectUri;
       return { authorizationUrl };
     },
@@ -61,7 +60,7 @@ export const outsideAccountFunctions: BackendFunctions = {
     }),
   ),
 
-  "googleCloud:startForViewer": mutation({ redirectUri: isText }, (context) =>
+  "googleCloud:startForViewer": mutation({ redirectUri: isFilledText }, (context) =>
     begin(context, { account: "googleCloud", region: null }, `${GOOGLE.accounts}/o/oauth2/v2/auth`, {
       client_id: GOOGLE_CLIENT_ID,
       redirect_uri: GOOGLE_CALLBACK_URL,
@@ -76,7 +75,7 @@ export const outsideAccountFunctions: BackendFunctions = {
     (context, args) => {
       const attempt = findAttempt(context, args, "googleCloud");
       const { authorizationUrl } = attempt;
-      requireArguments(args, { attemptId: isText, authorizationUrl, returnUri: isText });
+      requireArguments(args, { attemptId: isFilledText, authorizationUrl, returnUri: isFilledText });
       attempt.returnUri = args.returnUri;
       return { authorizationUrl };
     },
@@ -160,9 +159,9 @@ async function complete(
 ): Promise<{ state: string; failureCode?: string }> {
   const { kind, ...result } = readRecord(args.result) as JsonRecord & { kind?: string };
   const { account, expiresAt, ownerId, state } = attempt;
-  const expected = kind === "code" ? { code: isText } : { reason: isText };
+  const expected = kind === "code" ? { code: isFilledText } : { reason: isFilledText };
   requireArguments(args, {
-    attemptId: isText,
+    attemptId: isFilledText,
     result: { kind: kind === "code" ? kind : "denied", state, ...expected },
   });
   const { model, now } = context;

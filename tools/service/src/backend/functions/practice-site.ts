@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { isOneOf, isText } from "../../find-mismatch.ts";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
+import { isOneOf } from "../../find-mismatch.ts";
 import type { Machine, Model } from "../../model/model.ts";
 import { describePasskeyOptions, PRACTICE_SITE, PROMPT_LIFETIME_MS } from "../../practice-site/practice-site.ts";
 import { BackendError, type BackendFunctions, mutation, requireMachine, requireViewer } from "../backend-function.ts";
 
-const MACHINE = { instanceId: isText };
+const MACHINE = { instanceId: isFilledText };
 
 /** What a person does at the practice site, in a machine's browser. */
 export const practiceSiteFunctions: BackendFunctions = {

@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { homedir } from "node:os";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
 import {
   normalizeProjectPortForwardingSettings,
   type ProjectPortForwardingPolicyError,
   type ProjectPortForwardingSettings,
 } from "@orvane/port-forwarding/project-port-forwarding-policy";
-import { isBoolean, isOneOf, isText, optional } from "../../find-mismatch.ts";
+import { isBoolean, isOneOf, optional } from "../../find-mismatch.ts";
 import type { Account, Machine, Thread, ThreadAttachment } from "../../model/model.ts";
 import {
   BackendError,
@@ -25,9 +26,9 @@ import { describeMcpServers } from "./mcp-servers.ts";
 import { describeOutsideAccounts } from "./outside-accounts.ts";
 import { describePracticeSite } from "./practice-site.ts";
 
-const MACHINE = { instanceId: isText };
-const MESSAGE = { text: isText, attachments: optional(Array.isArray) };
-const PORT_RULES = { ...MACHINE, enabled: isBoolean, defaultAction: isText, rules: Array.isArray };
+const MACHINE = { instanceId: isFilledText };
+const MESSAGE = { text: isFilledText, attachments: optional(Array.isArray) };
+const PORT_RULES = { ...MACHINE, enabled: isBoolean, defaultAction: isFilledText, rules: Array.isArray };
 
 /** What people read of a rule that they can't have. */
 const PORT_RULE_FAULTS: Partial<Record<ProjectPortForwardingPolicyError["code"], string>> = {
@@ -56,7 +57,7 @@ export const workbenchFunctions: BackendFunctions = {
     };
   }),
 
-  "workbench:thread": query({ threadId: isText }, (context, { threadId }) => {
+  "workbench:thread": query({ threadId: isFilledText }, (context, { threadId }) => {
     const owner = ownerOf(context);
     const thread = context.model.threads.find(({ id }) => id === threadId);
     const machine = context.model.machines.find(({ instanceId }) => instanceId === thread?.instanceId);
@@ -80,7 +81,7 @@ export const workbenchFunctions: BackendFunctions = {
     return { threadId: thread.id };
   }),
 
-  "workbench:send": mutation({ ...MESSAGE, threadId: isText }, (context, args) => {
+  "workbench:send": mutation({ ...MESSAGE, threadId: isFilledText }, (context, args) => {
     const thread = context.model.threads.find(({ id }) => id === args.threadId);
     const machine = thread && findMachine(context, thread.instanceId);
     if (!machine) throw new BackendError("This thread no longer exists.");

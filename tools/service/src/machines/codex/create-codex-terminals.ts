@@ -3,8 +3,9 @@ import type {
   CodexTuiNewThreadControlErrorCode,
   CodexTuiViewOnlyReason,
 } from "@orvane/forgebay-core/machine-protocols/codex-tui-codes";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
 import { WebSocket } from "ws";
-import { type ExpectedRecord, findMismatch, isText } from "../../find-mismatch.ts";
+import { type ExpectedRecord, findMismatch } from "../../find-mismatch.ts";
 import type { Machine } from "../../model/model.ts";
 import type { Store } from "../../model/store.ts";
 import type { Frame } from "../tcp-tunnels.ts";
@@ -18,16 +19,16 @@ export interface CodexTerminalsOptions {
   store: Store;
 }
 
-const THREAD = { threadId: isText, sessionPath: isText };
+const THREAD = { threadId: isFilledText, sessionPath: isFilledText };
 const CHANNEL = {
-  ...{ channelId: isText, clientThreadId: isText, primaryInstanceId: isText },
-  ...{ expectedAppServerCodexVersion: isText, rendererCodexVersion: isText },
+  ...{ channelId: isFilledText, clientThreadId: isFilledText, primaryInstanceId: isFilledText },
+  ...{ expectedAppServerCodexVersion: isFilledText, rendererCodexVersion: isFilledText },
 };
 const REQUESTS: Record<string, ExpectedRecord> = {
-  codex_tui_probe: { ...THREAD, rendererCodexVersion: isText },
-  codex_tui_new_thread_probe: { rendererCodexVersion: isText },
+  codex_tui_probe: { ...THREAD, rendererCodexVersion: isFilledText },
+  codex_tui_new_thread_probe: { rendererCodexVersion: isFilledText },
   codex_tui_open: { ...THREAD, ...CHANNEL },
-  codex_tui_new_thread_open: { ...CHANNEL, startupAttemptId: isText, targetExecutionInstanceId: isText },
+  codex_tui_new_thread_open: { ...CHANNEL, startupAttemptId: isFilledText, targetExecutionInstanceId: isFilledText },
 };
 
 /** The agents' terminals of one client. Each is a connection to the app server that runs on the machine. */
@@ -55,7 +56,7 @@ export function createCodexTerminals({ codex, machine, socket, store }: CodexTer
     const reply = (outcome: object) => send({ type: `${type}_result`, requestId: frame.requestId, ...outcome });
     const refuse = (code: CodexTuiNewThreadControlErrorCode, message: string) =>
       reply({ status: "error", error: { code, message } });
-    const mismatch = findMismatch(frame, { type, requestId: isText, ...REQUESTS[type] });
+    const mismatch = findMismatch(frame, { type, requestId: isFilledText, ...REQUESTS[type] });
     if (mismatch !== null) {
       refuse("invalid_request", `The message's "${mismatch}" is wrong.`);
       return;

@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isFilledText } from "@orvane/forgebay-core/read-value";
 import type { WebSocket } from "ws";
-import { type ExpectedRecord, findMismatch, isSha256, isSize, isText } from "../../find-mismatch.ts";
+import { type ExpectedRecord, findMismatch, isSha256, isSize } from "../../find-mismatch.ts";
 import type { Frame } from "../tcp-tunnels.ts";
 
 export interface ImageBatchesOptions {
@@ -31,13 +32,17 @@ const isImageList = (value: unknown) =>
   value.every((each) => !findMismatch(each, METADATA));
 
 const REQUESTS: Record<string, ExpectedRecord> = {
-  native_agent_image_batch_start_v1: { clientThreadId: isText, idempotencyKey: isText, images: isImageList },
-  native_agent_image_part_write_v1: {
-    ...{ batchId: isText, imageId: isText, partIndex: isOffset, offsetBytes: isOffset },
-    ...{ sizeBytes: isSize, sha256: isSha256, data: isText },
+  native_agent_image_batch_start_v1: {
+    clientThreadId: isFilledText,
+    idempotencyKey: isFilledText,
+    images: isImageList,
   },
-  native_agent_image_batch_finish_v1: { batchId: isText },
-  native_agent_image_batch_abort_v1: { batchId: isText },
+  native_agent_image_part_write_v1: {
+    ...{ batchId: isFilledText, imageId: isFilledText, partIndex: isOffset, offsetBytes: isOffset },
+    ...{ sizeBytes: isSize, sha256: isSha256, data: isFilledText },
+  },
+  native_agent_image_batch_finish_v1: { batchId: isFilledText },
+  native_agent_image_batch_abort_v1: { batchId: isFilledText },
 };
 
 /** Takes the pictures that a person's messages name, in parts, and keeps them whole or not at all. */
@@ -61,7 +66,7 @@ export function createImageBatches({ resolveDisk, socket }: ImageBatchesOptions)
   };
 
   async function answer(type: string, frame: Frame): Promise<void> {
-    const mismatch = findMismatch(frame, { type, requestId: isText, ...REQUESTS[type] });
+    const mismatch = findMismatch(frame, { type, requestId: isFilledText, ...REQUESTS[type] });
     const outcome = mismatch === null ? await work[type]!(frame) : refuse("invalid_request");
     const result = { type: type.replace(/_v1$/, "_result_v1"), requestId: frame.requestId, ...outcome };
     socket.send(JSON.stringify(result));
