@@ -39,7 +39,7 @@ export function createAlwaysAllow({ allowlist, backend, getViewer, now }: Always
     const { display, setting, sourceInstanceId } = request;
     const userId = getViewer()?.userId;
     const id = findScopeId(request, scope);
-    if (!userId || !id) return;
+    if (!userId || !id) throw new Error("It is unclear whom to allow.");
     const confirmsSetting =
       setting.level === "always" &&
       setting.source === scope &&
@@ -58,6 +58,15 @@ export function createAlwaysAllow({ allowlist, backend, getViewer, now }: Always
     const choice = duration === "3h" ? "always_3h" : "always";
     await backend.tell("setSetting", { scope, id: sourceInstanceId, choice });
   }
+}
+
+/**
+ * Whether what was allowed at one request's card goes for the other, too. A forgebay's own setting comes before its
+ * project's.
+ */
+export function sharesPermission(scope: Scope, shown: ComputerAccessRequest, other: ComputerAccessRequest): boolean {
+  const isSame = findScopeId(shown, scope) === findScopeId(other, scope);
+  return isSame && (scope === "forgebay" || other.setting.source === "project");
 }
 
 function findScopeId(request: ComputerAccessRequest, scope: Scope): string {

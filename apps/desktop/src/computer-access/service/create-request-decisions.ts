@@ -5,7 +5,7 @@ import type { ComputerAccessFiles } from "../files/create-computer-access-files.
 import { previewDisplayText } from "../presentation/display-text.ts";
 import type { ComputerAccessWindows } from "../windows/create-computer-access-windows.ts";
 import type { ComputerAccessNotifications } from "./computer-access-notifications.ts";
-import type { createAlwaysAllow } from "./create-always-allow.ts";
+import { type createAlwaysAllow, sharesPermission } from "./create-always-allow.ts";
 import { createApprovalQueue } from "./create-approval-queue.ts";
 import type { BackendCalls, ComputerAccessViewer } from "./create-backend-calls.ts";
 import type { RequestRuns } from "./create-request-runs.ts";
@@ -52,7 +52,17 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       const { inspection, request } = handling;
       const alwaysAllowConfirmed = await alwaysAllow.isConfirmed(request);
       const email = getViewer()?.email ?? "";
-      return windows.requestApproval({ request, inspection, email, alwaysAllowConfirmed, signal });
+      const answer = await windows.requestApproval({ request, inspection, email, alwaysAllowConfirmed, signal });
+      if (answer.action !== "allow_always" || handling.phase !== "window") return answer;
+      try {
+        // Here, while no other card is open: it may answer the next ones, too.
+        await alwaysAllow.remember(request, answer);
+        return answer;
+      } catch (error) {
+        backend.logEvent("always_allow_failed", { error });
+        // The person has allowed this request in any case.
+        return { action: "run" };
+      }
     },
     isListed: ({ requestId }) => listed.has(requestId),
     onAnswer: (handling, shown, answer) => void guard(handling, () => followAnswer(handling, shown, answer)),
@@ -151,8 +161,8 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       if (!isAllowed) await reportInspection(requestId, found, backend);
     }
     if (!isLive(handling)) return;
-    // Asked again: a look at a large folder takes long enough to change one's mind.
-    if (isAllowed && (await alwaysAllow.allows(handling.request))) {
+    // Asked again: a look at a large folder takes long enough to change one's mind, either way.
+    if (await alwaysAllow.allows(handling.request)) {
       if (isLive(handling)) await approve(handling, handling.request, "always_allow");
     } else {
       await seekApproval(handling);
@@ -209,7 +219,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       case "copy":
         return approve(handling, shown, "click");
       case "allow_always":
-        return approve(handling, shown, "click", () => alwaysAllow.remember(shown, answer));
+        return allowFromNowOn(handling, shown, answer.scope);
       case "turn_off_forgebay":
         await refuse(handling, { reason: "denied" });
         await backend.tell("setSetting", { scope: "forgebay", id: shown.sourceInstanceId, choice: "off" });
@@ -219,27 +229,41 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
     }
   }
 
+  /** What waits behind the card has its answer as well. */
+  function allowFromNowOn(
+    handling: RequestHandling,
+    shown: ComputerAccessRequest,
+    scope: "forgebay" | "project",
+  ): Promise<void> {
+    const ended = approve(handling, shown, "click");
+    for (const other of handled.values()) {
+      if (!isWaitingForApproval(other) || !sharesPermission(scope, shown, other.request)) continue;
+      void guard(other, () => approve(other, other.request, "always_allow"));
+    }
+    return ended;
+  }
+
   /** The first yes takes the request, before anything waits: two must never run it twice. */
   async function approve(
     handling: RequestHandling,
     request: ComputerAccessRequest,
     approvedBy: ApprovedBy,
-    prepare?: () => Promise<void>,
   ): Promise<void> {
+    const { requestId } = request;
     leaveQueue(handling);
     handling.phase = "approved";
-    unclearClaims.delete(request.requestId);
+    const wasUnclear = unclearClaims.delete(requestId);
     if (approvedBy === "phone") handling.usedPhoneApproval = request.phoneApprovedAt;
-    // The person has allowed this request in any case.
-    await prepare?.().catch((error: unknown) => backend.logEvent("always_allow_failed", { error }));
-    if (!isLive(handling)) return;
     const outcome = await runs.execute(handling, request, approvedBy);
     if (outcome === "needs_approval") return seekApproval(handling);
-    end(handling);
     if (outcome === "unclear") {
-      unclearClaims.add(request.requestId);
+      unclearClaims.add(requestId);
       settleUnclearClaims();
+      return seekApproval(handling);
     }
+    end(handling);
+    // The claim before this one has counted after all.
+    if (outcome === "refused" && wasUnclear) await runs.complete(requestId);
   }
 
   /** A claim whose answer got lost may have counted all the same, and then nobody would run the request. */

@@ -40,17 +40,22 @@ export function createRequestRuns(deps: RequestRunsDeps) {
   return { complete, execute };
 
   /**
-   * Runs the request as the person has seen it. Answers "needs_approval" when the service wants another word, and
-   * "unclear" when nobody knows whether it now counts on this computer.
+   * Runs the request as the person has seen it. Answers "needs_approval" when the service wants another word, "refused"
+   * when it came too late, and "unclear" when nobody knows whether the service now counts on this computer.
    */
   async function execute(
     handling: RequestHandling,
     request: ComputerAccessRequest,
     approvedBy: ApprovedBy,
-  ): Promise<"ended" | "needs_approval" | "unclear"> {
+  ): Promise<"ended" | "needs_approval" | "refused" | "unclear"> {
     const { requestId } = request;
     const reply = await backend.tell("claim", { requestId, approvedBy });
-    if (!reply) return "unclear";
+    if (!reply) {
+      if (approvedBy === "click") {
+        show(`The connection failed before the request from ${request.display.forgebayName} could run.`);
+      }
+      return "unclear";
+    }
     const claim = asRecord(reply.answer);
     if (claim?.ok !== true) {
       const code = readText(claim?.code);
@@ -59,7 +64,7 @@ export function createRequestRuns(deps: RequestRunsDeps) {
       if (approvedBy === "click") {
         show(`The request from ${request.display.forgebayName} ended before it could run.`);
       }
-      return "ended";
+      return "refused";
     }
     // One word is good for one run, also when the service hands a request over twice.
     if (claimed.has(requestId)) return "ended";

@@ -182,19 +182,33 @@ test("a refused claim asks again or says that it came too late", async () => {
   expect(computer.executor.run).not.toHaveBeenCalled();
 });
 
-test("a claim that got lost doesn't leave the agent waiting once it counts after all", async () => {
+test("an answer that gets lost on its way is asked for again, and the agent never waits in vain", async () => {
   const computer = setUpService();
-  computer.answers.claim = () => Promise.reject(new Error("Timed out."));
+  const lose = () => Promise.reject(new Error("Timed out."));
+  const bodies = () => computer.shown.map(({ body }) => body);
   await computer.start();
-  computer.list([runRequest("r1")]);
+  computer.answers.claim = lose;
+  computer.list([runRequest("r1"), runRequest("r2")]);
   (await openCard(computer)).answer({ action: "run" });
   await vi.waitFor(() =>
-    expect(computer.log).toHaveBeenCalledWith(expect.stringContaining("claim_failed request_id=r1")),
+    expect(bodies()).toContain("The connection failed before the request from tidewatch could run."),
   );
-  computer.list([runRequest("r1")]);
-  expect(computer.callsOf("complete")).toEqual([]);
-  computer.list([]);
+  (await openCard(computer)).answer({ action: "deny" });
+  const again = await openCard(computer);
+  expect(again.asked.request.requestId).toBe("r1");
+
+  // The first answer has arrived after all.
+  computer.answers.claim = () => ({ ok: false, code: "ended" });
+  again.answer({ action: "run" });
   await vi.waitFor(() => expect(computer.callsOf("complete")).toEqual([{ requestId: "r1", ...STOPPED }]));
+
+  computer.answers.claim = lose;
+  computer.list([runRequest("r3")]);
+  (await openCard(computer)).answer({ action: "run" });
+  await openCard(computer);
+  computer.list([]);
+  await vi.waitFor(() => expect(computer.callsOf("complete").at(-1)).toEqual({ requestId: "r3", ...STOPPED }));
+  expect(computer.cards).toEqual([]);
 });
 
 test("cards come one after the other, and go with their request", async () => {
@@ -278,13 +292,18 @@ test("what the person always allows here runs without a question, and nothing el
   expect(await computer.service.getAlwaysAllowCount()).toBe(0);
 });
 
-test("a permission for three hours is one", async () => {
+test("a permission for three hours is one, also for what waits behind the card", async () => {
   const computer = setUpService();
   await computer.start();
-  computer.list([runRequest("r1")]);
+  computer.list([runRequest("r1"), runRequest("r2"), runRequest("r3", { sourceInstanceId: "forgebay-2" })]);
+  await vi.waitFor(() => expect(computer.service.getMenuState().pendingCount).toBe(3));
   const before = Date.now();
   (await openCard(computer)).answer({ action: "allow_always", scope: "forgebay", duration: "3h" });
-  await vi.waitFor(() => expect(computer.callsOf("claim")).toHaveLength(1));
+  expect((await openCard(computer)).asked.request.requestId).toBe("r3");
+  expect(computer.callsOf("claim")).toEqual([
+    { requestId: "r1", approvedBy: "click" },
+    { requestId: "r2", approvedBy: "always_allow" },
+  ]);
   expect(computer.callsOf("setSetting")).toEqual([{ scope: "forgebay", id: "forgebay-1", choice: "always_3h" }]);
   const [entry] = (await computer.service.getSettingsState()).alwaysAllow;
   expect(entry!.endsAt! - before).toBeGreaterThanOrEqual(10_800_000);
