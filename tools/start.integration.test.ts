@@ -24,7 +24,7 @@ test.each([
 test("a retry is told once, a new reason and what isn't logged each time", () => {
   const tell = createTellOnce();
   const failed = (attempt: number, error: string) =>
-    `[desktop-main] main window load failed {\n  attempt: ${attempt},\n  error: '${error}'\n}\n`;
+    `[desktop-windows] main window load failed {\n  attempt: ${attempt},\n  error: '${error}'\n}\n`;
   const address = "\n  Open it in any browser:  http://127.0.0.1:4700/\n\n";
   expect(tell(failed(1, "refused"))).toBe(failed(1, "refused"));
   expect(tell(failed(2, "refused") + address)).toBe(address);

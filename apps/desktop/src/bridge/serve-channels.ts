@@ -1,6 +1,6 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { IpcInvokeEvent, PlatformIpcMain } from "../platform/web-contents.ts";
 import type { Channel, PageMessage, PageQuestion, PageRequest } from "./contract/channel.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { SenderCheck } from "./sender.ts";
 
 /** What a page sent: anything, whatever the contract says of it. */

@@ -9,8 +9,8 @@ import type {
   CodexTerminalLimit,
   CodexTerminalOpenResult,
 } from "../bridge/contract/codex-terminal.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { CodexTerminalSession } from "./codex-terminal-session.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { type OpenTerminalDeps, openCodexTerminal } from "./open-codex-terminal.ts";
 import { readOpenRequest, readSize, readThreadIdentity } from "./read-open-request.ts";
 

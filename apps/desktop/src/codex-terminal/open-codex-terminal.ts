@@ -7,7 +7,6 @@ import {
 } from "@orvane/forgebay-core/machine-protocols/codex-tui-messages";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import {
   buildManagedCodexCommand,
   resolveManagedCodexNodeCommandOptions,
@@ -26,6 +25,7 @@ import {
   DesktopCodexTerminalDaemonChannel,
 } from "./desktop-codex-terminal-daemon-channel.ts";
 import { transformDesktopCodexLocalImages } from "./images/transform-desktop-codex-local-images.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { openMachineThread, probeMachineThread } from "./machine-thread.ts";
 import type { OpenRequest } from "./read-open-request.ts";
 import { startPtyBridge } from "./start-pty-bridge.ts";

@@ -1,8 +1,8 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { type DesktopRuntimeProfile, isProdDesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { describeBlockedDesktopUrl, enforceDesktopServerBaseUrlPolicy } from "../security/app-urls.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 /** The web application's local development server. */
 export const DEFAULT_DEV_START_URL = "http://localhost:5173/desktop";

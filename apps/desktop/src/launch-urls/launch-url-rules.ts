@@ -1,7 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { DESKTOP_APP_PROTOCOL } from "../foundation/app-identity.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import {
   describeBlockedDesktopUrl,
@@ -14,6 +13,7 @@ import {
   DESKTOP_LINK_PARAMS,
   DESKTOP_WORKBENCH_PATH,
 } from "./handoff-start-url.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { isDesktopAppProtocolUrlCandidate } from "./protocol-url-queue.ts";
 
 const DESKTOP_APP_PROTOCOL_HOST = "desktop";

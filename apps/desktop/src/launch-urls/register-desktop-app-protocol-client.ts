@@ -1,8 +1,8 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { DESKTOP_APP_PROTOCOL_SCHEME } from "../foundation/app-identity.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { installAppImageDesktopIntegration } from "../updates/appimage-desktop-integration.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface ProtocolClientDeps {
   app: Pick<PlatformApp, "isPackaged" | "setAsDefaultProtocolClient">;

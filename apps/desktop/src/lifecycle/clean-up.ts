@@ -1,5 +1,5 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { type QuitLog, roundDurationMs } from "./quit-log.ts";
 
 /** One component's part in the clean-up. A promise that it returns is started and never waited for. */

@@ -1,9 +1,9 @@
 import { isTextList } from "@orvane/forgebay-core/read-value";
 import { fieldOf } from "../bridge/contract/event-readers.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { SessionSecurity } from "../security/session-security.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { QuitSequence } from "./quit-sequence.ts";
 import type { SystemEvents } from "./system-events.ts";
 

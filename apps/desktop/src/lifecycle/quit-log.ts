@@ -1,4 +1,4 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { QuitState } from "./quit-state.ts";
 
 export type QuitLog = ReturnType<typeof createQuitLog>;

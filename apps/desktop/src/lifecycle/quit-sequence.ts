@@ -1,6 +1,6 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { type CleanUpStep, runCleanUp } from "./clean-up.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { createQuitLog, roundDurationMs } from "./quit-log.ts";
 import { createQuitState } from "./quit-state.ts";
 

@@ -1,7 +1,7 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { QuitSequence } from "./quit-sequence.ts";
 
 export interface RestartDeps {

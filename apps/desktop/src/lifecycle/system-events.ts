@@ -1,7 +1,7 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { LaunchUrls } from "../launch-urls/launch-urls.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
 import type { WindowRuntime } from "../windows/window-runtime.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface SystemEventsDeps {
   getReadyWindows(): WindowRuntime | null;

@@ -2,7 +2,6 @@ import { tmpdir } from "node:os";
 import { describeError } from "@orvane/forgebay-core/describe-error";
 import { createDesktopAttachmentManager } from "../attachments/create-desktop-attachment-manager.ts";
 import { removeStaleDesktopAttachmentTempRoots } from "../attachments/temp-roots.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 
@@ -14,7 +13,7 @@ export interface AttachmentsDeps {
 export function createAttachments({ platform }: AttachmentsDeps) {
   const attachments = createDesktopAttachmentManager({ dialog: platform.dialog, images: platform.nativeImage });
   removeStaleDesktopAttachmentTempRoots(tmpdir()).catch((error: unknown) =>
-    console.warn(LOG_TAG, "attachment temp cleanup failed", { error: describeError(error) }),
+    console.warn("[desktop-attachments]", "temp cleanup failed", { error: describeError(error) }),
   );
   return { part: { bridge: { attachments } } satisfies RuntimePart };
 }

@@ -2,7 +2,6 @@ import { dirname } from "node:path";
 import type { EmbeddedIde } from "../bridge/components/embedded-ide.ts";
 import { createDesktopEmbeddedIdeManager } from "../embedded-ide/create-desktop-embedded-ide-manager.ts";
 import { resolveDesktopEmbeddedIdeGatewayPort } from "../embedded-ide/gateway/resolve-desktop-embedded-ide-gateway-port.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { MachineTunnels } from "../ports/tunnel/join-machine-port.ts";
@@ -35,7 +34,7 @@ export function createEmbeddedIde({
     allowDevTools: runtimeProfile === "dev",
     gatewayPort: resolveDesktopEmbeddedIdeGatewayPort(app),
     getMainWindow,
-    log: (event, details) => console.info(LOG_TAG, "embedded IDE", { event, ...details }),
+    log: (event, details) => console.info("[desktop-embedded-ide]", event, details),
     onStateChange: (state) => sendMainWindowEvent("desktop-embedded-ide:state-changed", state),
     openProxySocket,
     openValidatedExternalUrl,

@@ -1,4 +1,3 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { createDesktopPasskeyBroker } from "../passkeys/broker/create-desktop-passkey-broker.ts";
 import { createDesktopPasskeyExecutor } from "../passkeys/executor/create-desktop-passkey-executor.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -18,7 +17,7 @@ export interface PasskeysDeps extends Pick<WindowAccess, "getMainWindow" | "getW
 
 /** Lets sites in a machine's browser use this computer's passkeys, once the person agrees. */
 export function createPasskeys({ accounts, getMainWindow, getWindowRuntime, platform, settings }: PasskeysDeps) {
-  const log = (line: string) => console.info(`${LOG_TAG} ${line}`);
+  const log = (line: string) => console.info(`[desktop-passkeys] ${line}`);
   const { authenticate, confirmEnable } = createDesktopPasskeyExecutor({
     BrowserWindow: platform.BrowserWindow,
     getParentWindow: getMainWindow,

@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformShell } from "../platform/system.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "./desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export type ExternalOpener = ReturnType<typeof createExternalOpener>;
 

@@ -1,6 +1,6 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import { describeBlockedDesktopUrl } from "./desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 /** Keeps one of the client's own pages on its file: whatever took its place would have its bridge. */
 export function guardLocalPage(page: PlatformWebContents): void {

@@ -1,9 +1,9 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { AskingPage, PermissionDetails, PlatformSession } from "../platform/session.ts";
 import type { ContextMenuParams, PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "./app-urls.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { shouldAllowPermissionRequest } from "./permission-policy.ts";
 
 export interface SessionSecurityDeps {

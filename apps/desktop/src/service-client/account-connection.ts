@@ -1,9 +1,9 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { delay } from "@orvane/forgebay-core/time-limit";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { readTokenSubject } from "./access-token.ts";
 import type { BackendConnection, BackendConnectionOptions } from "./backend-connection.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export const AUTH_MISSING_MESSAGE = "Desktop control plane auth is missing.";
 

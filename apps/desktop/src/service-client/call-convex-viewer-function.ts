@@ -5,8 +5,8 @@ import { isObject } from "@orvane/forgebay-core/read-value";
 import { createServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import { coerceUpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { BackendConnection, BackendFunctionKind } from "./backend-connection.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export const CONVEX_REQUEST_TIMEOUT_MS = 15_000;
 

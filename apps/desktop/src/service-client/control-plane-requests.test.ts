@@ -50,8 +50,8 @@ test("an authenticated request shows its token to the control plane alone", asyn
   });
   const fields = { method: "POST", path: "/codex/init-relay-token", requestId };
   expect(logs).toEqual([
-    ["[desktop-main]", "control-plane-http-request", fields],
-    ["[desktop-main]", "control-plane-http-response", { ...fields, status: 204 }],
+    ["[desktop-service-client]", "control-plane-http-request", fields],
+    ["[desktop-service-client]", "control-plane-http-response", { ...fields, status: 204 }],
   ]);
 
   await begin(200, "{}").requestControlPlaneJson({ ...request, body: { a: 1 } });

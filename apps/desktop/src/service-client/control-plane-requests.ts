@@ -3,11 +3,11 @@ import { addForgebayClientVersionHeader } from "@orvane/forgebay-core/client-ver
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { parseUpgradeRequiredResponseBody } from "@orvane/forgebay-core/upgrade-required";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { askControlPlane } from "../sign-in/ask-control-plane.ts";
 import { resolveControlPlaneUrl } from "../sign-in/control-plane-url.ts";
 import { parseInvalidRefreshTokenResponseBody } from "../sign-in/invalid-refresh-token.ts";
 import { parsePrivateJson } from "../sign-in/parse-private-json.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface RenewedSession {
   token: string;

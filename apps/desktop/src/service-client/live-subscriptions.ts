@@ -1,8 +1,8 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
 import { DESKTOP_INIT_VIEWER_FUNCTIONS } from "@orvane/forgebay-core/init-contract/viewer-functions";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { AccountConnection } from "./account-connection.ts";
 import type { BackendConnection, ConnectionState, LiveHandle } from "./backend-connection.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface LiveConsumer<Value> {
   onUpdate(value: Value): void;

@@ -1,5 +1,4 @@
 import { delay, withTimeout } from "@orvane/forgebay-core/time-limit";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
 import { isInvalidRefreshTokenError } from "../sign-in/invalid-refresh-token.ts";
 import { isAccessTokenExpired, readAccessTokenUserId, shouldRefreshToken } from "./access-token.ts";
@@ -9,6 +8,7 @@ import {
   CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY,
 } from "./account-namespace.ts";
 import type { ControlPlaneRequests } from "./control-plane-requests.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 /** How long new tokens that the page has got may take to reach the store. */
 const PAGE_RENEWAL_MS = 2_000;

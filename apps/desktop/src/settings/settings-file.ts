@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { nameSetAside, replaceFile } from "@orvane/forgebay-core/replace-file";
-import { LOG_TAG } from "../foundation/log-tag.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 /** The settings as text on disk. A damaged file outlives the next write, for whoever can mend it. */
 export function createSettingsFile(path: string) {

@@ -89,7 +89,7 @@ test("a bad record or a refused address costs nothing else that the file holds",
   expect(runtime.getDesktopLocalhostOwners()).toEqual({});
   expect(runtime.buildDesktopSettingsState().settings.app.notifications.playSound).toBe(false);
   expect(runtime.resolveStartUrl()).toBe("http://localhost:5173/desktop");
-  expect(console.warn).toHaveBeenCalledWith("[desktop-main]", "blocked configured server base url", {
+  expect(console.warn).toHaveBeenCalledWith("[desktop-settings]", "blocked configured server base url", {
     url: "https://elsewhere.example/",
     error: "Desktop dev builds only load loopback desktop URLs.",
   });

@@ -2,7 +2,6 @@ import { join } from "node:path";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { resolveDesktopDaemonSocketPath } from "../foundation/daemon-socket-path.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformNativeTheme } from "../platform/system.ts";
@@ -18,6 +17,7 @@ import {
   type LocalPreviewPin,
   normalizeDesktopSettings,
 } from "./desktop-settings.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { resolveSettingsPreviewAssets } from "./preview-assets.ts";
 import { createSettingsFile } from "./settings-file.ts";
 import {

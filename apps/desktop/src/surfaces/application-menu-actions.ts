@@ -1,6 +1,5 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { SendMainWindowEvent } from "../bridge/contract/main-window-events.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWebContents, PlatformWebContentsRegistry } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
@@ -8,6 +7,7 @@ import type { MainWindowServices } from "../windows/main-window-services.ts";
 import type { WindowRuntime } from "../windows/window-runtime.ts";
 import type { ApplicationMenuActions, ZoomDirection } from "./application-menu-options.ts";
 import type { DebugOptions } from "./debug-options.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface ApplicationMenuActionDeps {
   /** Ends the agents' terminals before a sign-out. */

@@ -1,11 +1,11 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import {
   assertUpdaterListener,
   type DesktopUpdaterListener,
   type DesktopUpdaterState,
   UNAVAILABLE_UPDATER_STATE,
 } from "./desktop-updater.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 /** The state of an updater that can update its client. Each change is logged, then told to the listeners in their order. */
 export function createUpdaterState(chooseLogFields: (state: DesktopUpdaterState) => Record<string, unknown>) {

@@ -2,12 +2,12 @@ import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { type AppImageSelfUpdater, createAppImageSelfUpdater } from "./appimage-self-updater.ts";
 import { createUpdaterState } from "./create-updater-state.ts";
 import { createUnavailableDesktopUpdater, type DesktopUpdater, UNAVAILABLE_UPDATER_STATE } from "./desktop-updater.ts";
 import { resolveLinuxInstallKind, resolveSystemUpdateCommand } from "./linux-install-kind.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { relaunchAppImageAfterExit } from "./relaunch-appimage-after-exit.ts";
 
 export const LINUX_UPDATE_CHECK_INTERVAL_MS = 3_600_000;

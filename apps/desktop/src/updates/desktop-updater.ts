@@ -1,4 +1,4 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export type DesktopUpdaterPhase =
   "checking" | "downloading" | "error" | "idle" | "installing" | "ready" | "unavailable";

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { LOG_TAG } from "../foundation/log-tag.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 const WAIT_AND_START = 'while kill -0 "$1" 2>/dev/null; do sleep 0.2; done; shift; exec "$@"';
 

@@ -1,9 +1,9 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import type { MessageBoxOptions, PlatformDialog } from "../platform/dialog.ts";
 import type { PlatformBaseWindow } from "../platform/windows.ts";
 import type { DesktopUpdaterListener } from "./desktop-updater.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface UpdaterStateSubscriberDeps {
   app: Pick<PlatformApp, "isReady">;

@@ -1,6 +1,6 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
 /** No page can keep its window open: pending work is saved before the window goes. */

@@ -2,7 +2,6 @@ import { randomBytes } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { describeLoadFailure, isAbortedLoad } from "../foundation/describe-load-failure.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformDialog } from "../platform/dialog.ts";
 import type { CancellableNavigation } from "../platform/web-contents.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../platform/windows.ts";
@@ -13,6 +12,7 @@ import {
   isAllowedDesktopBillingCheckoutWindowUrl,
   normalizeDesktopBillingCheckoutWindowRequest,
 } from "./checkout-request.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
 

@@ -1,8 +1,8 @@
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getNextUrl, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl } from "./window-queries.ts";
 

@@ -1,10 +1,10 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformClipboard } from "../platform/images.ts";
 import type { MenuItemTemplate, PlatformMenuClass } from "../platform/menus.ts";
 import type { ContextMenuParams, PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindowClass } from "../platform/windows.ts";
 import { isAllowedExternalOpen } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface ContextMenuActions {
   copyTextToClipboard(text: string): void;

@@ -1,9 +1,9 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformView, PlatformViewClass, PlatformWindow } from "../platform/windows.ts";
 import { guardLocalPage } from "../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 // In CSS pixels. The view is larger than the bar that it shows: its transparent margin holds the bar's shadow.
 const VIEW_WIDTH = 400;

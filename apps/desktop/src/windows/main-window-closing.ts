@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getWindowUrl } from "./window-queries.ts";
 import { shouldHideMainWindowOnClose } from "./window-reveal.ts";
 

@@ -1,8 +1,8 @@
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../boot-window/boot-page.ts";
 import { describeLoadFailure, isAbortedLoad } from "../foundation/describe-load-failure.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
 import type { ProbeResult } from "./start-url-probe.ts";

@@ -1,7 +1,7 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { CancellableNavigation } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { MainWindowLoad } from "./main-window-load.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { sendWindowEvent } from "./window-events.ts";

@@ -1,7 +1,7 @@
 import type { BootPagePhase } from "../boot-window/boot-page.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformViewClass, PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { MainWindowLoad } from "./main-window-load.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import {

@@ -1,5 +1,5 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { type NavigationDiagnostic, navigationDuration, type TrackedNavigation } from "./tracked-navigation.ts";
 
 /** What the log says about the main window's way to a new document. */

@@ -1,6 +1,6 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import type { MainWindowLoad } from "./main-window-load.ts";
 import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
 

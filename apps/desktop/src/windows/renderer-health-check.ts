@@ -1,7 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
 

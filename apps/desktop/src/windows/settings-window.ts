@@ -1,12 +1,12 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { SettingsWindowEvent } from "../bridge/contract/main-window-events.ts";
 import { isAbortedLoad } from "../foundation/describe-load-failure.ts";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../platform/windows.ts";
 import { guardLocalPage } from "../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
 import type { DesktopSettingsState } from "../settings/settings-state.ts";
 import { allowPreventUnload } from "./allow-prevent-unload.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { reloadPage } from "./reload-main-window.ts";
 import { sendWindowEvent } from "./window-events.ts";

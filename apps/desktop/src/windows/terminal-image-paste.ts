@@ -1,10 +1,10 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { PlatformClipboard } from "../platform/images.ts";
 import type { KeyInput } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { isAllowedDesktopAppUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 /** Pastes an image from the clipboard into a focused terminal with the keys that a terminal else takes for itself. */
 export function installTerminalImagePasteShortcut({

@@ -1,7 +1,7 @@
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import { listenToEach } from "../platform/events.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { LOG_TAG } from "./log-tag.ts";
 import { buildDesktopWindowActivityState } from "./window-activity.ts";
 import { sendWindowEvent } from "./window-events.ts";
 import { getWindowUrl } from "./window-queries.ts";

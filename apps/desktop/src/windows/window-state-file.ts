@@ -4,9 +4,9 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import { replaceFileSync } from "@orvane/forgebay-core/replace-file";
-import { LOG_TAG } from "../foundation/log-tag.ts";
 import type { Rectangle } from "../platform/events.ts";
 import { copyBounds, isValidBounds } from "./fit-window-bounds.ts";
+import { LOG_TAG } from "./log-tag.ts";
 
 export interface StoredMainWindowState {
   version: 1;

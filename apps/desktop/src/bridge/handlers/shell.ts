@@ -1,10 +1,10 @@
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { IpcInvokeEvent } from "../../platform/web-contents.ts";
 import { describeBlockedDesktopUrl } from "../../security/desktop-security.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { boolean } from "../checks.ts";
 import { navigationOverlayChannels, shellChannels, shellExchanges } from "../contract/shell.ts";
 import { done } from "../done.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { anyone } from "../serve-channels.ts";
 import {
   normalizeDesktopAttentionCount,

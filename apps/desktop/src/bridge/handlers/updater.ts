@@ -1,6 +1,6 @@
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { updaterChannels } from "../contract/updater.ts";
+import { LOG_TAG } from "../log-tag.ts";
 
 export function serveUpdater({ components, serve }: BridgeContext): void {
   const { lifecycle, localPrep, updater } = components;

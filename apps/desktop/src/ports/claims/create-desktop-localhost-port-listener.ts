@@ -4,7 +4,7 @@ import { promisify } from "node:util";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { listenOnLoopbackPort } from "../../foundation/listen-on-loopback-port.ts";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { LOG_TAG } from "../log-tag.ts";
 
 /** On macOS, launchd alone holds the ports below. */
 export const MIN_UNPRIVILEGED_PORT = 1024;

@@ -1,6 +1,6 @@
 import type { Server, Socket } from "node:net";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { acquirePortLease, type PortLeaseHandle } from "./acquire-port-lease.ts";
 import { type ConnectionDrain, createConnectionDrain } from "./create-connection-drain.ts";
 import type { LocalhostPortRequest } from "./create-desktop-localhost-port-listener.ts";

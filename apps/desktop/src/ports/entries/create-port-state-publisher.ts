@@ -1,5 +1,5 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import type { DesktopPortState } from "./build-desktop-port-state.ts";
 
 export type PortStateListener = (state: DesktopPortState) => void;

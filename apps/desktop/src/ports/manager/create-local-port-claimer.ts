@@ -2,7 +2,6 @@ import { randomBytes } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { ConnectionDrain } from "../claims/create-connection-drain.ts";
 import { LOW_PORT_NEEDS_RULE_CODE, MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
 import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
@@ -17,6 +16,7 @@ import type { PortTimers } from "../claims/port-timers.ts";
 import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
 import { describePortHolder } from "../entries/describe-port-holder.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
 

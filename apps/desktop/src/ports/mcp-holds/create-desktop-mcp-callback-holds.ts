@@ -9,11 +9,11 @@ import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
 
-const LOG_TAG = "[desktop-ports]";
 /** The browser may still be reading the page that ends the sign-in. */
 const RELEASE_DRAIN_MS = 2_000;
 /** The port can't be had now; any other failure means that something is broken. */

@@ -3,7 +3,6 @@ import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contrac
 import { readScanOutput } from "@orvane/init-prep/plan/scan-output";
 import type { ScanOutput } from "@orvane/init-prep/plan/setup-plan";
 import type { ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { buildFocusedScanPrompt } from "../build-focused-scan-prompt.ts";
 import {
   buildStructuredOutputInitialArgs,
@@ -12,6 +11,7 @@ import {
 } from "../codex-run/codex-exec-args.ts";
 import { runManagedCodexExec } from "../codex-run/run-managed-codex-exec.ts";
 import { CATEGORY_COPY, createScanLogPaths } from "../codex-run/scan-log-files.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import type { CategoryScan } from "./category-scan.ts";
 import type { CategoryScanLog } from "./category-scan-log.ts";
 

@@ -1,6 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformApp } from "../../platform/app.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { cleanupObsoleteDesktopUpdates } from "./cleanup-obsolete-desktop-updates.ts";
 import { stopStaleDesktopUpdaterHelpers } from "./stop-stale-desktop-updater-helpers.ts";
 

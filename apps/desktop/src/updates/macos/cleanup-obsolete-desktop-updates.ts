@@ -2,7 +2,7 @@ import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { DESKTOP_PROD_APP_ID } from "../../foundation/app-identity.ts";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { isOlderRelease, parseRelease, readCachedRelease, type UpdateCacheKind } from "./obsolete-update-names.ts";
 
 const CACHE_ROOT = ["Library", "Caches", DESKTOP_PROD_APP_ID, "org.sparkle-project.Sparkle"];

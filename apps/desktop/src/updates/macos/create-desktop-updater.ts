@@ -1,10 +1,10 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { CrashReporter } from "../../foundation/crash-reporter.ts";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import { createUpdaterState } from "../create-updater-state.ts";
 import { createUnavailableDesktopUpdater, type DesktopUpdater } from "../desktop-updater.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { cleanUpAfterEarlierRuns } from "./clean-up-after-earlier-runs.ts";
 import { createUpdateCycleWatch, type OverdueCycle } from "./create-update-cycle-watch.ts";
 import { createUpdaterReports } from "./create-updater-reports.ts";

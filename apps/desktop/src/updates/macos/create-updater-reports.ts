@@ -1,9 +1,9 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { CaptureContext, CrashReporter } from "../../foundation/crash-reporter.ts";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { redactUrls } from "../../foundation/redact-urls.ts";
 import type { DesktopUpdaterState } from "../desktop-updater.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { collectDesktopUpdaterDiagnostics } from "./collect-desktop-updater-diagnostics.ts";
 import type { OverdueCycle } from "./create-update-cycle-watch.ts";
 

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { stopProgram } from "@orvane/forgebay-core/start-program";
-import { LOG_TAG } from "../../foundation/log-tag.ts";
 import { redactUrls } from "../../foundation/redact-urls.ts";
+import { LOG_TAG } from "../log-tag.ts";
 import { consumeJsonLines } from "./consume-json-lines.ts";
 
 const MAX_LINE_LENGTH = 1024 * 1024;
