@@ -4,7 +4,7 @@ import { untilAborted, within } from "@orvane/forgebay-core/time-limit";
 import type {
   CodexTerminalEvent,
   CodexTerminalOpenResult,
-  CodexTerminalState,
+  CodexTerminalSessionState,
 } from "../bridge/contract/codex-terminal.ts";
 import { createOutputReplay } from "./create-output-replay.ts";
 import type { OpenRequest, TerminalSize } from "./read-open-request.ts";
@@ -16,7 +16,7 @@ const RELEASE_LIMIT_MS = 5_000;
 export type FinalState = "closed" | "disconnected" | "error" | "exited";
 
 type News =
-  | { type: "state"; state: CodexTerminalState; message: string | null }
+  | { type: "state"; state: CodexTerminalSessionState; message: string | null }
   | { type: "output"; sequence: number; data: string };
 
 export interface SessionOwner {
@@ -41,7 +41,7 @@ export class CodexTerminalSession {
   readonly #releases: (() => unknown)[] = [];
   readonly #output = createOutputReplay(OUTPUT_REPLAY_LIMIT_BYTES);
   #outputSequence = 0;
-  #state: CodexTerminalState = "opening";
+  #state: CodexTerminalSessionState = "opening";
 
   constructor(
     accountScope: ForgebayAccountScope,
@@ -55,7 +55,7 @@ export class CodexTerminalSession {
     this.#owner = owner;
   }
 
-  get state(): CodexTerminalState {
+  get state(): CodexTerminalSessionState {
     return this.#state;
   }
 
@@ -70,12 +70,12 @@ export class CodexTerminalSession {
     this.lastViewedAt = Date.now();
   }
 
-  setState(state: CodexTerminalState): void {
+  setState(state: CodexTerminalSessionState): void {
     this.#state = state;
     this.announce(state);
   }
 
-  announce(state: CodexTerminalState, message: string | null = null): void {
+  announce(state: CodexTerminalSessionState, message: string | null = null): void {
     this.#send({ type: "state", state, message });
   }
 

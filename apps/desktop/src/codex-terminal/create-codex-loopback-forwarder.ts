@@ -19,7 +19,7 @@ export const FORWARDER_BUFFER_LIMIT_BYTES = 16 * 1024 ** 2;
 export const FORWARDER_BUFFER_LIMIT_TASKS = 1024;
 
 /** The machine's end of the terminal. */
-export interface CodexRendererRemoteChannel {
+export interface CodexTuiRendererChannel {
   readonly channelId: string;
   /** What waits to be sent, in bytes. */
   readonly bufferedAmount: number;
@@ -47,7 +47,7 @@ export async function createCodexLoopbackForwarder({
   const attachmentFailure = Promise.withResolvers<Error>();
   const input = { abort: new AbortController(), turns: createTurns(), bytes: 0, frames: 0 };
   let renderer: WebSocket | null = null;
-  let channel: CodexRendererRemoteChannel | null = null;
+  let channel: CodexTuiRendererChannel | null = null;
   let wasAccepted = false;
   let isChannelClosed = false;
   let isClosed = false;
@@ -67,7 +67,7 @@ export async function createCodexLoopbackForwarder({
     rendererAccepted: accepted.promise,
     /** Resolves when what the person has entered can't reach the machine. */
     attachmentFailure: attachmentFailure.promise,
-    setChannel(remote: CodexRendererRemoteChannel): void {
+    setChannel(remote: CodexTuiRendererChannel): void {
       if (channel) throw new Error("Codex renderer remote channel is already set.");
       channel = remote;
     },

@@ -8,7 +8,7 @@ import {
   parseCodexTuiProbeResult,
 } from "@orvane/forgebay-core/machine-protocols/codex-tui-messages";
 import { MANAGED_CODEX_VERSION } from "../managed-codex/managed-codex-paths.ts";
-import type { CodexRendererRemoteChannel } from "./create-codex-loopback-forwarder.ts";
+import type { CodexTuiRendererChannel } from "./create-codex-loopback-forwarder.ts";
 import type { DesktopCodexTerminalDaemonChannel } from "./desktop-codex-terminal-daemon-channel.ts";
 import type { OpenRequest } from "./read-open-request.ts";
 
@@ -57,7 +57,7 @@ export async function openMachineThread(
   daemon: MachineDaemon,
   { clientThreadId, instanceId, primaryInstanceId, thread }: OpenRequest,
   { appServerCodexVersion, channelId }: { appServerCodexVersion: string; channelId: string },
-): Promise<CodexRendererRemoteChannel> {
+): Promise<CodexTuiRendererChannel> {
   const { close, data, open, readOpenResult } = FAMILIES[thread.mode];
   const { mode, ...subject } = thread;
   const answer = await daemon.request(

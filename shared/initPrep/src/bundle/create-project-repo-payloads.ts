@@ -73,7 +73,7 @@ export async function createProjectRepoPayloads({
     () => mapInParallel(projectLayout.repos, stageRepo),
     async () => {
       if (projectLayout.projectRootIsGitRepo) return;
-      await copyProjectRootEntries({ projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
+      await createProjectRootPayloads({ projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
     },
   );
   return { projectRepos, projectPayloadOwnership, repoPayloads };
@@ -113,7 +113,7 @@ type ProjectLayout = Pick<
   "projectRoot" | "projectRootIsGitRepo" | "repos" | "selectedProjectRootEntryRelPaths"
 >;
 
-async function copyProjectRootEntries({
+async function createProjectRootPayloads({
   projectLayout: { projectRoot, selectedProjectRootEntryRelPaths },
   projectPayloadOwnership,
   repoPayloads,

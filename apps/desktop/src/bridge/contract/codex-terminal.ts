@@ -37,14 +37,15 @@ export interface CodexTerminalOpenRequest {
 export interface CodexTerminalOpenResult {
   sessionId: string;
   clientThreadId: string;
-  state: CodexTerminalState;
+  state: CodexTerminalSessionState;
   /** The session's latest output, up to the event with this sequence number. */
   replayBase64: string;
   replaySequence: number;
   reused: boolean;
 }
 
-export type CodexTerminalState = "closed" | "disconnected" | "error" | "exited" | "installing" | "opening" | "ready";
+export type CodexTerminalSessionState =
+  "closed" | "disconnected" | "error" | "exited" | "installing" | "opening" | "ready";
 
 /** The limit of open sessions is the one failure that comes as a value: the page offers to close the candidate. */
 export type CodexTerminalOpenResponse =
@@ -57,6 +58,6 @@ export interface CodexTerminalLimit {
 }
 
 export type CodexTerminalEvent = { version: 1; sessionId: string; clientThreadId: string } & (
-  | { type: "state"; state: CodexTerminalState; message: string | null }
+  | { type: "state"; state: CodexTerminalSessionState; message: string | null }
   | { type: "output"; sequence: number; data: string }
 );

@@ -1,4 +1,4 @@
-import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessApprovalAnswer } from "../computer-access-approval-answer.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 
 /** What the card offers for a request. */
@@ -27,7 +27,7 @@ export function describeApprovalChoices({
 }
 
 /** Whatever the card's page says, only an answer that it offered counts. */
-export function readApprovalAnswer(value: unknown, choices: ApprovalChoices): ApprovalAnswer {
+export function readApprovalAnswer(value: unknown, choices: ApprovalChoices): ComputerAccessApprovalAnswer {
   const { action, duration, scope } = (value ?? {}) as Record<string, unknown>;
   if (action === "deny" || action === "turn_off_forgebay") return { action };
   if (action === choices.primary) return { action: choices.primary };

@@ -1,4 +1,4 @@
-import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessApprovalAnswer } from "../computer-access-approval-answer.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import type { DesktopComputerAccessAllowlist } from "../stores/create-desktop-computer-access-allowlist.ts";
 import type { BackendCalls, ComputerAccessViewer } from "./create-backend-calls.ts";
@@ -34,7 +34,7 @@ export function createAlwaysAllow({ allowlist, backend, getViewer, now }: Always
   /** The confirmation counts from this call on, so that whoever turns off computer access later takes it back. */
   async function remember(
     request: ComputerAccessRequest,
-    { duration, scope }: Extract<ApprovalAnswer, { action: "allow_always" }>,
+    { duration, scope }: Extract<ComputerAccessApprovalAnswer, { action: "allow_always" }>,
   ): Promise<void> {
     const { display, setting, sourceInstanceId } = request;
     const userId = getViewer()?.userId;

@@ -1,13 +1,13 @@
-import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessApprovalAnswer } from "../computer-access-approval-answer.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import type { RequestHandling } from "./request-handling.ts";
 
 export interface ApprovalQueueDeps {
   /** Opens the card for the request as it is at this moment. */
-  ask(handling: RequestHandling, signal: AbortSignal): Promise<ApprovalAnswer>;
+  ask(handling: RequestHandling, signal: AbortSignal): Promise<ComputerAccessApprovalAnswer>;
   isListed(request: ComputerAccessRequest): boolean;
   /** Hears only answers that still count; `shown` is what the card had on it. */
-  onAnswer(handling: RequestHandling, shown: ComputerAccessRequest, answer: ApprovalAnswer): void;
+  onAnswer(handling: RequestHandling, shown: ComputerAccessRequest, answer: ComputerAccessApprovalAnswer): void;
   onChange(): void;
 }
 
@@ -46,7 +46,9 @@ export function createApprovalQueue({ ask, isListed, onAnswer, onChange }: Appro
       open = { handling, controller };
       onChange();
       const shown = handling.request;
-      const answer = await ask(handling, controller.signal).catch((): ApprovalAnswer => ({ action: "dismissed" }));
+      const answer = await ask(handling, controller.signal).catch(
+        (): ComputerAccessApprovalAnswer => ({ action: "dismissed" }),
+      );
       open = null;
       onChange();
       // Else the phone was faster, or the request is gone.

@@ -1,5 +1,5 @@
 import type { PlatformPowerMonitor } from "../../platform/system.ts";
-import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessApprovalAnswer } from "../computer-access-approval-answer.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import type { ComputerAccessFiles } from "../files/create-computer-access-files.ts";
 import { previewDisplayText } from "../presentation/display-text.ts";
@@ -212,7 +212,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
   async function followAnswer(
     handling: RequestHandling,
     shown: ComputerAccessRequest,
-    answer: ApprovalAnswer,
+    answer: ComputerAccessApprovalAnswer,
   ): Promise<void> {
     switch (answer.action) {
       case "run":

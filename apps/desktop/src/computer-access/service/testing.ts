@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { ComputerAccessFunctionName } from "../../service-client/computer-access-functions.ts";
-import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessApprovalAnswer } from "../computer-access-approval-answer.ts";
 import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 import type { GetRequest, RunRequest } from "../computer-access-request.ts";
 import type { RunOutcome } from "../executor/computer-access-run.ts";
@@ -89,14 +89,16 @@ export function setUpService({ enabled = true } = {}) {
     }),
   };
 
-  const cards: OpenWindow<Question<"requestApproval">, ApprovalAnswer>[] = [];
+  const cards: OpenWindow<Question<"requestApproval">, ComputerAccessApprovalAnswer>[] = [];
   const pairings: OpenWindow<Question<"confirmPhonePairing">, boolean>[] = [];
   const windows = {
     confirmEnable: vi.fn(async () => true),
     confirmResume: vi.fn(async () => true),
     confirmPhonePairing: (asked: object) => openWindow(pairings, asked as Question<"confirmPhonePairing">, false),
     requestApproval: (asked: object) =>
-      openWindow<Question<"requestApproval">, ApprovalAnswer>(cards, asked as never, { action: "dismissed" }),
+      openWindow<Question<"requestApproval">, ComputerAccessApprovalAnswer>(cards, asked as never, {
+        action: "dismissed",
+      }),
     setQueuedCount: vi.fn(),
     showApproval: vi.fn(),
   };

@@ -1,5 +1,5 @@
 import type { PlatformWindow } from "../../platform/windows.ts";
-import type { ApprovalAnswer } from "../approval-answer.ts";
+import type { ComputerAccessApprovalAnswer } from "../computer-access-approval-answer.ts";
 import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import { describeApprovalChoices, readApprovalAnswer } from "../pages/approval-choices.ts";
@@ -33,7 +33,7 @@ export interface ComputerAccessWindows {
     signal?: AbortSignal;
   }): Promise<boolean>;
   /** Opens the approval card. One at a time. */
-  requestApproval(input: ApprovalInput): Promise<ApprovalAnswer>;
+  requestApproval(input: ApprovalInput): Promise<ComputerAccessApprovalAnswer>;
   /** Brings the client forward, and with it the card. */
   showApproval(): void;
   /** How many requests wait behind the card. */

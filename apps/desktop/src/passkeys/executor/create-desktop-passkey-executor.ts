@@ -9,7 +9,7 @@ import { buildEnableForwardingDocument } from "../pages/build-enable-forwarding-
 import { buildEnableForwardingScript } from "../pages/build-enable-forwarding-script.ts";
 import { buildWebAuthnScript } from "../pages/build-webauthn-script.ts";
 import { askOnPage, PageLoadError } from "./ask-on-page.ts";
-import { type PasskeyPrompt, readPasskeyPrompt } from "./read-passkey-prompt.ts";
+import { type DesktopPasskeyPrompt, readPasskeyPrompt } from "./read-passkey-prompt.ts";
 import { validateDesktopPasskeyCredential } from "./validate-desktop-passkey-credential.ts";
 
 const PASSKEY_WINDOW_WIDTH = 500;
@@ -94,7 +94,7 @@ export function createDesktopPasskeyExecutor({
 
   async function runCeremony(
     window: PlatformWindow,
-    prompt: PasskeyPrompt,
+    prompt: DesktopPasskeyPrompt,
     signal: AbortSignal | undefined,
   ): Promise<DesktopPasskeyExecutionResult> {
     const { operation, optionsJson } = prompt;
@@ -141,7 +141,7 @@ function discard(session: PlatformSession): void {
   session.clearStorageData().catch(() => {});
 }
 
-function addressOf({ origin }: PasskeyPrompt): string {
+function addressOf({ origin }: DesktopPasskeyPrompt): string {
   return `${origin}/`;
 }
 

@@ -7,7 +7,7 @@ import { parseRecord } from "./parse-record.ts";
 const LONGEST_HOST = 253;
 
 /** What a site wants of a passkey. */
-export interface PasskeyPrompt {
+export interface DesktopPasskeyPrompt {
   operation: PasskeyOperation;
   options: Readonly<JsonRecord>;
   /** The same options as they came. */
@@ -16,7 +16,7 @@ export interface PasskeyPrompt {
 }
 
 /** Takes what a machine sent as it is, or not at all. */
-export function readPasskeyPrompt(value: unknown): PasskeyPrompt | null {
+export function readPasskeyPrompt(value: unknown): DesktopPasskeyPrompt | null {
   const { id, operation, optionsJson, origin } = asRecord(value) ?? {};
   if (!readText(id) || (operation !== "create" && operation !== "get")) return null;
   if (!isHttpsOrigin(origin) || typeof optionsJson !== "string") return null;

@@ -2,7 +2,7 @@ import { constantTimeEqualBase64Url } from "@orvane/forgebay-core/machine-protoc
 import { decodeBase64Url } from "@orvane/forgebay-core/machine-protocols/encoding";
 import { asRecord } from "@orvane/forgebay-core/read-value";
 import { parseRecord } from "./parse-record.ts";
-import type { PasskeyPrompt } from "./read-passkey-prompt.ts";
+import type { DesktopPasskeyPrompt } from "./read-passkey-prompt.ts";
 
 /** Whether a credential answers exactly this prompt. Its signature is the site's to check. */
 export function validateDesktopPasskeyCredential({
@@ -10,7 +10,7 @@ export function validateDesktopPasskeyCredential({
   operation,
   options,
   origin,
-}: Pick<PasskeyPrompt, "operation" | "options" | "origin"> & { credentialJson: string }): boolean {
+}: Pick<DesktopPasskeyPrompt, "operation" | "options" | "origin"> & { credentialJson: string }): boolean {
   const credential = parseRecord(credentialJson);
   if (credential?.type !== "public-key" || typeof credential.id !== "string" || credential.id === "") return false;
   const challenge = decodeBase64Url(options.challenge);

@@ -12,7 +12,7 @@ import { assertUploadedManifestMatchesRepo, joinInitJob } from "../join-init-job
 import { sha256File } from "../packing/encrypt-bundle.ts";
 import { calculateCompletedMultipartBytes } from "../transport/multipart-parts.ts";
 import { commitCompletedMultipartUpload, completeAndCommitMultipartUpload } from "./complete-multipart-upload.ts";
-import { findMissingParts, uploadMissingMultipartParts } from "./upload-missing-multipart-parts.ts";
+import { buildMissingMultipartUploadParts, uploadMissingMultipartParts } from "./upload-missing-multipart-parts.ts";
 
 /** Whether an earlier run has left an upload in parts, with the file that it was sending. */
 export async function canResumeMultipartUpload({
@@ -41,7 +41,7 @@ export async function resumeMultipartBundleUpload(upload: BundleUpload): Promise
 
   const encryptedPath = bundle?.encryptedPath ?? "";
   const { completedParts: knownParts, parts: allParts } = multipartUpload;
-  const found = await findMissingParts(upload, { allParts, manifest }).catch((error: unknown) => {
+  const found = await buildMissingMultipartUploadParts(upload, { allParts, manifest }).catch((error: unknown) => {
     const isWhole = calculateCompletedMultipartBytes(knownParts, allParts) === manifest.encryptedSizeBytes;
     if (!isWhole || !isServiceRefusal(error)) throw error;
     return null;

@@ -62,7 +62,7 @@ export async function uploadMissingMultipartParts(
       showConfirmedBytes(state.upload);
     });
     await upload.timing.wait(MULTIPART_UPLOAD_RECOVERY_BASE_DELAY_MS * 2 ** (round - 1), upload.signal);
-    rest = await findMissingParts(upload, { allParts, manifest }).catch(async (error: unknown) => {
+    rest = await buildMissingMultipartUploadParts(upload, { allParts, manifest }).catch(async (error: unknown) => {
       // Without a network, the service can't tell either.
       if (isServiceRefusal(error) || upload.signal.aborted) throw error;
       const known = await persistMultipartCompletedParts(upload, []);
@@ -73,7 +73,7 @@ export async function uploadMissingMultipartParts(
 }
 
 /** What storage lacks, with new addresses. */
-export async function findMissingParts(
+export async function buildMissingMultipartUploadParts(
   upload: BundleUpload,
   { allParts, manifest }: { allParts: readonly MultipartPartRange[]; manifest: DesktopInitUploadManifest },
 ): Promise<{ completedParts: CompletedMultipartPart[]; parts: MultipartUploadPartRange[] }> {

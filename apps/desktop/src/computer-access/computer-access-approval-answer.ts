@@ -1,5 +1,5 @@
 /** The person's answer at the approval card. */
-export type ApprovalAnswer =
+export type ComputerAccessApprovalAnswer =
   | { action: "copy" | "deny" | "run" | "turn_off_forgebay" }
   /** The card went without an answer that it had offered. */
   | { action: "dismissed" }
