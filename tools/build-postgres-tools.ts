@@ -12,6 +12,9 @@ import { findPostgresProgram } from "./find-postgres-program.ts";
 
 const run = promisify(execFile);
 
+/** Parts of the C library fit only the system that they belong to. */
+const C_LIBRARY = /^lib(c|dl|m|pthread|resolv|rt)\.so/;
+
 /** Has this computer's own pg_dump come with the client. Where there is none, the client goes without. */
 export async function buildPostgresTools(place: PostgresToolsPlace): Promise<void> {
   const program = findPostgresProgram("pg_dump");
@@ -19,10 +22,11 @@ export async function buildPostgresTools(place: PostgresToolsPlace): Promise<voi
   if (!isAbsolute(program) || !target) return;
   const [version, libraries] = await Promise.all([run(program, ["--version"]), run("ldd", [program])]);
   const [postgresVersion] = /\d+\.\d+/.exec(version.stdout) ?? [];
-  const [, libpq] = /libpq\.so\.5 => (\S+)/.exec(libraries.stdout) ?? [];
-  if (!postgresVersion || !libpq) return;
+  if (!postgresVersion) return;
   const folder = resolvePostgresToolsDir(place);
   await replaceFile(join(folder, target, "bin/pg_dump"), await readFile(program), { mode: 0o755 });
-  await replaceFile(join(folder, target, "lib/libpq.so.5"), await readFile(libpq));
+  for (const [, name = "", path = ""] of libraries.stdout.matchAll(/(\S+) => (\/\S+)/g)) {
+    if (!C_LIBRARY.test(name)) await replaceFile(join(folder, target, "lib", name), await readFile(path));
+  }
   await replaceFile(join(folder, "release.json"), JSON.stringify({ schemaVersion: 1, postgresVersion }));
 }

@@ -1,5 +1,6 @@
 import { access, constants, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isDirectory } from "@orvane/forgebay-core/copy-if-missing";
 import { isRecord } from "@orvane/forgebay-core/read-value";
 import { runProgram } from "@orvane/forgebay-core/run-program";
 
@@ -39,8 +40,10 @@ export function createManagedPostgresDumpToolResolver({
     const targets = command === "pg_dump" ? resolveManagedPostgresTargets({ platform, arch }) : [];
     const version = targets.length > 0 ? await readManagedPostgresVersion(resourceRoot) : null;
     if (!version) return null;
-    for (const target of targets) {
+    for (const [index, target] of targets.entries()) {
       const folder = join(resourceRoot, target);
+      // A build may bring the first alone.
+      if (index > 0 && !(await isDirectory(folder))) continue;
       const tool = { command: join(folder, "bin/pg_dump"), env: { ...env } };
       await assertIsComplete(tool.command, constants.X_OK);
       if (platform === "linux") {
