@@ -5,22 +5,17 @@ import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 const RULES: Record<DatabaseDumpToolName, [kind: DatabaseFailureKind, ...patterns: string[]][]> = {
   pg_dump: [
     ["host_unresolved", "could not translate host name"],
-    ["connection_refused", "connection to server…failed:…connection refused"],
-    ["authentication_failed", "password authentication failed for user"],
+    // Also where the server's socket is missing.
+    ["connection_refused", "connection to server…failed:…connection refused", "is the server running"],
+    ["authentication_failed", "authentication failed for user", 'fatal:  role "…" does not exist'],
     ["password_missing", "no password supplied"],
     ["database_missing", "database … does not exist"],
     ["permission_denied", "permission denied"],
   ],
   mysqldump: [
-    ["host_unresolved", "unknown mysql server host", "name or service not known", "nodename nor servname provided"],
-    [
-      "connection_refused",
-      "can't connect to mysql server",
-      "can't connect to local mysql server",
-      "cannot connect to mysql server",
-      "cannot connect to local mysql server",
-      "connection refused",
-    ],
+    ["host_unresolved", "unknown …server host", "name or service not known", "nodename nor servname provided"],
+    // MySQL's tools say "MySQL server", and MariaDB's no longer do.
+    ["connection_refused", "can't connect to …server", "cannot connect to …server", "connection refused"],
     ["password_missing", "access denied for user…using password: no"],
     ["authentication_failed", "access denied for user"],
     ["database_missing", "unknown database"],

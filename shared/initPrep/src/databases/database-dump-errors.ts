@@ -54,15 +54,13 @@ export function createMissingDatabaseDumpToolError(toolName: DatabaseDumpToolNam
   });
 }
 
-/** Null unless this is all that the tool said. */
+/** Null unless the server is newer than the tool. Each of the tool's generations words it in its own way. */
 export function createPostgresDumpVersionMismatchError(
   stderr: string,
   { source }: { source: DatabaseDumpToolOrigin },
 ): DatabaseError | null {
-  const [reason, detail, ...others] = stderr.trim().split("\n");
-  const versions = /^pg_dump: detail: server version: ([^;]+); pg_dump version: (.+)$/.exec(detail ?? "");
-  const isMismatch = reason?.trimEnd() === "pg_dump: error: aborting because of server version mismatch";
-  if (!isMismatch || !versions || others.length > 0) return null;
+  const versions = /^pg_dump: (?:error: |detail: )?server version: ([^;\n]+); pg_dump version: (.+)$/m.exec(stderr);
+  if (!versions) return null;
   const [, server, client] = versions.map((version) => version.trim());
   return createDatabaseError(
     `pg_dump ${client} cannot dump PostgreSQL server ${server}. Install a pg_dump client at least as new as the server, then retry.`,

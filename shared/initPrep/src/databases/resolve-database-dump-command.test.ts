@@ -19,7 +19,9 @@ URL=postgres://env-file/app
 `;
 
 /** Such a file may hold a password for any server. */
-const NO_PASSWORD_FILE = { PGPASSFILE: "/dev/null" };
+const NO_PASSWORD_FILE = { PGPASSFILE: "/dev/null/none" };
+
+const NO_LOGIN_FILE = { MYSQL_TEST_LOGIN_FILE: "/dev/null" };
 
 type Description = Parameters<typeof describeDatabase>[0];
 
@@ -127,27 +129,44 @@ test("mysqldump gets the connection as arguments that can't be other options, an
     refs: ["password env_file .env:DB_PASSWORD"],
     found: { host: "127.0.0.1", username: "--execute", database: "--all-databases", port: 3306 },
   });
-  expect(env).toEqual({ LC_ALL: "C", MYSQL_PWD: 'a#b "c"' });
+  expect(env).toEqual({ LC_ALL: "C", MYSQL_PWD: 'a#b "c"', ...NO_LOGIN_FILE });
   const dump = "--single-transaction --routines --events --triggers --skip-comments --result-file /out";
-  const connection = "--host=127.0.0.1 --port=3306 --user=--execute -- --all-databases";
-  expect(command.join(" ")).toBe(`mysqldump ${dump} ${connection}`);
+  const connection = "--host=127.0.0.1 --port=3306 --protocol=TCP --user=--execute -- --all-databases";
+  expect(command.join(" ")).toBe(`mysqldump --no-defaults ${dump} ${connection}`);
 
   const dumpCommand = { command: "mysqldump", args: command.slice(1) } as const;
   const ask = buildDatabasePreflightArgs({ command: dumpCommand, validationMode: "connection" });
-  expect(ask.join(" ")).toBe(`--no-data --no-create-info --skip-lock-tables ${connection}`);
+  expect(ask.join(" ")).toBe(`--no-defaults --no-data --no-create-info --skip-lock-tables ${connection}`);
+  // Elsewhere the tool refuses it.
+  const [first] = buildDatabasePreflightArgs({ command: dumpCommand, validationMode: "schema" });
+  expect(first).toBe("--no-defaults");
 });
 
-test("mysqldump reads none of the person's own settings for a server that only the project names", async () => {
-  const { command, env } = await resolve(
-    { engine: "mysql", refs: ["host env_file .env:DB_HOST"], found: { database: "app" } },
+test.each<[string, Description, string, NodeJS.ProcessEnv]>([
+  [
+    "not for a server that only the project names",
+    { refs: ["host env_file .env:DB_HOST"], found: { database: "app" } },
+    "--host=db.local -- app",
+    NO_LOGIN_FILE,
+  ],
+  [
+    "not where the project's address has no password",
+    { refs: ["url env_var URL"] },
+    "--host=localhost --port=3307 --protocol=TCP --user=root --loose-ssl-mode=DISABLED -- app",
+    NO_LOGIN_FILE,
+  ],
+  [
+    "where nothing else has the password",
+    { found: { database: "app", host: "/run/mysql.sock", port: 3306, sslMode: "REQUIRED" } },
+    "--socket=/run/mysql.sock --ssl-mode=REQUIRED -- app",
     { MYSQL_PWD: "secret" },
-  );
-  expect(env).toEqual({ LC_ALL: "C", MYSQL_TEST_LOGIN_FILE: "/dev/null" });
-  const dumpCommand = { command: "mysqldump", args: command.slice(1) } as const;
-  for (const validationMode of ["connection", "schema"] as const) {
-    // Elsewhere the tool refuses it.
-    expect(buildDatabasePreflightArgs({ command: dumpCommand, validationMode }).indexOf("--no-defaults")).toBe(0);
-  }
+  ],
+])("mysqldump reads the person's own settings: %s", async (_name, description, connection, login) => {
+  const URL = "mysql://root@localhost:3307/app?ssl-mode=DISABLED";
+  const { command, env } = await resolve({ ...description, engine: "mysql" }, { MYSQL_PWD: "secret", URL });
+  expect(env).toEqual({ LC_ALL: "C", ...login });
+  expect(command.includes("--no-defaults")).toBe(login === NO_LOGIN_FILE);
+  expect(command.join(" ")).toContain(`/out ${connection}`);
 });
 
 test.each<[string, Description, string?]>([

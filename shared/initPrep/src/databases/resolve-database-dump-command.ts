@@ -26,6 +26,8 @@ export interface DatabaseDumpSource extends DatabasePlace {
 
 /** Keeps mysqldump from the person's own settings, which can hold a password. It counts only in front of all others. */
 export const NO_MYSQL_SETTINGS = "--no-defaults";
+/** Never there, in silence: of an odd file the tool says so, every time. */
+const NO_PASSWORD_FILE = "/dev/null/none";
 
 export function resolveDatabaseDumpCommand(source: DatabaseDumpSource): Promise<DatabaseDumpCommand> {
   const { engine, target } = source.candidate;
@@ -60,7 +62,7 @@ function buildPostgresEnvironment(
   if (isForeign) {
     delete env.PGPASSWORD;
     // Many people's password file has one for any server.
-    if (candidate.source.kind !== "pgpass") env.PGPASSFILE = "/dev/null";
+    if (candidate.source.kind !== "pgpass") env.PGPASSFILE = NO_PASSWORD_FILE;
   }
   appendEnvValue(env, "PGHOST", host);
   appendEnvValue(env, "PGPORT", normalizeDatabasePort(port));
@@ -79,31 +81,44 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
   const fields = await resolveDatabaseConnectionFields({ ...source, expectedEngine: "mysql" });
   if (!fields.database) throw createDatabaseCandidateError("Missing MySQL database name.");
   const env: NodeJS.ProcessEnv = { ...source.databaseEnv, LC_ALL: "C" };
-  if (fields.isForeign) {
+  // A password in the person's settings would go before the project's, and one in an address counts also if it's empty.
+  const ignoresSettings =
+    fields.isForeign || Boolean(fields.password) || source.candidate.source.kind === "database_url";
+  if (ignoresSettings) {
     delete env.MYSQL_PWD;
     // The tool reads saved logins all the same.
     env.MYSQL_TEST_LOGIN_FILE = "/dev/null";
   }
   appendEnvValue(env, "MYSQL_PWD", fields.password);
-  const connection = {
-    host: fields.host,
-    port: normalizeDatabasePort(fields.port),
-    user: fields.username,
-    "ssl-mode": fields.sslMode,
-  };
   return {
     command: "mysqldump",
     args: [
-      ...(fields.isForeign ? [NO_MYSQL_SETTINGS] : []),
+      ...(ignoresSettings ? [NO_MYSQL_SETTINGS] : []),
       ...["--single-transaction", "--routines", "--events", "--triggers", "--skip-comments"],
       ...["--result-file", source.outputPath],
-      ...Object.entries(connection).flatMap(([name, value]) => (value ? [`--${name}=${value}`] : [])),
+      ...describeMysqlConnection(fields),
       // Whatever the database is called, it's no option.
       "--",
       fields.database,
     ],
     env,
   };
+}
+
+function describeMysqlConnection({ host, port, sslMode, username }: DatabaseConnection): string[] {
+  const isSocket = host?.startsWith("/");
+  const tcpPort = isSocket ? null : normalizeDatabasePort(port);
+  // MariaDB's tools know no such modes, and need none where TLS isn't asked for.
+  const isTlsOptional = /^(disable|prefer)/i.test(sslMode ?? "");
+  const options = {
+    [isSocket ? "socket" : "host"]: host,
+    port: tcpPort,
+    // MySQL's tools otherwise take "localhost" for the local socket, whatever the port.
+    protocol: tcpPort && "TCP",
+    user: username,
+    [isTlsOptional ? "loose-ssl-mode" : "ssl-mode"]: sslMode,
+  };
+  return Object.entries(options).flatMap(([name, value]) => (value ? [`--${name}=${value}`] : []));
 }
 
 function appendEnvValue(env: NodeJS.ProcessEnv, name: string, value: string | null): void {

@@ -84,6 +84,13 @@ test("a tool that is cancelled ends with its helpers, even if they don't care", 
 test.each([
   ["is missing", null],
   ["is too old", TOO_OLD],
+  [
+    "is even older, and complains of something else before",
+    `echo "WARNING: password file \\"/home/mira/.pgpass\\" has group or world access; permissions should be u=rw (0600) or less
+pg_dump: error: server version: 17.2; pg_dump version: 14.13
+pg_dump: error: aborting because of server version mismatch" >&2; exit 1`,
+  ],
+  ["is of the oldest", `echo "pg_dump: server version: 17.2; pg_dump version: 10.6" >&2; exit 1`],
 ])("the client's own pg_dump helps where the user's %s", async (_name, script) => {
   const { addManagedTools, addTool, read, run } = createRunner();
   if (script) addTool("pg_dump", script);
@@ -98,12 +105,19 @@ test.each<[string, Readonly<Record<string, string>>, string?]>([
   ["have invalid release metadata", none, '{"schemaVersion":2,"postgresVersion":"17.2"}'],
   ["have invalid release metadata", none, '{"schemaVersion":1,"postgresVersion":"017.2"}'],
   ["are incomplete", { "ubuntu22.04": "exit 0" }],
-  ["can't run on this computer", { "ubuntu24.04": "exit 1", "ubuntu22.04": "exit 1", el9: "exit 1", el8: "exit 1" }],
+  ["can't run on this computer", { "ubuntu24.04": "exit 1", el9: "exit 1" }],
   ["is newer than the pg_dump included", { "ubuntu24.04": `exit 0; ${TOO_OLD}` }],
 ])("people hear what is wrong with the client's own pg_dump: it %s", async (message, tools, release) => {
   const { addManagedTools, run } = createRunner();
   addManagedTools(tools, release);
   await expect(run("pg_dump")).rejects.toMatchObject({ userMessage: expect.stringContaining(message) });
+});
+
+test("MariaDB's tool has two names", async () => {
+  const { addTool, read, run } = createRunner();
+  addTool("mariadb-dump", 'echo "$@" > ran');
+  await run("mysqldump");
+  expect(read("ran")).toBe("--file out");
 });
 
 test("without a tool of the client's, the user's own is what matters", async () => {
@@ -123,12 +137,20 @@ test("without a tool of the client's, the user's own is what matters", async () 
 test.each<[DatabaseDumpToolName, string, string]>([
   ["pg_dump", 'could not translate host name "x"; connection to server failed: Connection refused', "host_unresolved"],
   ["pg_dump", 'connection to server at "x"\nfailed: Connection refused', "connection_refused"],
+  [
+    "pg_dump",
+    'on socket "/x" failed: No such file or directory\n\tIs the server running locally',
+    "connection_refused",
+  ],
+  ["pg_dump", 'connection to database "x" failed: FATAL:  role "y" does not exist', "authentication_failed"],
   ["pg_dump", 'FATAL:  database "x" does not exist', "database_missing"],
   ["pg_dump", "permission denied for table x", "permission_denied"],
   ["pg_dump", "Connection refused: connection to server failed:", "unknown"],
   ["mysqldump", "Access denied for user 'x'@'y' (using password: NO)", "password_missing"],
   ["mysqldump", "Access denied for user 'x'@'y' (using password: YES)", "authentication_failed"],
   ["mysqldump", "Can't connect to local MySQL server through socket", "connection_refused"],
+  ["mysqldump", "Can't connect to server on 'x' (115)", "connection_refused"],
+  ["mysqldump", "Unknown server host 'x' (-2)", "host_unresolved"],
   // Text that nearly fits.
   ["pg_dump", "connection to server failed: database ".repeat(25_000), "unknown"],
 ])("%s says %.60s", (toolName, stderr, kind) => {

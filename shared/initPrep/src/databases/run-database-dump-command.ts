@@ -9,7 +9,7 @@ import type { DatabaseError } from "./database-error.ts";
 import { type DumpRunOptions, executeDatabaseDumpCommand } from "./execute-database-dump-command.ts";
 import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
-/** Runs the user's own tool, and the client's pg_dump where theirs is missing or too old for the server. */
+/** Runs the user's own tool, and another where theirs is missing or too old for the server: for PostgreSQL the client's. */
 export async function runDatabaseDumpCommand(
   command: DatabaseDumpToolName,
   args: readonly string[],
@@ -21,7 +21,12 @@ export async function runDatabaseDumpCommand(
   try {
     return await executeDatabaseDumpCommand(command, args, options);
   } catch (error) {
-    if (command !== "pg_dump" || !databaseDumpToolResolver || !canOtherToolHelp(error)) throw error;
+    if (!canOtherToolHelp(error)) throw error;
+    // Many systems have MariaDB's tool by this name alone.
+    if (command === "mysqldump") {
+      return executeDatabaseDumpCommand("mariadb-dump", args, { ...options, toolName: command });
+    }
+    if (!databaseDumpToolResolver) throw error;
     const tool = await databaseDumpToolResolver({ command, env: options.env }).catch((reason: unknown) => {
       const message = errorMessage(reason);
       throw Object.assign(createMissingDatabaseDumpToolError(command), { message, userMessage: message });
