@@ -3,6 +3,7 @@ import { isObject } from "@orvane/forgebay-core/read-value";
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
+import type { SnapshotPatch } from "../state/local-prep-snapshot.ts";
 
 /** What this process does for a project right now. */
 export interface ActiveLocalWork {
@@ -30,7 +31,7 @@ export interface WorkControls {
   /** Fires when the project is given up. Only work that says so can be stopped. */
   signal: AbortSignal;
   /** Added to every snapshot of the project until the work ends. */
-  snapshotFields: Record<string, unknown>;
+  snapshotFields: SnapshotPatch;
 }
 
 interface Occupant extends WorkControls {
@@ -53,7 +54,7 @@ export function createActiveLocalWork({ onChange }: { onChange(): void }) {
     return structuredClone(occupant?.work ?? null);
   }
 
-  function getSnapshotFields(key: string): Readonly<Record<string, unknown>> {
+  function getSnapshotFields(key: string): Readonly<SnapshotPatch> {
     return occupants.get(key)?.snapshotFields ?? {};
   }
 

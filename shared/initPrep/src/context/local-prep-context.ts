@@ -3,7 +3,7 @@ import type { DesktopInitProject } from "@orvane/forgebay-core/init-contract/pro
 import type { DesktopProjectLayout, ProjectLayoutSelection } from "../project/project-layout.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot, DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import type { LocalPrepStore } from "../state/local-prep-store.ts";
 import type { LocalWorkOperation, WorkControls } from "./active-local-work.ts";
@@ -29,7 +29,7 @@ export interface LocalPrepContext extends LocalPrepStore {
   removeState(): Promise<void>;
   describeState(state: DesktopLocalPrepState): DesktopLocalPrepSnapshot;
   /** Tells pages, and gives the snapshot back. */
-  emit(snapshot: DesktopLocalPrepSnapshot): DesktopLocalPrepSnapshot;
+  emit<Snapshot extends AnyLocalPrepSnapshot>(snapshot: Snapshot): Snapshot;
 
   /** Keeps other programs off the project. Steps of this process may run beside each other, and beside its work. */
   withLock<Result>(step: () => Promise<Result>): Promise<Result>;

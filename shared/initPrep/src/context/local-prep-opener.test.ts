@@ -1,7 +1,7 @@
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { expect, test, vi } from "vitest";
 import { cleanupDestroyedDesktopProjectState } from "../selection/cleanup-destroyed-project.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createLocalPrepState, type DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -14,7 +14,7 @@ const work = { operation: "prepare_bundle", selectedAgents } as const;
 
 /** Two operations on one project, as two requests open it. */
 async function openTwice() {
-  const events: DesktopLocalPrepSnapshot[] = [];
+  const events: AnyLocalPrepSnapshot[] = [];
   const onChange = vi.fn();
   const activeWork = createActiveLocalWork({ onChange });
   const open = createLocalPrepOpener({

@@ -3,13 +3,16 @@ import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { cleanupPreparedBundleArtifacts } from "../bundle/cleanup-prepared-bundle-artifacts.ts";
 import { claimDesktopProjectLayout } from "../project/project-layout.ts";
 import { normalizeRepo } from "../project/repo-identity.ts";
 import { addLayoutClaims } from "../state/layout-claims-journal.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
-import { createSnapshotFromState, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import {
+  type AnyLocalPrepSnapshot,
+  createSnapshotFromState,
+  type DesktopLocalPrepSnapshot,
+} from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createLocalPrepStore, createMissingStateError } from "../state/local-prep-store.ts";
 import type { PreparedBundleRecord } from "../state/prepared-bundle.ts";
@@ -25,7 +28,7 @@ export interface LocalPrepOpenerDeps {
   activeWork: ReturnType<typeof createActiveLocalWork>;
   env?: NodeJS.ProcessEnv;
   homeDir?: string;
-  onEvent(snapshot: DesktopLocalPrepSnapshot): void;
+  onEvent(snapshot: AnyLocalPrepSnapshot): void;
 }
 
 /** Gives each operation its context. */
@@ -39,7 +42,7 @@ export function createLocalPrepOpener({
   /** The same for all operations on one account's project. */
   const turnsByProject = new Map<string, { changes: Turns; claims: Turns; removalCount: number }>();
 
-  return async function openLocalPrep(request: Readonly<JsonRecord>): Promise<LocalPrepContext> {
+  return async function openLocalPrep(request: { readonly repo?: unknown }): Promise<LocalPrepContext> {
     const repo = normalizeRepo(request.repo);
     const accountScope = await accountScopeProvider();
     const { projectId, repoRoot } = repo;
@@ -158,7 +161,7 @@ export function createLocalPrepOpener({
       return createSnapshotFromState(state, activeWork.getSnapshotFields(key));
     }
 
-    function emit(snapshot: DesktopLocalPrepSnapshot): DesktopLocalPrepSnapshot {
+    function emit<Snapshot extends AnyLocalPrepSnapshot>(snapshot: Snapshot): Snapshot {
       onEvent(snapshot);
       return snapshot;
     }

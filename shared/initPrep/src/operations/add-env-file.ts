@@ -1,7 +1,7 @@
 import { lstat, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { readText } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
@@ -15,12 +15,13 @@ import {
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { ProjectRequest, Sent } from "./requests.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
 /** Adds an env file that the person has chosen to those that a scan found. */
 export async function addEnvFile(
   context: LocalPrepContext,
-  request: Readonly<JsonRecord>,
+  request: Sent<ProjectRequest & { sourcePath: string }>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const { changeState, project } = context;
   const chosenPath = readText(request.sourcePath);

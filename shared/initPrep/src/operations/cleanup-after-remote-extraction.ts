@@ -1,14 +1,15 @@
-import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { isRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { assertBundleNotHeld } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { readCommittedManifest, readKeyEnvelopeStatus } from "../upload/init-job.ts";
 import { removePendingDataKey } from "../upload/pending-data-key.ts";
+import type { InitJobRequest, Sent } from "./requests.ts";
 
 /** Deletes the bundle and its key once the machine has taken everything out of it. */
 export async function cleanupAfterRemoteExtraction(
   { changeState, project, requireState }: LocalPrepContext,
-  { backendJob }: Readonly<JsonRecord>,
+  { backendJob }: Sent<InitJobRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const state = await requireState();
   const job = isRecord(backendJob) ? backendJob : state.backendJob;

@@ -13,7 +13,7 @@ import { dirname, join } from "node:path";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, test, vi } from "vitest";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
@@ -29,7 +29,7 @@ function createClient() {
   const homeDir = join(root, "home");
   const repo = { repoRoot: join(root, "shop"), projectId: "shop-1", alias: "shop" };
   const accountScopeProvider = vi.fn(async () => mira!);
-  const events: DesktopLocalPrepSnapshot[] = [];
+  const events: AnyLocalPrepSnapshot[] = [];
   const controlPlaneClient = {
     destroyDesktopInitAndStartOver: vi.fn(async (): Promise<unknown> => ({ destroyed: true })),
     fetchDesktopInitJobProgress: vi.fn(async (): Promise<unknown> => ({ job: null })),

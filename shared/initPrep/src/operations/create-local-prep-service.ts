@@ -1,5 +1,4 @@
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { createActiveLocalWork } from "../context/active-local-work.ts";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { createLocalPrepOpener } from "../context/local-prep-opener.ts";
@@ -8,7 +7,7 @@ import type { ManagedPostgresDumpToolResolver } from "../databases/create-manage
 import { createCompleteScans } from "../scans/complete-scans.ts";
 import type { RunScansDeps } from "../scans/run-scans.ts";
 import { createScanBatches } from "../scans/scan-batches.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { InitJobService } from "../upload/init-job-service.ts";
 import type { UploadTiming } from "../upload/transport/upload-timing.ts";
 import { addEnvFile } from "./add-env-file.ts";
@@ -26,6 +25,7 @@ import { readEnvStagingContent } from "./read-env-staging-content.ts";
 import { recordGitSigningHostVerification } from "./record-git-signing-host-verification.ts";
 import { removeEnvFile } from "./remove-env-file.ts";
 import { createRepeatScans } from "./repeat-scans.ts";
+import type { ProjectRequest, Sent } from "./requests.ts";
 import { createRescanSetupReview } from "./rescan-setup-review.ts";
 import { resetEnvStagingContent } from "./reset-env-staging-content.ts";
 import { createResetForBundleRebuild } from "./reset-for-bundle-rebuild.ts";
@@ -63,7 +63,7 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
   /** Hears when the first work begins and when the last has ended. */
   onActiveLocalWorkChange?(): void;
   /** Hears of every change of a project. */
-  onEvent?(snapshot: DesktopLocalPrepSnapshot): void;
+  onEvent?(snapshot: AnyLocalPrepSnapshot): void;
   /** Longest wait for one Git host. */
   repoSshVerifyTimeoutMs?: number;
   /** How long uploads wait for storage. */
@@ -92,8 +92,10 @@ export function createDesktopLocalPrepService({
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
   const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
   const operation =
-    <Answer>(run: (context: LocalPrepContext, request: Readonly<JsonRecord>) => Promise<Answer>) =>
-    async (request: Readonly<JsonRecord>): Promise<Answer> =>
+    <Request extends Sent<ProjectRequest>, Answer>(
+      run: (context: LocalPrepContext, request: Request) => Promise<Answer>,
+    ) =>
+    async (request: Request): Promise<Answer> =>
       run(await open(request), request);
 
   const batches = createScanBatches({ isPackaged, localScanRunner, prepareScanExecution });

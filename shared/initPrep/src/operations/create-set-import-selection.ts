@@ -3,6 +3,7 @@ import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
+import type { SelectionRequest, Sent } from "./requests.ts";
 
 /** Makes the operation that keeps which of the things that a scan found travel along. */
 export function createSetImportSelection({
@@ -21,7 +22,9 @@ export function createSetImportSelection({
 }) {
   return async function setImportSelection(
     { changeState }: LocalPrepContext,
-    request: Readonly<JsonRecord>,
+    request: Sent<
+      SelectionRequest & Pick<DesktopLocalPrepState, "agentConfigSelection" | "agentThreadHistorySelection">
+    >,
   ): Promise<DesktopLocalPrepSnapshot> {
     return changeState(async (state: DesktopLocalPrepState) => {
       const scan = state[scanField];

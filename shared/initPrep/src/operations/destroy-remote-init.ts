@@ -1,10 +1,11 @@
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
-import { asRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { asRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { readInitJob } from "../upload/init-job.ts";
 import type { CallInitJobService } from "../upload/init-job-service.ts";
 import { abortUncommittedMultipartUploadFromState } from "../upload/multipart/abort-multipart-upload.ts";
+import type { InitJobRequest, Sent } from "./requests.ts";
 
 const REMOTE_DESTROY_POLL_INTERVAL_MS = 1_000;
 const REMOTE_DESTROY_TIMEOUT_MS = 120_000;
@@ -15,7 +16,7 @@ const REMOTE_DESTROY_TIMEOUT_MS = 120_000;
  */
 export async function destroyRemoteInit(
   call: CallInitJobService,
-  { request, state }: { request: Readonly<JsonRecord>; state: DesktopLocalPrepState | null },
+  { request, state }: { request: Sent<InitJobRequest>; state: DesktopLocalPrepState | null },
 ): Promise<void> {
   await abortUncommittedMultipartUploadFromState(call, state);
   const job = readInitJob(state?.backendJob) ?? readInitJob(request.backendJob);

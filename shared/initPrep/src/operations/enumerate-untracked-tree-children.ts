@@ -1,13 +1,13 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import {
   enumerateUntrackedTreeChildren as enumerate,
   type UntrackedTreeChildrenPage,
 } from "../project/untracked-tree-children.ts";
+import type { Sent, UntrackedFolderRequest } from "./requests.ts";
 
 export async function enumerateUntrackedTreeChildren(
   { claimLayout }: LocalPrepContext,
-  { dirPath, limit, offset }: Readonly<JsonRecord>,
+  { dirPath, limit, offset }: Sent<UntrackedFolderRequest>,
 ): Promise<UntrackedTreeChildrenPage> {
   return enumerate({
     projectLayout: await claimLayout(),

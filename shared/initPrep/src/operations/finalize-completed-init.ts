@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { assertBundleNotHeld } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -6,12 +6,13 @@ import { writeRepoMarker } from "../state/repo-marker.ts";
 import { cleanupTemporaryLocalFiles } from "../upload/cleanup-temporary-local-files.ts";
 import { type DesktopInitJob, readCommittedManifest, readInitJob, requireInitJob } from "../upload/init-job.ts";
 import { type CallInitJobService, createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
+import type { InitJobRequest, Sent } from "./requests.ts";
 
 /** Ends a project's init once its machine is set up: other programs learn of the machine, and what was made for it goes. */
 export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
   return async function finalizeCompletedInit(
     context: LocalPrepContext,
-    { backendJob }: Readonly<JsonRecord>,
+    { backendJob }: Sent<InitJobRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const state = await context.requireState();
     const known = requireInitJob(isRecord(backendJob) ? backendJob : state.backendJob);

@@ -1,20 +1,20 @@
 import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { resolveBundleStagingDir } from "../staging/bundle-staging-dir.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
-import { createProjectSelectionSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import { type AnyLocalPrepSnapshot, createProjectSelectionSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import type { SaveState } from "../state/local-prep-store.ts";
 import { isWorkPhase, recoverAbandonedWork } from "../state/recover-abandoned-work.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
+import type { Sent, SnapshotRequest } from "./requests.ts";
 
 /** How a project stands. Other pages aren't told. */
 export async function getSnapshot(
   context: LocalPrepContext,
-  { resourceConfigKey, selectedAgents }: Readonly<JsonRecord>,
-): Promise<DesktopLocalPrepSnapshot> {
+  { resourceConfigKey, selectedAgents }: Sent<SnapshotRequest>,
+): Promise<AnyLocalPrepSnapshot> {
   const state = await loadRecovered(context);
   if (state) return context.describeState(state);
   return createProjectSelectionSnapshot({

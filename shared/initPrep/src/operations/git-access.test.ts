@@ -76,7 +76,7 @@ test("a machine gets the account's key once the Git host has shown that it accep
   // A machine can't use their password.
   expect(wasPersonAsked()).toBe(false);
 
-  authorize(enabled.repoSshPublicKey as string);
+  authorize(enabled.repoSshPublicKey!);
   const verified = { latestError: null, repoSshSetup: { localVerificationStatus: "verified" } };
   expect(await service.verifyRepoSshSetup({ repo })).toMatchObject(verified);
   expect(readVerifiedHosts()).toEqual([HOST]);
@@ -99,7 +99,7 @@ test("each chosen repository is verified, and another choice begins anew", async
   setOrigin("web", resolveUrl("/nowhere"));
   const repositories = [{ path: "web" }, { path: "api" }];
   const enabled = await service.setRepoSshSetup({ repo, enabled: true, repositories });
-  authorize(enabled.repoSshPublicKey as string);
+  authorize(enabled.repoSshPublicKey!);
   const { latestError } = await service.verifyRepoSshSetup({ repo });
   expect(latestError).toMatchObject({
     message: expect.stringMatching(/^SSH access could not be verified for web on 127\.0\.0\.1\. .*nowhere/s),

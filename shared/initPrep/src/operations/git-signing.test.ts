@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { assertGitSigningReadyForBundle } from "../git-access/assert-git-signing-ready.ts";
-import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createSigningProject } from "../testing/create-signing-project.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
@@ -19,7 +18,7 @@ test("the person decides how a machine signs, registers its key once, and may ch
     ...createTestScans(),
   });
   const repo = { repoRoot: root, projectId: "shop-1", alias: "shop" };
-  const readDecision = ({ gitSigningSetup }: DesktopLocalPrepSnapshot) => gitSigningSetup as GitSigningDecision;
+  const readDecision = ({ gitSigningSetup }: AnyLocalPrepSnapshot) => gitSigningSetup!;
 
   const found = readDecision(await service.runLocalPrep({ repo }));
   expect(found).toMatchObject({ status: "needs_decision", plan: { profiles: [{ publicKeyFingerprint: ownKey }] } });

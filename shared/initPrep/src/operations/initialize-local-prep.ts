@@ -1,5 +1,4 @@
 import { resolveDesktopInitPendingDataKeyPath } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readShallowRepoWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
@@ -11,11 +10,12 @@ import {
   normalizeSelectedAgents,
 } from "../state/request-values.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
+import type { InitializeRequest, Sent } from "./requests.ts";
 
 /** Starts a project's way to a machine; one that the service has already taken over goes on from there. */
 export async function initializeLocalPrep(
   context: LocalPrepContext,
-  request: Readonly<JsonRecord>,
+  request: Sent<InitializeRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const { project, repo } = context;
   const selectedAgents = normalizeSelectedAgents(request.selectedAgents);

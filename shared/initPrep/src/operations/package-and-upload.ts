@@ -1,7 +1,7 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { createPrepareBundle } from "./prepare-bundle.ts";
+import type { BundleRequest, Sent } from "./requests.ts";
 import type { createUploadPreparedBundle } from "./upload-prepared-bundle.ts";
 
 /** Makes the bundle, and sends it when that has gone well. */
@@ -14,7 +14,7 @@ export function createPackageAndUpload({
 }) {
   return async function packageAndUpload(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
+    request: Sent<BundleRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const prepared = await prepareBundle(context, request);
     return prepared.latestError ? prepared : uploadPreparedBundle(context, request);

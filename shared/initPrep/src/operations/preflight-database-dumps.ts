@@ -1,10 +1,13 @@
 import { homedir } from "node:os";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
-import { preflightDatabaseDumpCandidates } from "../databases/preflight-database-dump-candidates.ts";
+import {
+  type DatabaseValidationMode,
+  preflightDatabaseDumpCandidates,
+} from "../databases/preflight-database-dump-candidates.ts";
 import { readDatabaseCandidate } from "../databases/read-database-candidate.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
+import type { DatabasePreflightRequest, Sent } from "./requests.ts";
 
 /** Tells before the approval which of the project's databases can't be copied, and why. */
 export function createPreflightDatabaseDumps({
@@ -14,7 +17,10 @@ export function createPreflightDatabaseDumps({
 }) {
   return async function preflightDatabaseDumps(
     { env, project: { homeDir = homedir() }, repo: { repoRoot } }: LocalPrepContext,
-    { databaseCandidates, databaseValidationMode }: Readonly<JsonRecord>,
+    {
+      databaseCandidates,
+      databaseValidationMode,
+    }: Sent<DatabasePreflightRequest & { databaseValidationMode: DatabaseValidationMode }>,
   ) {
     return preflightDatabaseDumpCandidates({
       candidates: Array.isArray(databaseCandidates) ? databaseCandidates.map(readDatabaseCandidate) : [],

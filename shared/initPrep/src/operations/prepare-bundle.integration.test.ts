@@ -4,8 +4,7 @@ import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-co
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { PreparedBundleRecord } from "../state/prepared-bundle.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
 import { createPreparedProject } from "../testing/create-prepared-project.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
@@ -39,7 +38,7 @@ async function reviewProject() {
     databaseCandidates: [describeDatabase({ engine: "mysql", found: { database: "shop" } })],
   });
 
-  const events: DesktopLocalPrepSnapshot[] = [];
+  const events: AnyLocalPrepSnapshot[] = [];
   const reports: unknown[] = [];
   const service = createDesktopLocalPrepService({
     controlPlaneClient: createTestInitJobService(),
@@ -62,13 +61,13 @@ async function reviewProject() {
     service,
     stateDir,
     stagingDir: join(stateDir, "bundle-staging"),
-    review: setupReviewState as SetupReviewState,
+    review: setupReviewState!,
     hold: () => writeFileSync(`${tool}.hold`, ""),
     release: () => rmSync(`${tool}.hold`),
     whenHeld: () => vi.waitFor(() => expect(existsSync(`${tool}.started`)).toBe(true)),
     /** As a page asks for it, with everything that the review lists. */
     prepare: (fields: object = {}, plan: Partial<SetupPlan> = {}) => {
-      const review = setupReviewState as SetupReviewState;
+      const review = setupReviewState!;
       return service.prepareBundle({
         repo,
         approvedSetupPlan: { ...review.setupPlan, ...plan },
@@ -83,7 +82,7 @@ const approve = (review: SetupReviewState) => ({
   ...review,
   sections: review.sections.map((section) => ({ ...section, status: "approved" })),
 });
-const readBundle = ({ bundle }: DesktopLocalPrepSnapshot) => bundle as PreparedBundleRecord;
+const readBundle = ({ bundle }: AnyLocalPrepSnapshot) => bundle!;
 
 test("what the person changes while the bundle is made is in it", async () => {
   const { events, hold, prepare, release, repo, review, service, stagingDir, whenHeld } = await reviewProject();

@@ -1,4 +1,3 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTrees } from "@orvane/forgebay-core/remove-trees";
 import { runUntilStopped } from "@orvane/forgebay-core/stop-signal";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
@@ -13,6 +12,7 @@ import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createUploadState } from "../state/upload-progress.ts";
 import { bindPrepareRequest, readPrepareRequest, takePrepareRequest } from "./prepare-request.ts";
+import type { BundleRequest, Sent } from "./requests.ts";
 import { stageProjectBundle } from "./stage-project-bundle.ts";
 
 /** Makes the bundle of what the person has approved, ready to be uploaded. */
@@ -25,7 +25,7 @@ export function createPrepareBundle({
 }) {
   return async function prepareBundle(
     context: LocalPrepContext,
-    sent: Readonly<JsonRecord>,
+    sent: Sent<BundleRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const unbound = readPrepareRequest(sent);
     const { selectedAgents } = unbound;

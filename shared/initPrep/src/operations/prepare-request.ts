@@ -2,7 +2,7 @@ import {
   normalizeDesktopInitBundleUntrackedExclusions,
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isRecord, readText } from "@orvane/forgebay-core/read-value";
 import { upgradeDesktopAgentConfigScan } from "../agent-config/upgrade-desktop-agent-config-scan.ts";
 import { bindPlanToKnownFiles } from "../plan/bind-plan-to-known-files.ts";
 import { readSetupReviewState } from "../plan/read-setup-review-state.ts";
@@ -13,6 +13,7 @@ import { createForkStartupScriptSetup } from "../state/fork-startup-script-setup
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
 import { normalizeApprovedPlan } from "./normalize-approved-plan.ts";
+import type { BundleRequest, Sent } from "./requests.ts";
 
 /** What a person wants of a bundle. */
 export interface PrepareRequest {
@@ -33,7 +34,7 @@ export interface PrepareRequest {
   setupThreadModelChoice: unknown;
 }
 
-export function readPrepareRequest(request: Readonly<JsonRecord>): PrepareRequest {
+export function readPrepareRequest(request: Sent<BundleRequest>): PrepareRequest {
   return {
     selectedAgents: normalizeSelectedAgents(request.selectedAgents),
     approvedSetupPlan: normalizeApprovedPlan(request.approvedSetupPlan),

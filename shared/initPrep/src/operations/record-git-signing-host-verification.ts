@@ -1,12 +1,13 @@
 import { recordGitSigningHostVerification as recordVerification } from "@orvane/forgebay-core/git-access/git-signing-hosts";
-import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { readText } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { GitSigningHostRequest, Sent } from "./requests.ts";
 
 /** Remembers, for all of the account's projects, that the person has registered a key with a Git host. */
 export async function recordGitSigningHostVerification(
   { changeState, project }: LocalPrepContext,
-  request: Readonly<JsonRecord>,
+  request: Sent<GitSigningHostRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const host = readText(request.host);
   const publicKeyFingerprint = readText(request.publicKeyFingerprint);

@@ -1,5 +1,5 @@
 import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { readText } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { deleteEditableSetupFile } from "../plan/editable-setup-files.ts";
 import { refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
@@ -8,12 +8,13 @@ import {
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { EnvFileRequest, Sent } from "./requests.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
 /** Takes back an env file that the person has added, with the copy that they may have edited. */
 export async function removeEnvFile(
   context: LocalPrepContext,
-  request: Readonly<JsonRecord>,
+  request: Sent<EnvFileRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const { changeState, project } = context;
   const id = readText(request.envFileId);

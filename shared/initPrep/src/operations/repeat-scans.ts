@@ -1,4 +1,3 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { applyRescanStateToReview } from "../plan/apply-rescan-state-to-review.ts";
 import { bindPlanToKnownFiles } from "../plan/bind-plan-to-known-files.ts";
@@ -6,12 +5,13 @@ import { readSetupReviewState } from "../plan/read-setup-review-state.ts";
 import type { SetupReviewRescan } from "../plan/setup-review-rescan.ts";
 import type { BatchScans } from "../scans/run-scans.ts";
 import { stopUnfinishedLocalScans } from "../state/abandoned-scans.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { LocalPrepScanState } from "../state/local-prep-state.ts";
 import { normalizeSelectedAgents } from "../state/request-values.ts";
 import { markScanCategories } from "../state/scan-rows.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
+import type { ReviewedRequest, Sent } from "./requests.ts";
 import type { ScanOperationDeps } from "./run-local-prep-scans.ts";
 
 export type RepeatScans = ReturnType<typeof createRepeatScans>;
@@ -34,9 +34,9 @@ interface Repetition {
 export function createRepeatScans({ batches, completeScans }: ScanOperationDeps) {
   return async function repeatScans(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
+    request: Sent<ReviewedRequest>,
     { chooseOptions, operation, rescan, texts }: Repetition,
-  ): Promise<DesktopLocalPrepSnapshot> {
+  ): Promise<AnyLocalPrepSnapshot> {
     const { scanCategories, sections } = rescan;
     const sentReview = readSetupReviewState(request.setupReviewState);
     const selectedAgents = normalizeSelectedAgents(request.selectedAgents);

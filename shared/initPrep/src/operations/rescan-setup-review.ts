@@ -1,15 +1,15 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { normalizeSetupReviewRescanRequest } from "../plan/setup-review-rescan.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { RepeatScans } from "./repeat-scans.ts";
+import type { RescanRequest, Sent } from "./requests.ts";
 
 /** Scans again with what the person says of the findings. Codex goes on where it had ended. */
 export function createRescanSetupReview({ repeatScans }: { repeatScans: RepeatScans }) {
   return async function rescanSetupReview(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
-  ): Promise<DesktopLocalPrepSnapshot> {
+    request: Sent<RescanRequest>,
+  ): Promise<AnyLocalPrepSnapshot> {
     const rescan = normalizeSetupReviewRescanRequest(request.rescanRequest);
     const { feedback, scanCategories, scope } = rescan;
     return repeatScans(context, request, {

@@ -1,6 +1,5 @@
 import { realpath } from "node:fs/promises";
 import { dirname } from "node:path";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readEditableSetupFileContents, snapshotEditableSetupFile } from "../plan/editable-setup-files.ts";
 import { snapshotEnvStagingFile } from "../plan/enrich-setup-plan-env-files.ts";
@@ -14,12 +13,13 @@ import {
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { findReviewEditableFile, type ReviewEditableFile } from "./find-review-editable-file.ts";
+import type { EnvFileRequest, Sent } from "./requests.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
 /** Takes a setup file again as it is on this computer, in place of what the person made of it. */
 export async function resetEnvStagingContent(
   context: LocalPrepContext,
-  { envFileId }: Readonly<JsonRecord>,
+  { envFileId }: Sent<EnvFileRequest>,
 ): Promise<{ content: string }> {
   const projectLayout = await context.claimLayout();
   let content = "";

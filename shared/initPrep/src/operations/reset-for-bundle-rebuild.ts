@@ -1,4 +1,3 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { isDesktopSetupReviewApproved } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -7,6 +6,7 @@ import { createUploadState } from "../state/upload-progress.ts";
 import { cleanupTemporaryLocalFiles } from "../upload/cleanup-temporary-local-files.ts";
 import { createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
 import { destroyRemoteInit } from "./destroy-remote-init.ts";
+import type { GiveUpRequest, Sent } from "./requests.ts";
 
 /**
  * Takes a project back to its approved review, without the job, the bundle and its key. For a repair, its Git access also
@@ -21,7 +21,7 @@ export function createResetForBundleRebuild({
 }) {
   return async function resetForBundleRebuild(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
+    request: Sent<GiveUpRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
     return context.trackWork({ operation: "prepare_bundle", selectedAgents }, async () => {

@@ -1,10 +1,10 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { normalizeSetupReviewRetryFailedScansRequest } from "../plan/setup-review-rescan.ts";
 import type { ScanBatches } from "../scans/scan-batches.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { assertRetryableInterruptedScanCategories } from "../state/scan-rows.ts";
 import type { RepeatScans } from "./repeat-scans.ts";
+import type { RetryScansRequest, Sent } from "./requests.ts";
 
 /** Repeats scans that were stopped or interrupted, within the batch that runs if there is one. */
 export function createRetryFailedSetupScans({
@@ -16,8 +16,8 @@ export function createRetryFailedSetupScans({
 }) {
   return async function retryFailedSetupScans(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
-  ): Promise<DesktopLocalPrepSnapshot> {
+    request: Sent<RetryScansRequest>,
+  ): Promise<AnyLocalPrepSnapshot> {
     const rescan = normalizeSetupReviewRetryFailedScansRequest(request.retryRequest);
     const { scanCategories } = rescan;
     const retryInBatch = batches.findRetry(context);

@@ -1,5 +1,4 @@
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -8,12 +7,13 @@ import { detectGitSigning } from "../scans/detect-git-signing.ts";
 import { findScannedSections, refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
 import type { ScanBatch, ScanBatches } from "../scans/scan-batches.ts";
 import { requeueUnfinishedLocalScans } from "../state/abandoned-scans.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { normalizeLocalPrepScanCategories, normalizeSelectedAgents } from "../state/request-values.ts";
 import { getRunnableInitialScanCategories, markScanCategories, resolveLockedScanFocus } from "../state/scan-rows.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
+import type { ScansRequest, Sent } from "./requests.ts";
 
 export interface ScanOperationDeps {
   batches: ScanBatches;
@@ -27,8 +27,8 @@ const OPEN_REVIEW_WITH_FAILURES = "Review completed scan results and rescan fail
 export function createRunLocalPrepScans({ batches, completeScans }: ScanOperationDeps) {
   return async function runLocalPrepScans(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
-  ): Promise<DesktopLocalPrepSnapshot> {
+    request: Sent<ScansRequest>,
+  ): Promise<AnyLocalPrepSnapshot> {
     const requested = normalizeLocalPrepScanCategories(request.scanCategories);
     const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
     return batches.run(context, { operation: "local_scan", selectedAgents }, async (batch) => {

@@ -1,16 +1,17 @@
-import { asRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
+import { asRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createKeyEnvelope } from "../upload/create-key-envelope.ts";
 import { readCommittedManifest, readJobPhase, requireInitJob } from "../upload/init-job.ts";
 import { createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
 import { readPendingDataKey } from "../upload/pending-data-key.ts";
+import type { DecryptKeyRequest, Sent } from "./requests.ts";
 
 /** Gives a machine the key of its bundle, readable for that machine alone. It can be repeated. */
 export function createSendDecryptKeyEnvelope({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
   return async function sendDecryptKeyEnvelope(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
+    request: Sent<DecryptKeyRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const state = await context.loadState();
     const knownJob = requireInitJob(state?.backendJob);

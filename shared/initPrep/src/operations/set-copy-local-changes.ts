@@ -1,13 +1,13 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { LocalChangesRequest, Sent } from "./requests.ts";
 
 /** Keeps whether changes that aren't committed travel along. */
 export async function setCopyLocalChanges(
   context: LocalPrepContext,
-  request: Readonly<JsonRecord>,
+  request: Sent<LocalChangesRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const copyLocalChanges = request.copyLocalChanges !== false;
   const projectLayout = await context.claimLayout();

@@ -1,4 +1,3 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { buildSelectedDesktopGitSigningDecision } from "../git-access/git-signing-decision.ts";
 import {
@@ -7,13 +6,14 @@ import {
 } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { captureShellEnvironment } from "../state/shell-environment.ts";
+import type { GitSigningRequest, Sent } from "./requests.ts";
 
 const LABEL = "Git signing setup";
 
 /** Keeps how the project's machine signs commits, and makes the account's keys for it. */
 export async function setGitSigningSetup(
   context: LocalPrepContext,
-  { copyConfirmed, mode }: Readonly<JsonRecord>,
+  { copyConfirmed, mode }: Sent<GitSigningRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const { project, repo } = context;
   const projectLayout = await context.claimLayout();

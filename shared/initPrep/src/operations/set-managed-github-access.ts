@@ -1,15 +1,15 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { buildManagedGithubAccessForProjectLayout } from "../git-access/managed-github-access.ts";
 import { buildSkippedRepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { changeGitAccess } from "../state/change-git-access.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { ManagedGithubRequest, Sent } from "./requests.ts";
 
 /** Keeps whether the machine reaches GitHub through the person's connection with the service, which may yet have to be made. */
 export async function setManagedGithubAccess(
   context: LocalPrepContext,
-  { enabled, githubAccessMode, githubConnectionId, repositories, selectedRepoRelPaths }: Readonly<JsonRecord>,
+  { enabled, githubAccessMode, githubConnectionId, repositories, selectedRepoRelPaths }: Sent<ManagedGithubRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   return context.withLock(async () => {
     assertGitAccessEditingAllowed(await context.requireState());

@@ -1,12 +1,13 @@
-import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { readText } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeOptionalProjectInstanceTypeKey } from "../state/request-values.ts";
+import type { InstanceTypeRequest, Sent } from "./requests.ts";
 
 /** Keeps the kind of machine that the project gets. */
 export async function setProjectInstanceType(
   { changeState }: LocalPrepContext,
-  request: Readonly<JsonRecord>,
+  request: Sent<InstanceTypeRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const resourceConfigKey = normalizeOptionalProjectInstanceTypeKey(request.resourceConfigKey);
   if (!resourceConfigKey) throw new Error("Desktop local prep instance type is required.");

@@ -1,5 +1,5 @@
 import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
-import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
+import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import {
   buildSkippedRepoSshSetup,
@@ -13,11 +13,12 @@ import { changeGitAccess } from "../state/change-git-access.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
+import type { RepoSshRequest, Sent } from "./requests.ts";
 
 /** Keeps whether the machine reaches the project's Git hosts by the account's SSH key, which the first use makes. */
 export async function setRepoSshSetup(
   context: LocalPrepContext,
-  { convertHttpsOriginToSsh, enabled, repositories }: Readonly<JsonRecord>,
+  { convertHttpsOriginToSsh, enabled, repositories }: Sent<RepoSshRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const { changeState, project, repo } = context;
   return context.withLock(async () => {

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, test } from "vitest";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
-import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -66,7 +65,7 @@ async function createScannedProject() {
   };
 }
 
-const readPlan = ({ setupReviewState }: DesktopLocalPrepSnapshot) => (setupReviewState as SetupReviewState).setupPlan;
+const readPlan = ({ setupReviewState }: DesktopLocalPrepSnapshot) => setupReviewState!.setupPlan;
 
 test("people add, edit, reset and remove setup files, and their own stay as they are", async () => {
   const { add, listCopies, prepareBundle, repo, root, service, write } = await createScannedProject();

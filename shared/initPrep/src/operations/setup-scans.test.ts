@@ -3,9 +3,7 @@ import { join } from "node:path";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
 import { expect, test, vi } from "vitest";
-import type { SetupReviewState } from "../plan/setup-review-state.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
-import type { LocalPrepScanState } from "../state/local-prep-state.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createInterruption, createTestScans } from "../testing/create-test-scans.ts";
@@ -25,7 +23,7 @@ function createComputer() {
     envFiles: [{ path: ".env" }, { path: ".env.test" }],
     secretFiles: [{ path: "key" }],
   });
-  const events: DesktopLocalPrepSnapshot[] = [];
+  const events: AnyLocalPrepSnapshot[] = [];
   const startClient = () =>
     createDesktopLocalPrepService({
       controlPlaneClient: createTestInitJobService(),
@@ -48,7 +46,7 @@ function createComputer() {
     changeState: (fields: object) =>
       writeFileSync(statePath, JSON.stringify({ ...JSON.parse(readFileSync(statePath, "utf8")), ...fields })),
     /** The copy of an env file that the person edits. */
-    findCopy(snapshot: DesktopLocalPrepSnapshot, path: string) {
+    findCopy(snapshot: AnyLocalPrepSnapshot, path: string) {
       const { id } = readReview(snapshot).setupPlan.envFiles.find((file) => file.path === path)!;
       const copy = join(stateDir, "env-staging", `${id}.env`);
       return {
@@ -63,11 +61,9 @@ function createComputer() {
   };
 }
 
-const readReview = ({ setupReviewState }: DesktopLocalPrepSnapshot) => setupReviewState as SetupReviewState;
-const readRows = ({ scanState }: DesktopLocalPrepSnapshot) => scanState as LocalPrepScanState;
-const listStatuses = (snapshot: DesktopLocalPrepSnapshot) =>
-  Object.values(readRows(snapshot)).map(({ status }) => status);
-const listSections = (snapshot: DesktopLocalPrepSnapshot) =>
+const readReview = ({ setupReviewState }: AnyLocalPrepSnapshot) => setupReviewState!;
+const listStatuses = ({ scanState }: AnyLocalPrepSnapshot) => Object.values(scanState).map(({ status }) => status);
+const listSections = (snapshot: AnyLocalPrepSnapshot) =>
   readReview(snapshot).sections.map(({ items, status }) => [status, items.map(({ title }) => title).join()]);
 /** A scan that runs until it is stopped. */
 const endless = (_request: unknown, signal: AbortSignal) =>
@@ -83,7 +79,7 @@ test("people see what each scan does and finds, and review it in the end", async
   const running = service.runLocalPrep({ repo });
   await vi.waitFor(() => expect(events.at(-1)?.progressPercent).toBe(80));
   const meanwhile = events.at(-1)!;
-  expect(readRows(meanwhile).databases).toMatchObject({ status: "running", latestMessage: "Reading compose.yml" });
+  expect(meanwhile.scanState.databases).toMatchObject({ status: "running", latestMessage: "Reading compose.yml" });
   expect(listSections(meanwhile)).toEqual([
     ["reviewable", ".env,.env.test"],
     ["reviewable", "key"],
@@ -198,7 +194,7 @@ test("the next client says what stopped with the last one, and repeats it", asyn
   const found = await next.getSnapshot({ repo });
   expect(found).toMatchObject({ phase: "awaiting_setup_review", agentConfig: null });
   expect(listStatuses(found)).toEqual(["reviewable", "reviewable", "reviewable", "failed", "failed"]);
-  expect(readRows(found).services.latestMessage).toContain("stopped when the app closed");
+  expect(found.scanState.services.latestMessage).toContain("stopped when the app closed");
 
   answers.databases = undefined;
   answers.services = async () => {
@@ -224,7 +220,7 @@ test("single scans are stopped and repeated while the others run", async () => {
   const unfinished = readState();
   // It waits until the scans can be stopped.
   const stopped = await service.stopLocalPrepScan({ repo, scanCategory: "databases" });
-  expect(readRows(stopped)).toMatchObject({
+  expect(stopped.scanState).toMatchObject({
     databases: { status: "failed", error: { retryable: true } },
     services: { status: "running" },
   });
@@ -232,7 +228,7 @@ test("single scans are stopped and repeated while the others run", async () => {
     service.retryFailedSetupScans({ repo, retryRequest: { scanCategories: [category] } });
   await expect(retry("services")).rejects.toThrow("Only interrupted or stopped scans that are still failed");
   answers.databases = undefined;
-  expect(readRows(await retry("databases")).databases.status).not.toBe("failed");
+  expect((await retry("databases")).scanState.databases.status).not.toBe("failed");
   await service.stopLocalPrepScan({ repo, scanCategory: "services" });
   expect(listStatuses(await running)).toEqual(["reviewable", "reviewable", "reviewable", "reviewable", "failed"]);
   expect(requests).toHaveLength(1);
@@ -270,7 +266,7 @@ test("a person leaves scans out, and has them run later", async () => {
   const focused = { repo, scanFocus: "project_only" };
   const skipped = await service.skipLocalPrepScans({ ...focused, scanCategories: ["env_and_secrets"] });
   expect(skipped).toMatchObject({ phase: "local_scan_pending", currentMessage: "Run the remaining setup scans." });
-  expect(readRows(skipped).env_and_secrets).toMatchObject({ status: "reviewable", latestMessage: "Skipped by user." });
+  expect(skipped.scanState.env_and_secrets).toMatchObject({ status: "reviewable", latestMessage: "Skipped by user." });
   await expect(service.runLocalPrepScans({ repo, scanFocus: "project_with_local_config" })).rejects.toThrow(
     "Desktop setup scan focus cannot change after scans have started.",
   );
@@ -288,7 +284,7 @@ test("a person leaves scans out, and has them run later", async () => {
   answers.env_and_secrets = () => ({ envFiles: [{ path: ".env" }] });
   const run = await service.runLocalPrepScans({ repo, scanCategories: ["env_and_secrets"] });
   expect(listSections(run).map(([, titles]) => titles)).toEqual([".env", "", "", "", "", "", ""]);
-  expect(readRows(run).env_and_secrets).toMatchObject({ skippedAt: null, scanFocus: "project_only" });
+  expect(run.scanState.env_and_secrets).toMatchObject({ skippedAt: null, scanFocus: "project_only" });
   expect(run.gitSigningSetup).toMatchObject({ status: "skipped" });
   expect(events.some(({ currentMessage }) => currentMessage === "Running selected setup scans.")).toBe(true);
 });

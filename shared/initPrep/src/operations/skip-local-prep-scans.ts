@@ -1,21 +1,21 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { createSkippedDesktopLocalCodexScanOutput } from "../plan/scan-output.ts";
 import { writeDesktopLocalCodexScanOutput } from "../plan/setup-plan-files.ts";
 import { isCompletionDue } from "../scans/complete-scans.ts";
 import { findScannedSections, refreshSetupReviewStateFromScans } from "../scans/refresh-setup-review.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeLocalPrepScanCategories, normalizeSelectedAgents } from "../state/request-values.ts";
 import { getRunnableInitialScanCategories, markScanCategories, resolveLockedScanFocus } from "../state/scan-rows.ts";
 import { isUploadCommitted } from "../state/upload-progress.ts";
+import type { ScansRequest, Sent } from "./requests.ts";
 import type { ScanOperationDeps } from "./run-local-prep-scans.ts";
 
 /** Leaves out scans that haven't run yet. They can still run later. */
 export function createSkipLocalPrepScans({ batches, completeScans }: ScanOperationDeps) {
   return async function skipLocalPrepScans(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
-  ): Promise<DesktopLocalPrepSnapshot> {
+    request: Sent<ScansRequest>,
+  ): Promise<AnyLocalPrepSnapshot> {
     const { project } = context;
     const requested = normalizeLocalPrepScanCategories(request.scanCategories);
     const selectedAgents = normalizeSelectedAgents(request.selectedAgents);

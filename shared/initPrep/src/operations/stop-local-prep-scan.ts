@@ -1,17 +1,17 @@
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ScanBatches } from "../scans/scan-batches.ts";
-import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 import { getSnapshot } from "./get-snapshot.ts";
+import type { Sent, StopScanRequest } from "./requests.ts";
 
 /** Stops one scan. The others go on. */
 export function createStopLocalPrepScan({ batches }: { batches: ScanBatches }) {
   return async function stopLocalPrepScan(
     context: LocalPrepContext,
-    { scanCategory }: Readonly<JsonRecord>,
-  ): Promise<DesktopLocalPrepSnapshot> {
+    { scanCategory }: Sent<StopScanRequest>,
+  ): Promise<AnyLocalPrepSnapshot> {
     const category = DESKTOP_INIT_SCAN_CATEGORIES.find((known) => known === scanCategory);
     if (!category) throw createDesktopInitRequestValidationError("Choose a scan to stop.");
     await batches.stopScan(context, category);

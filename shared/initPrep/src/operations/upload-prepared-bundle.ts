@@ -1,4 +1,4 @@
-import { isObject, type JsonRecord } from "@orvane/forgebay-core/read-value";
+import { isObject } from "@orvane/forgebay-core/read-value";
 import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { type ReportRecoverableError, reportRecoverableErrorBestEffort } from "../context/report-recoverable-error.ts";
@@ -18,6 +18,7 @@ import {
 } from "../upload/multipart/resume-multipart-bundle-upload.ts";
 import { UPLOAD_TIMING, type UploadTiming } from "../upload/transport/upload-timing.ts";
 import { uploadNewBundle } from "../upload/upload-new-bundle.ts";
+import type { AgentsRequest, Sent } from "./requests.ts";
 
 const NOT_PREPARED = "Finalize the bundle before uploading it.";
 
@@ -35,7 +36,7 @@ export function createUploadPreparedBundle({
 }: UploadDeps) {
   return async function uploadPreparedBundle(
     context: LocalPrepContext,
-    request: Readonly<JsonRecord>,
+    request: Sent<AgentsRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const selectedAgents = normalizeSelectedAgents(request.selectedAgents);
     return context.trackWork({ operation: "upload_bundle", selectedAgents, canBeStopped: true }, ({ signal }) => {

@@ -1,10 +1,10 @@
 import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { verifyRepoSshAccess } from "../git-access/verify-repo-ssh-access.ts";
 import { getRepoSshBundleDecisionKey } from "../state/change-git-access.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
+import type { Sent, VerifyRepoSshRequest } from "./requests.ts";
 
 export const REPO_SSH_VERIFY_TIMEOUT_MS = 30_000;
 
@@ -13,7 +13,7 @@ export function createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs }: { repoSshVe
   return async function verifyRepoSshSetup(
     context: LocalPrepContext,
     /** A look before the person says that it's done finds nothing wrong. */
-    { precheck }: Readonly<JsonRecord>,
+    { precheck }: Sent<VerifyRepoSshRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const { changeState, env, project } = context;
     return context.withLock(async () => {

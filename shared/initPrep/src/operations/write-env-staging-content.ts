@@ -1,4 +1,3 @@
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { writeEditableSetupFileContents } from "../plan/editable-setup-files.ts";
 import {
@@ -6,11 +5,12 @@ import {
   clearPreparedBundleAfterBundleAffectingChange,
 } from "../state/clear-prepared-bundle.ts";
 import { findReviewEditableFile } from "./find-review-editable-file.ts";
+import type { EnvFileContentRequest, Sent } from "./requests.ts";
 
 /** Changes a setup file for the machine. The person's own stays as it is. */
 export async function writeEnvStagingContent(
   context: LocalPrepContext,
-  { content, envFileId }: Readonly<JsonRecord>,
+  { content, envFileId }: Sent<EnvFileContentRequest>,
 ): Promise<{ ok: true }> {
   await context.changeState(async (state) => {
     assertUploadNotCommitted(state, "setup files");

@@ -2,7 +2,11 @@ import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-co
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 import { isGivenUpError, type WorkControls } from "../context/active-local-work.ts";
 import type { LocalPrepContext, TrackedWork } from "../context/local-prep-context.ts";
-import { createDestroyedLocalPrepSnapshot, type DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
+import {
+  type AnyLocalPrepSnapshot,
+  createDestroyedLocalPrepSnapshot,
+  type DesktopLocalPrepSnapshot,
+} from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { type BatchScans, createRunScans, type RunScansDeps } from "./run-scans.ts";
 import type { LocalScanControls, LocalScanResult } from "./scan-runner.ts";
@@ -37,7 +41,7 @@ export function createScanBatches(deps: RunScansDeps) {
       context: LocalPrepContext,
       work: Omit<TrackedWork, "canBeStopped">,
       step: (batch: ScanBatch) => Promise<DesktopLocalPrepSnapshot>,
-    ): Promise<DesktopLocalPrepSnapshot> {
+    ): Promise<AnyLocalPrepSnapshot> {
       const { project, repo } = context;
       const startedAt = Date.now();
       let resourceConfigKey: string | undefined;

@@ -6,14 +6,16 @@ import {
   readNumber,
   readRecord,
 } from "@orvane/forgebay-core/read-value";
+import type { AgentConfigItem } from "../agent-config/agent-config-item.ts";
 import { normalizeAgentConfigSelection } from "../agent-config/agent-config-selection.ts";
+import type { AgentThreadItem } from "../conversations/agent-thread-history.ts";
 import { normalizeAgentThreadHistorySelection } from "../conversations/agent-thread-history-selection.ts";
 
 type Selection = Record<string, boolean>;
 
 /** The settings of coding agents that were found here, each with whether it travels. */
 export function describeAgentConfig(scan: Readonly<JsonRecord> | null, stored: Selection) {
-  const items = readItems(scan);
+  const items = readItems<AgentConfigItem>(scan);
   const selection = normalizeAgentConfigSelection({ agentConfig: scan, selection: stored });
   if (!scan || !items) return { selection, summary: null };
   const described = items.map((item) => ({
@@ -22,7 +24,7 @@ export function describeAgentConfig(scan: Readonly<JsonRecord> | null, stored: S
     category: item.category,
     portability: item.portability,
     defaultSelected: item.defaultSelected === true,
-    selected: selection[String(item.id)] === true,
+    selected: selection[item.id] === true,
     reason: item.reason ?? null,
     label: item.label ?? null,
     path: item.path ?? null,
@@ -36,7 +38,7 @@ export function describeAgentConfig(scan: Readonly<JsonRecord> | null, stored: S
       version: 1,
       items: described,
       ...summarize(described, scan),
-      parseWarnings: Array.isArray(scan.parseWarnings) ? scan.parseWarnings : [],
+      parseWarnings: (Array.isArray(scan.parseWarnings) ? scan.parseWarnings : []) as string[],
       updatedAt: scan.scannedAt ?? new Date().toISOString(),
     },
   };
@@ -44,7 +46,7 @@ export function describeAgentConfig(scan: Readonly<JsonRecord> | null, stored: S
 
 /** The conversations with coding agents that were found here, each with whether it travels. */
 export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: Selection) {
-  const items = readItems(scan);
+  const items = readItems<AgentThreadItem>(scan);
   const selection = normalizeAgentThreadHistorySelection({ agentThreadHistory: scan, selection: stored });
   if (!scan || !items) return { selection, summary: null };
   const described = items.map((item) => ({
@@ -60,7 +62,7 @@ export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: 
     sourcePath: textOrNull(item.sourcePath) ?? "",
     scope: readChoice(item.scope, ["current_project", "other_project", "unknown_scope"], "current_project"),
     defaultSelected: item.defaultSelected === true,
-    selected: selection[String(item.id)] === true,
+    selected: selection[item.id] === true,
     archived: item.archived === true,
     fileCount: readSize(item.fileCount),
     sizeBytes: readSize(item.sizeBytes),
@@ -79,8 +81,9 @@ export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: 
   };
 }
 
-function readItems(scan: Readonly<JsonRecord> | null): JsonRecord[] | null {
-  return Array.isArray(scan?.items) ? scan.items.filter(isRecord) : null;
+/** An older client may have written less of each. */
+function readItems<Item>(scan: Readonly<JsonRecord> | null): Item[] | null {
+  return Array.isArray(scan?.items) ? (scan.items.filter(isRecord) as unknown as Item[]) : null;
 }
 
 function summarize(items: { selected: boolean; sizeBytes: number }[], scan: Readonly<JsonRecord>) {

@@ -9,13 +9,24 @@ import { createForkStartupScriptSetup } from "./fork-startup-script-setup.ts";
 import { createApprovals, createInitialScanState, type DesktopLocalPrepState } from "./local-prep-state.ts";
 import { normalizeOptionalProjectInstanceTypeKey } from "./request-values.ts";
 
-/** What the page sees of a project. It is worked out whenever it is needed; nobody keeps it. */
-export type DesktopLocalPrepSnapshot = { phase: string; repo: RepoIdentity; [field: string]: unknown };
+/** What the page sees of a project on its way. It is worked out whenever it is needed; nobody keeps it. */
+export interface DesktopLocalPrepSnapshot extends ReturnType<typeof createSnapshotFromState> {}
 
-export function createSnapshotFromState(
-  state: DesktopLocalPrepState,
-  patch: Readonly<Record<string, unknown>> = {},
-): DesktopLocalPrepSnapshot {
+/** What it sees of one that nobody has started, or that was given up. */
+export type StatelessProjectSnapshot =
+  ReturnType<typeof createProjectSelectionSnapshot> | ReturnType<typeof createDestroyedLocalPrepSnapshot>;
+
+export type AnyLocalPrepSnapshot = DesktopLocalPrepSnapshot | StatelessProjectSnapshot;
+
+/** What work on a project adds to its snapshots, or says in place of the state. */
+export interface SnapshotPatch {
+  codexInstalling?: true;
+  currentMessage?: string;
+  /** Whether other programs have just learned of the project's machine. */
+  localMarkerRepair?: "repaired" | "skipped";
+}
+
+export function createSnapshotFromState(state: DesktopLocalPrepState, patch: Readonly<SnapshotPatch> = {}) {
   const agentConfig = describeAgentConfig(state.agentConfig, state.agentConfigSelection);
   const agentThreadHistory = describeAgentThreads(state.agentThreadHistory, state.agentThreadHistorySelection);
   const { initialProjectConfiguration } = state;
@@ -68,7 +79,7 @@ interface StatelessProject {
 }
 
 /** The page's last word on a project that was given up. */
-export function createDestroyedLocalPrepSnapshot(project: StatelessProject): DesktopLocalPrepSnapshot {
+export function createDestroyedLocalPrepSnapshot(project: StatelessProject) {
   return {
     ...describeWithoutState(project, "destroyed"),
     forkStartupScript: createForkStartupScriptSetup(project),
@@ -77,11 +88,14 @@ export function createDestroyedLocalPrepSnapshot(project: StatelessProject): Des
 }
 
 /** A project that nobody has started yet. */
-export function createProjectSelectionSnapshot(project: StatelessProject): DesktopLocalPrepSnapshot {
+export function createProjectSelectionSnapshot(project: StatelessProject) {
   return { ...describeWithoutState(project, "project_selection"), warnings: [] };
 }
 
-function describeWithoutState({ repo, resourceConfigKey, selectedAgents }: StatelessProject, phase: string) {
+function describeWithoutState<Phase extends "destroyed" | "project_selection">(
+  { repo, resourceConfigKey, selectedAgents }: StatelessProject,
+  phase: Phase,
+) {
   return {
     version: DESKTOP_INIT_CONTRACT_VERSION,
     phase,

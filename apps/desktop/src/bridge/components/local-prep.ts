@@ -1,8 +1,11 @@
-import type { InitRequest, LocalPrepSnapshot } from "../contract/init.ts";
+import type { DatabasePreflightResult } from "@orvane/init-prep/databases/preflight-database-dump-candidates";
+import type { UntrackedFileTree } from "@orvane/init-prep/project/untracked-file-tree";
+import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
+import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
+import type { InitRequest } from "../contract/init.ts";
 import { answering, missing } from "./operation.ts";
 
-type InitOperation = (request: InitRequest) => unknown;
-type LocalPrepOperation = (request: InitRequest) => Promise<LocalPrepSnapshot>;
+type LocalPrepOperation<Answer = AnyLocalPrepSnapshot> = (request: InitRequest) => Promise<Answer>;
 
 /** The service that turns a local project into a bundle. */
 export const localPrep = {
@@ -13,15 +16,19 @@ export const localPrep = {
   skipLocalPrepScans: missing<LocalPrepOperation>("Desktop init local prep scan skip unavailable."),
   runLocalPrep: missing<LocalPrepOperation>("Desktop init local prep unavailable."),
   getSnapshot: missing<LocalPrepOperation>("Desktop init local prep snapshot unavailable."),
-  preflightDatabaseDumps: missing<InitOperation>("Desktop init database preflight unavailable."),
+  preflightDatabaseDumps: missing<LocalPrepOperation<DatabasePreflightResult>>(
+    "Desktop init database preflight unavailable.",
+  ),
   rescanSetupReview: missing<LocalPrepOperation>("Desktop init setup review rescan unavailable."),
   retryFailedSetupScans: missing<LocalPrepOperation>("Desktop init setup scan retry unavailable."),
   stopLocalPrepScan: missing<LocalPrepOperation>("Stopping setup scans is unavailable. Update the desktop app."),
   setCopyLocalChanges: missing<LocalPrepOperation>("Desktop init local changes update unavailable."),
   setProjectInstanceType: missing<LocalPrepOperation>("Desktop init project instance type update unavailable."),
-  readEnvStagingContent: missing<InitOperation>("Desktop init env staging read unavailable."),
-  writeEnvStagingContent: missing<InitOperation>("Desktop init env staging write unavailable."),
-  resetEnvStagingContent: missing<InitOperation>("Desktop init env staging reset unavailable."),
+  readEnvStagingContent: missing<LocalPrepOperation<{ content: string }>>("Desktop init env staging read unavailable."),
+  writeEnvStagingContent: missing<LocalPrepOperation<{ ok: true }>>("Desktop init env staging write unavailable."),
+  resetEnvStagingContent: missing<LocalPrepOperation<{ content: string }>>(
+    "Desktop init env staging reset unavailable.",
+  ),
   addEnvFile: missing<LocalPrepOperation>("Desktop init env file add unavailable."),
   removeEnvFile: missing<LocalPrepOperation>("Desktop init env file remove unavailable."),
   setManagedGithubAccess: missing<LocalPrepOperation>("Desktop init managed GitHub access unavailable."),
@@ -34,8 +41,10 @@ export const localPrep = {
     "Desktop init Git signing host verification unavailable.",
   ),
   prepareBundle: missing<LocalPrepOperation>("Desktop init bundle preparation unavailable."),
-  enumerateUntrackedFileTree: missing<InitOperation>("Desktop init untracked file tree enumeration unavailable."),
-  enumerateUntrackedTreeChildren: missing<InitOperation>(
+  enumerateUntrackedFileTree: missing<LocalPrepOperation<UntrackedFileTree>>(
+    "Desktop init untracked file tree enumeration unavailable.",
+  ),
+  enumerateUntrackedTreeChildren: missing<LocalPrepOperation<UntrackedTreeChildrenPage>>(
     "Desktop init untracked tree children enumeration unavailable.",
   ),
   resetForBundleRebuild: missing<LocalPrepOperation>("Desktop init bundle rebuild reset unavailable."),

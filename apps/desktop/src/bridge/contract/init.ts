@@ -1,75 +1,106 @@
+import type { DatabasePreflightResult } from "@orvane/init-prep/databases/preflight-database-dump-candidates";
+import type {
+  AgentsRequest,
+  BundleRequest,
+  DatabasePreflightRequest,
+  DecryptKeyRequest,
+  EnvFileContentRequest,
+  EnvFileRequest,
+  GitSigningHostRequest,
+  GitSigningRequest,
+  GiveUpRequest,
+  InitializeRequest,
+  InitJobRequest,
+  InstanceTypeRequest,
+  LocalChangesRequest,
+  ManagedGithubRequest,
+  ProjectRequest,
+  RepoSshRequest,
+  RescanRequest,
+  RetryScansRequest,
+  ScansRequest,
+  SelectionRequest,
+  SnapshotRequest,
+  StopScanRequest,
+  UntrackedFolderRequest,
+  VerifyRepoSshRequest,
+} from "@orvane/init-prep/operations/requests";
+import type { UntrackedFileTree } from "@orvane/init-prep/project/untracked-file-tree";
+import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
+import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 
-/** Checked by the operation that it is for; the bridge asks only that it is a record. */
+/** As it arrives: pages may lie, so whoever answers reads each field by itself. */
 export type InitRequest = Record<string, unknown>;
 
-/** A state of a project's local preparation. The bridge reads nothing but the project's id. */
-export interface LocalPrepSnapshot {
-  repo?: { projectId?: string };
-  [field: string]: unknown;
-}
-
-const operation = (channel: string) => request<(request: InitRequest) => unknown>(channel, 1);
-const localPrep = (channel: string) => request<(request: InitRequest) => LocalPrepSnapshot>(channel, 1);
+/** Request and answer are between the page and the service. */
+const initJob = (channel: string) => request<(request: object) => unknown>(channel, 1);
+const localPrep = <Request extends ProjectRequest, Answer = AnyLocalPrepSnapshot>(channel: string) =>
+  request<(request: Request) => Answer>(channel, 1);
 
 /** Most of `desktopInit` */
 export const initChannels = {
   // The service's init job
-  preflightProject: operation("desktop-init:preflight-project"),
-  upsertRegistryStatus: operation("desktop-init:upsert-registry-status"),
-  removeRegistryProject: operation("desktop-init:remove-registry-project"),
-  startOrResumeJob: operation("desktop-init:start-or-resume-job"),
-  createUploadSession: operation("desktop-init:create-upload-session"),
-  commitUpload: operation("desktop-init:commit-upload"),
-  commitDecryptKeyEnvelope: operation("desktop-init:commit-decrypt-key-envelope"),
-  getProgress: operation("desktop-init:get-progress"),
-  destroyStartOver: operation("desktop-init:destroy-start-over"),
-  retryRecoverableFailure: operation("desktop-init:retry-recoverable-failure"),
-  getMarkerRepairState: operation("desktop-init:get-marker-repair-state"),
+  preflightProject: initJob("desktop-init:preflight-project"),
+  upsertRegistryStatus: initJob("desktop-init:upsert-registry-status"),
+  removeRegistryProject: initJob("desktop-init:remove-registry-project"),
+  startOrResumeJob: initJob("desktop-init:start-or-resume-job"),
+  createUploadSession: initJob("desktop-init:create-upload-session"),
+  commitUpload: initJob("desktop-init:commit-upload"),
+  commitDecryptKeyEnvelope: initJob("desktop-init:commit-decrypt-key-envelope"),
+  getProgress: initJob("desktop-init:get-progress"),
+  destroyStartOver: initJob("desktop-init:destroy-start-over"),
+  retryRecoverableFailure: initJob("desktop-init:retry-recoverable-failure"),
+  getMarkerRepairState: initJob("desktop-init:get-marker-repair-state"),
 
   // Local preparation
-  initializeLocalPrep: localPrep("desktop-init:initialize-local-prep"),
-  runLocalPrepScans: localPrep("desktop-init:run-local-prep-scans"),
-  skipLocalPrepScans: localPrep("desktop-init:skip-local-prep-scans"),
-  runLocalPrep: localPrep("desktop-init:run-local-prep"),
-  getLocalPrepSnapshot: localPrep("desktop-init:get-local-prep-snapshot"),
-  preflightDatabaseDumps: operation("desktop-init:preflight-database-dumps"),
-  rescanSetupReview: localPrep("desktop-init:rescan-setup-review"),
-  retryFailedSetupScans: localPrep("desktop-init:retry-failed-setup-scans"),
-  stopLocalPrepScan: localPrep("desktop-init:stop-local-prep-scan"),
-  setCopyLocalChanges: localPrep("desktop-init:set-copy-local-changes"),
-  setProjectInstanceType: localPrep("desktop-init:set-project-instance-type"),
-  readEnvStaging: operation("desktop-init:read-env-staging"),
-  writeEnvStaging: operation("desktop-init:write-env-staging"),
-  resetEnvStaging: operation("desktop-init:reset-env-staging"),
-  addEnvFile: request<(request: InitRequest) => LocalPrepSnapshot | { cancelled: true }>(
-    "desktop-init:add-env-file",
-    1,
+  initializeLocalPrep: localPrep<InitializeRequest>("desktop-init:initialize-local-prep"),
+  runLocalPrepScans: localPrep<ScansRequest>("desktop-init:run-local-prep-scans"),
+  skipLocalPrepScans: localPrep<ScansRequest>("desktop-init:skip-local-prep-scans"),
+  runLocalPrep: localPrep<InitializeRequest>("desktop-init:run-local-prep"),
+  getLocalPrepSnapshot: localPrep<SnapshotRequest>("desktop-init:get-local-prep-snapshot"),
+  preflightDatabaseDumps: localPrep<DatabasePreflightRequest, DatabasePreflightResult>(
+    "desktop-init:preflight-database-dumps",
   ),
-  removeEnvFile: localPrep("desktop-init:remove-env-file"),
-  setManagedGithubAccess: localPrep("desktop-init:set-managed-github-access"),
-  setRepoSshSetup: localPrep("desktop-init:set-repo-ssh-setup"),
-  verifyRepoSshSetup: localPrep("desktop-init:verify-repo-ssh-setup"),
-  setGitSigningSetup: localPrep("desktop-init:set-git-signing-setup"),
-  setAgentConfigSelection: localPrep("desktop-init:set-agent-config-selection"),
-  setAgentThreadImportSelection: localPrep("desktop-init:set-agent-thread-import-selection"),
-  recordGitSigningHostVerification: localPrep("desktop-init:record-git-signing-host-verification"),
-  prepareBundle: localPrep("desktop-init:prepare-bundle"),
-  enumerateUntrackedFileTree: operation("desktop-init:enumerate-untracked-file-tree"),
-  enumerateUntrackedTreeChildren: operation("desktop-init:enumerate-untracked-tree-children"),
-  resetForBundleRebuild: localPrep("desktop-init:reset-for-bundle-rebuild"),
-  resetForRepoSshRepair: localPrep("desktop-init:reset-for-repo-ssh-repair"),
-  uploadPreparedBundle: localPrep("desktop-init:upload-prepared-bundle"),
-  packageAndUpload: localPrep("desktop-init:package-and-upload"),
-  sendLocalDecryptKeyEnvelope: localPrep("desktop-init:send-local-decrypt-key-envelope"),
-  cleanupAfterRemoteExtraction: localPrep("desktop-init:cleanup-after-remote-extraction"),
-  finalizeAfterCompletion: localPrep("desktop-init:finalize-after-completion"),
-  destroyLocalState: localPrep("desktop-init:destroy-local-state"),
+  rescanSetupReview: localPrep<RescanRequest>("desktop-init:rescan-setup-review"),
+  retryFailedSetupScans: localPrep<RetryScansRequest>("desktop-init:retry-failed-setup-scans"),
+  stopLocalPrepScan: localPrep<StopScanRequest>("desktop-init:stop-local-prep-scan"),
+  setCopyLocalChanges: localPrep<LocalChangesRequest>("desktop-init:set-copy-local-changes"),
+  setProjectInstanceType: localPrep<InstanceTypeRequest>("desktop-init:set-project-instance-type"),
+  readEnvStaging: localPrep<EnvFileRequest, { content: string }>("desktop-init:read-env-staging"),
+  writeEnvStaging: localPrep<EnvFileContentRequest, { ok: true }>("desktop-init:write-env-staging"),
+  resetEnvStaging: localPrep<EnvFileRequest, { content: string }>("desktop-init:reset-env-staging"),
+  addEnvFile: localPrep<ProjectRequest, AnyLocalPrepSnapshot | { cancelled: true }>("desktop-init:add-env-file"),
+  removeEnvFile: localPrep<EnvFileRequest>("desktop-init:remove-env-file"),
+  setManagedGithubAccess: localPrep<ManagedGithubRequest>("desktop-init:set-managed-github-access"),
+  setRepoSshSetup: localPrep<RepoSshRequest>("desktop-init:set-repo-ssh-setup"),
+  verifyRepoSshSetup: localPrep<VerifyRepoSshRequest>("desktop-init:verify-repo-ssh-setup"),
+  setGitSigningSetup: localPrep<GitSigningRequest>("desktop-init:set-git-signing-setup"),
+  setAgentConfigSelection: localPrep<SelectionRequest>("desktop-init:set-agent-config-selection"),
+  setAgentThreadImportSelection: localPrep<SelectionRequest>("desktop-init:set-agent-thread-import-selection"),
+  recordGitSigningHostVerification: localPrep<GitSigningHostRequest>(
+    "desktop-init:record-git-signing-host-verification",
+  ),
+  prepareBundle: localPrep<BundleRequest>("desktop-init:prepare-bundle"),
+  enumerateUntrackedFileTree: localPrep<ProjectRequest, UntrackedFileTree>(
+    "desktop-init:enumerate-untracked-file-tree",
+  ),
+  enumerateUntrackedTreeChildren: localPrep<UntrackedFolderRequest, UntrackedTreeChildrenPage>(
+    "desktop-init:enumerate-untracked-tree-children",
+  ),
+  resetForBundleRebuild: localPrep<GiveUpRequest>("desktop-init:reset-for-bundle-rebuild"),
+  resetForRepoSshRepair: localPrep<GiveUpRequest>("desktop-init:reset-for-repo-ssh-repair"),
+  uploadPreparedBundle: localPrep<AgentsRequest>("desktop-init:upload-prepared-bundle"),
+  packageAndUpload: localPrep<BundleRequest>("desktop-init:package-and-upload"),
+  sendLocalDecryptKeyEnvelope: localPrep<DecryptKeyRequest>("desktop-init:send-local-decrypt-key-envelope"),
+  cleanupAfterRemoteExtraction: localPrep<InitJobRequest>("desktop-init:cleanup-after-remote-extraction"),
+  finalizeAfterCompletion: localPrep<InitJobRequest>("desktop-init:finalize-after-completion"),
+  destroyLocalState: localPrep<GiveUpRequest>("desktop-init:destroy-local-state"),
 };
 
 export const localPrepEvents = {
-  snapshot: event("desktop-init:local-prep-snapshot", asSent<LocalPrepSnapshot>()),
+  snapshot: event("desktop-init:local-prep-snapshot", asSent<AnyLocalPrepSnapshot>()),
 };
 
 /** The lines under `desktopInit.subscribeProgress`: one subscription each, told apart by an id of the page's making. */

@@ -2,6 +2,8 @@ import { expect, test, vi } from "vitest";
 import { openBridge } from "../testing/open-bridge.ts";
 import { reachedBy } from "../testing/reached-by.ts";
 
+const repo = { alias: "app", projectId: "app-1", repoRoot: "/app" };
+
 test.each([[null], ["text"], [5], [[]]])("%j is no init request", async (request) => {
   expect(await reachedBy(({ desktopInit }) => desktopInit.preflightProject(request as never))).toBe(
     "Invalid desktop init request.",
@@ -9,23 +11,24 @@ test.each([[null], ["text"], [5], [[]]])("%j is no init request", async (request
 });
 
 test("a page can't make the database check skip the connection", async () => {
-  const request = { repo: {}, databaseValidationMode: "none" };
+  const request = { repo, databaseCandidates: [], databaseValidationMode: "none" };
   expect(await reachedBy(({ desktopInit }) => desktopInit.preflightDatabaseDumps(request))).toEqual([
-    ["localPrep.preflightDatabaseDumps", { repo: {}, databaseValidationMode: "connection" }],
+    ["localPrep.preflightDatabaseDumps", { ...request, databaseValidationMode: "connection" }],
   ]);
 });
 
 test("only the user's dialog names the env file to add", async () => {
-  const addEnvFile = vi.fn(async () => ({ phase: "setup_review" }));
+  const addEnvFile = vi.fn(async () => ({ phase: "awaiting_setup_review" }) as never);
   const showOpenDialog = vi.fn(async () => ({ canceled: true, filePaths: [] as string[] }));
   const dialog = { showOpenDialog } as never;
   const { desktopInit } = openBridge({ components: { localPrep: { addEnvFile } }, dialog }).load();
 
-  expect(await desktopInit.addEnvFile({ sourcePath: "/etc/shadow" })).toEqual({ cancelled: true });
+  const request = { repo, sourcePath: "/etc/shadow" };
+  expect(await desktopInit.addEnvFile(request)).toEqual({ cancelled: true });
   expect(addEnvFile).not.toHaveBeenCalled();
   showOpenDialog.mockResolvedValue({ canceled: false, filePaths: ["/home/me/.env"] });
-  expect(await desktopInit.addEnvFile({ repo: {}, sourcePath: "/etc/shadow" })).toEqual({ phase: "setup_review" });
-  expect(addEnvFile).toHaveBeenCalledWith({ repo: {}, sourcePath: "/home/me/.env" });
+  expect(await desktopInit.addEnvFile(request)).toEqual({ phase: "awaiting_setup_review" });
+  expect(addEnvFile).toHaveBeenCalledWith({ ...request, sourcePath: "/home/me/.env" });
 });
 
 test("a client without a component says so", async () => {

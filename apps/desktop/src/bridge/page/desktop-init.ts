@@ -1,15 +1,15 @@
+import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { fieldOf } from "../contract/event-readers.ts";
 import {
   type DesktopInitProgressSubscriptionRequest,
   initChannels,
   initProgressChannels,
-  type LocalPrepSnapshot,
   localPrepEvents,
 } from "../contract/init.ts";
 import { createSubscriptions, isListener, neverSubscribed, tell, type Unsubscribe } from "./listeners.ts";
 import { type PageIpc, pageObject } from "./page-object.ts";
 
-type SnapshotListener = (snapshot: LocalPrepSnapshot) => void;
+type SnapshotListener = (snapshot: AnyLocalPrepSnapshot) => void;
 type ProgressListener = (progress: unknown) => void;
 
 export function createDesktopInit(ipc: PageIpc) {
@@ -18,11 +18,11 @@ export function createDesktopInit(ipc: PageIpc) {
 
 /** Keeps each project's latest snapshot for views that open later. */
 function followLocalPrep(ipc: PageIpc) {
-  const latest = new Map<string, LocalPrepSnapshot>();
+  const latest = new Map<string, AnyLocalPrepSnapshot>();
   const listeners = createSubscriptions<SnapshotListener, { projectId: string | null }>();
 
   pageObject(localPrepEvents, ipc).snapshot((snapshot) => {
-    const projectId = readProjectId(fieldOf(snapshot, "repo"));
+    const projectId = readProjectId(snapshot.repo);
     if (projectId) latest.set(projectId, snapshot);
     for (const { listener, details } of listeners.current()) {
       if (details.projectId === null || details.projectId === projectId) tell(listener, snapshot);
