@@ -1,6 +1,7 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { delimiter, isAbsolute } from "node:path";
 import { getStopSignal } from "./stop-signal.ts";
+import { delay } from "./time-limit.ts";
 
 /** A program that doesn't end when asked is killed after this time. */
 const KILL_DELAY_MS = 2_000;
@@ -51,6 +52,8 @@ export function startProgram(
   if (detached) {
     groupLeaders.add(child);
     groups.add(child);
+    // Only looks whether anything of the group is left.
+    child.once("exit", () => signalProgram(child, 0));
     child.once("close", () => groups.delete(child));
   }
   if (stopSignal) {
@@ -67,25 +70,38 @@ function withAbsolutePath(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return { ...env, PATH: env.PATH.split(delimiter).filter(isAbsolute).join(delimiter) };
 }
 
-/** Does nothing when the program has ended. Answers whether anything was left to hear it. */
-export function signalProgram(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
-  if (!groupLeaders.has(child) || !child.pid) return child.kill(signal);
+/** Does nothing when the program has ended. */
+export function signalProgram(child: ChildProcess, signal: NodeJS.Signals | 0): void {
+  if (!groupLeaders.has(child) || !child.pid) return void child.kill(signal);
   try {
-    return process.kill(-child.pid, signal);
+    process.kill(-child.pid, signal);
   } catch {
-    return false;
+    // The group is gone, and another one may get its number.
+    groupLeaders.delete(child);
   }
+}
+
+/** Asks for an end, then brings it about, also for those of a group who ignore what they are asked. */
+export async function endInSteps(send: (signal: NodeJS.Signals) => void, graceMs = KILL_DELAY_MS): Promise<void> {
+  send("SIGTERM");
+  await delay(graceMs);
+  send("SIGKILL");
+}
+
+/** Asks the program to end, then makes it. What it writes until then can still be read. */
+export async function endProgram(child: ChildProcess, graceMs?: number): Promise<void> {
+  await endInSteps((signal) => signalProgram(child, signal), graceMs);
+  // Who has left the group may still hold them open.
+  closeOutputs(child);
 }
 
 /** Asks the program to end, then makes it. Nobody reads its output any more. */
 export function stopProgram(child: ChildProcess): void {
-  child.stdout?.destroy();
-  child.stderr?.destroy();
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  signalProgram(child, "SIGTERM");
-  const timer = setTimeout(() => signalProgram(child, "SIGKILL"), KILL_DELAY_MS).unref();
-  child.once("exit", () => {
-    const hasLeftHelpers = groupLeaders.has(child) && signalProgram(child, 0);
-    if (!hasLeftHelpers) clearTimeout(timer);
-  });
+  closeOutputs(child);
+  if (child.exitCode === null && child.signalCode === null) void endProgram(child);
+}
+
+function closeOutputs({ stderr, stdout }: ChildProcess): void {
+  stdout?.destroy();
+  stderr?.destroy();
 }

@@ -1,14 +1,13 @@
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
-import { signalProgram, startProgram } from "@orvane/forgebay-core/start-program";
+import { endProgram, startProgram } from "@orvane/forgebay-core/start-program";
 import {
   createDesktopAgentAuthCanceledError,
   throwIfDesktopAgentAuthCanceled,
 } from "../sign-in/desktop-agent-auth-cancellation.ts";
 
 export const FGB_TIMEOUT_MS = 30_000;
-export const COMMAND_TERMINATION_GRACE_MS = 2_000;
 /** In characters, for each output. The chunk that reaches it is kept whole. */
 export const COMMAND_MAX_BUFFER_BYTES = 1024 * 1024;
 
@@ -47,7 +46,6 @@ export async function runCommandCaptured(
 
   /** Why it was told to end; null for the time limit. */
   let reason: { error: unknown } | null | undefined;
-  let killTimer: NodeJS.Timeout | undefined;
   const readStdout = capture(child.stdout, onStdoutChunk, fail);
   const readStderr = capture(child.stderr, onStderrChunk, fail);
   const timer = setTimeout(() => terminate(null), timeoutMs);
@@ -60,7 +58,6 @@ export async function runCommandCaptured(
     return { code: reason === undefined ? code : null, stdout: readStdout(), stderr: readStderr() };
   } finally {
     clearTimeout(timer);
-    clearTimeout(killTimer);
     signal?.removeEventListener("abort", cancel);
   }
 
@@ -72,13 +69,7 @@ export async function runCommandCaptured(
     if (reason !== undefined) return;
     reason = why;
     clearTimeout(timer);
-    signalProgram(child, "SIGTERM");
-    killTimer = setTimeout(() => {
-      signalProgram(child, "SIGKILL");
-      // Who has left the group may still hold them open.
-      child.stdout.destroy();
-      child.stderr.destroy();
-    }, COMMAND_TERMINATION_GRACE_MS);
+    void endProgram(child);
   }
 }
 

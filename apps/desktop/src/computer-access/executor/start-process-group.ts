@@ -1,5 +1,6 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { endInSteps } from "@orvane/forgebay-core/start-program";
 import { logLine } from "../log-line.ts";
 
 export interface ProcessGroup {
@@ -29,7 +30,6 @@ export interface ProcessGroupOptions {
 }
 
 const PIPE_DRAIN_MS = 2_000;
-const KILL_GRACE_MS = 2_000;
 
 /**
  * Hears which group it keeps, then waits for the end of its input, which comes with the client's, however that ends. From
@@ -58,25 +58,24 @@ export function startProcessGroup(
   if (child.pid === undefined) keeper.kill("SIGKILL");
   else keeper.stdin?.write(`${child.pid}\n`);
   const ended = waitForEnd(child);
-  let killTimer: NodeJS.Timeout | null = null;
+  let ending: Promise<unknown> | null = null;
 
   return {
     child: child as ProcessGroup["child"],
     ended,
     end() {
-      if (killTimer) return;
-      send("SIGTERM");
-      // Also when the program itself has ended by then: others of the group may ignore the first signal.
-      killTimer = setTimeout(kill, KILL_GRACE_MS).unref();
+      ending ??= endInSteps(send).then(letKeeperGo);
     },
-    kill,
+    kill() {
+      send("SIGKILL");
+      letKeeperGo();
+    },
     release() {
-      if (!killTimer) keeper.kill("SIGKILL");
+      if (!ending) letKeeperGo();
     },
   };
 
-  function kill(): void {
-    send("SIGKILL");
+  function letKeeperGo(): void {
     keeper.kill("SIGKILL");
   }
 

@@ -1,7 +1,13 @@
 import { once } from "node:events";
 import type { FileHandle } from "node:fs/promises";
 import type { Readable } from "node:stream";
-import { signalProgram, startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
+import {
+  endProgram,
+  signalProgram,
+  startProgram,
+  stopProgram,
+  takeStartTurn,
+} from "@orvane/forgebay-core/start-program";
 import type { ManagedCodexCommand } from "../../managed-codex/build-managed-codex-command.ts";
 import type { OutputReader } from "./create-output-reader.ts";
 
@@ -25,10 +31,10 @@ export async function runCodexProcess(
 ): Promise<number | null> {
   await takeStartTurn();
   const child = startProgram(command, args, { cwd, env, ownGroup: true });
-  let killTimer: NodeJS.Timeout | undefined;
   child.once("exit", () => {
     signalProgram(child, "SIGKILL");
-    killSoon();
+    // Who has left the group may still hold the outputs open.
+    end();
   });
   signal?.addEventListener("abort", stop, { once: true });
   try {
@@ -42,23 +48,16 @@ export async function runCodexProcess(
     return exitCode;
   } finally {
     signal?.removeEventListener("abort", stop);
-    clearTimeout(killTimer);
     stopProgram(child);
   }
 
   function stop(): void {
     onStop();
-    signalProgram(child, "SIGTERM");
-    killSoon();
+    end();
   }
 
-  function killSoon(): void {
-    killTimer ??= setTimeout(() => {
-      signalProgram(child, "SIGKILL");
-      // Who has left the group may still hold them open.
-      child.stdout.destroy();
-      child.stderr.destroy();
-    }, CODEX_EXEC_FORCE_KILL_GRACE_MS);
+  function end(): void {
+    void endProgram(child, CODEX_EXEC_FORCE_KILL_GRACE_MS);
   }
 }
 
