@@ -1,6 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import type { DesktopPortRuntimeContextOptions } from "../bridge/contract/forgebay.ts";
+import type { SelectedPortState } from "../bridge/contract/port-state.ts";
 import type { DesktopLocalhostOwnerCoordinator } from "../ports/manager/create-desktop-localhost-owner-coordinator.ts";
 import type { DesktopPortForwardManager } from "../ports/manager/create-desktop-port-forward-manager.ts";
 import type { DesktopLocalPreviewManager } from "../ports/previews/create-desktop-local-preview-manager.ts";
@@ -12,7 +13,7 @@ export interface TrayAndDaemonRuntimeDeps {
   desktopLocalPreviewManager: DesktopLocalPreviewManager;
   desktopPortForwardManager: DesktopPortForwardManager;
   /** Told after every refresh, also when nothing has changed. */
-  onSelectedPortStateChange(state: object): void;
+  onSelectedPortStateChange(state: SelectedPortState): void;
   selectedAlias: Pick<SelectedAlias, "setSelectedAlias">;
   tray: DesktopTray;
 }
@@ -61,7 +62,7 @@ export function createTrayAndDaemonRuntime({
   };
 
   /** The two follow the selection on their own; one machine's addresses must not show under another's ports. */
-  function getSelectedPortState() {
+  function getSelectedPortState(): SelectedPortState {
     const ports = coordinator.getState();
     const localPreview = previews.getSelectedState();
     return localPreview.executionInstanceId === ports.executionInstanceId ? { ...ports, localPreview } : ports;

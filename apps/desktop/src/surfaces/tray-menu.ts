@@ -1,6 +1,6 @@
+import type { DesktopPortState } from "../bridge/contract/port-state.ts";
 import type { ComputerAccessMenu } from "../computer-access/runtime/build-computer-access-menu.ts";
 import type { MenuItemTemplate } from "../platform/menus.ts";
-import type { DesktopPortState } from "../ports/entries/build-desktop-port-state.ts";
 import { buildForwardLocalUrl, formatForwardMenuLabel } from "../ports/entries/forward-labels.ts";
 import { actionItem, SEPARATOR } from "./menu-items.ts";
 

@@ -4,17 +4,16 @@ import type { DesktopLocalhostOwner } from "../../settings/desktop-settings.ts";
 import type {
   DesktopLocalPreviewRuntimeContext,
   DesktopPortRuntimeContextOptions,
-  DesktopPortState,
   McpCallbackHoldResult,
 } from "../contract/forgebay.ts";
+import type { SelectedPortState } from "../contract/port-state.ts";
 import { answering, missing } from "./operation.ts";
 
 const NO_PORTS = "Desktop port forwarding unavailable.";
 
 /** The machine that the page shows: its ports, as one state. */
 export const selectedPorts = {
-  // The page asks for the ports, and says whose they are, at every selection: no failure of anyone's.
-  getSelectedPortState: answering<() => DesktopPortState>({}),
+  getSelectedPortState: missing<() => SelectedPortState>(NO_PORTS),
   setSelectedPortRuntimeContext:
     answering<
       (context: DesktopPortRuntimeContext | null, options: DesktopPortRuntimeContextOptions) => Promise<unknown>

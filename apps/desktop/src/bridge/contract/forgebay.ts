@@ -4,6 +4,7 @@ import type { DesktopLocalhostOwner } from "../../settings/desktop-settings.ts";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 import type { Agent } from "./onboarding.ts";
+import type { SelectedPortState } from "./port-state.ts";
 
 /** Most of `desktopForgebay` */
 export const forgebayChannels = {
@@ -43,9 +44,9 @@ export const forgebayChannels = {
   cleanupDestroyedProject: request<
     (request: Partial<DestroyedDesktopProjectCleanupRequest>) => DestroyedProjectCleanup
   >("desktop-forgebay:cleanup-destroyed-project", 1),
-  getPortState: request<() => DesktopPortState>("desktop-forgebay:get-port-state"),
+  getPortState: request<() => SelectedPortState>("desktop-forgebay:get-port-state"),
 
-  subscribePortState: event("desktop-forgebay:port-state-changed", asSent<DesktopPortState>()),
+  subscribePortState: event("desktop-forgebay:port-state-changed", asSent<SelectedPortState>()),
   subscribeResetSelectedRequested: event("desktop-forgebay:request-reset-selected", asSent<SelectedForgebay>()),
   subscribeRebootSelectedRequested: event("desktop-forgebay:request-reboot-selected", asSent<SelectedForgebay>()),
   subscribeDeleteSelectedProjectRequested: event(
@@ -99,9 +100,6 @@ export interface DestroyedDesktopProjectCleanupRequest {
   projectId: string | null;
   providerInstanceId: string | null;
 }
-
-/** The ports of the selected machine on this computer; the bridge reads nothing of it. */
-export type DesktopPortState = object;
 
 interface SelectedForgebay {
   alias: string;

@@ -1,55 +1,7 @@
-import type {
-  ProjectPortForwardingDecision,
-  ProjectPortForwardingPolicySource,
-} from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import type { DesktopPortHolderKind } from "./describe-port-holder.ts";
+import type { DesktopPortEntry, DesktopPortRuntimeStatus, DesktopPortState } from "../../bridge/contract/port-state.ts";
 import { buildForwardLocalAddress, buildForwardLocalUrl } from "./forward-labels.ts";
-import { type DesktopPortEntryStatus, isAlternateOfferable, type PortEntry, type PortPlacement } from "./port-entry.ts";
-
-/** "stale": the service is out of reach, and the last known ports are still forwarded. */
-export type DesktopPortRuntimeStatus = "waiting" | "connected" | "stale" | "error";
-
-/** A machine's port as the page and the tray show it. */
-export interface DesktopPortEntry {
-  box: string;
-  boxKey?: string;
-  remotePort: number;
-  desiredLocalPort: number;
-  preferredLocalPort: number | null;
-  pid?: number;
-  processName?: string;
-  processCmdline?: string;
-  localPort?: number;
-  localAddress: string;
-  localUrl: string | null;
-  protocol: string | null;
-  status: DesktopPortEntryStatus;
-  holderKind?: DesktopPortHolderKind;
-  holderLabel?: string;
-  message?: string;
-  canApproveAlternate: boolean;
-  approvedAlternateLocalPort: number | null;
-  sessionPinnedLocalPort: number | null;
-  canUnpinAlternate: boolean;
-  policyAction: ProjectPortForwardingDecision["action"] | null;
-  policySource: ProjectPortForwardingPolicySource | null;
-  conflictingRemotePort: number | null;
-  suppressedByLocalPreview?: true;
-}
-
-export interface DesktopPortState {
-  selectedAlias: string | null;
-  executionInstanceId: string | null;
-  projectFingerprint: string | null;
-  forwardingEnabled: boolean;
-  portRuntimeLabel: string | null;
-  status: DesktopPortRuntimeStatus;
-  error: string | null;
-  /** Those of `entries` that localhost leads to. */
-  forwards: DesktopPortEntry[];
-  entries: DesktopPortEntry[];
-}
+import { isAlternateOfferable, type PortEntry, type PortPlacement } from "./port-entry.ts";
 
 export interface PortStateSource {
   context: DesktopPortRuntimeContext | null;

@@ -1,6 +1,6 @@
 import { describeError } from "@orvane/forgebay-core/describe-error";
+import type { DesktopPortState } from "../../bridge/contract/port-state.ts";
 import { LOG_TAG } from "../log-tag.ts";
-import type { DesktopPortState } from "./build-desktop-port-state.ts";
 
 export type PortStateListener = (state: DesktopPortState) => void;
 

@@ -1,19 +1,6 @@
+import type { DesktopPortHolderKind } from "../../bridge/contract/port-state.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import type { PortLeaseRecord } from "../claims/port-lease-record.ts";
-
-export type DesktopPortHolderKind =
-  | "external"
-  | "desktop_local_preview"
-  | "desktop_mcp_callback"
-  | "desktop"
-  | "fgb_connect"
-  | "fgb_ssh_proxy"
-  | "fgb_ide"
-  | "fgb_mount"
-  | "fgb_manual"
-  | "fgbd"
-  /** The operating system refuses the port. */
-  | "system";
 
 export interface PortHolderDescription {
   holderKind: DesktopPortHolderKind | null;

@@ -1,18 +1,6 @@
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
+import type { DesktopPortEntryStatus } from "../../bridge/contract/port-state.ts";
 import type { PortHolderDescription } from "./describe-port-holder.ts";
-
-export type DesktopPortEntryStatus =
-  | "forwarded"
-  /** Another program of the family leads to the very same port of the same machine. */
-  | "forwarded_elsewhere_same_target"
-  | "conflict"
-  /** Another forwarded port has the local port, or comes first to it. */
-  | "local_policy_collision"
-  | "internal"
-  | "forwarding_disabled"
-  | "excluded_by_rule"
-  | "excluded_by_default"
-  | "localhost_kept_elsewhere";
 
 /** What became of a machine's port on this computer. */
 export interface PortPlacement extends PortHolderDescription {

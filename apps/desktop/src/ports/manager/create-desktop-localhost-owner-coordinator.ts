@@ -6,27 +6,14 @@ import {
   desktopPortRuntimeContextsEqual,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import type { DesktopPortState, LocalhostOwnerSummary, OwnedPortState } from "../../bridge/contract/port-state.ts";
 import {
   type DesktopLocalhostOwner,
   type DesktopLocalhostOwners,
   normalizeDesktopLocalhostOwner,
 } from "../../settings/localhost-owners.ts";
-import type { DesktopPortState } from "../entries/build-desktop-port-state.ts";
 import { createPortStateListeners } from "../entries/create-port-state-publisher.ts";
 import type { DesktopPortForwardManager } from "./create-desktop-port-forward-manager.ts";
-
-export interface LocalhostOwnerSummary
-  extends Pick<
-    DesktopPortRuntimeContext,
-    "executionInstanceId" | "primaryInstanceId" | "primaryAlias" | "projectFingerprint"
-  > {
-  label: string;
-  clientThreadId: string | null;
-}
-
-export interface OwnedPortState extends DesktopPortState {
-  localhostOwner: LocalhostOwnerSummary | null;
-}
 
 type CoordinatedManager = Pick<
   DesktopPortForwardManager,

@@ -11,11 +11,12 @@ import {
   desktopPortRuntimeContextsEqual,
   normalizeDesktopPortRuntimeContext,
 } from "@orvane/port-forwarding/desktop-port-runtime-context";
+import type { DesktopPortState } from "../../bridge/contract/port-state.ts";
 import { MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
 import { createConnectionDrain } from "../claims/create-connection-drain.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
 import { type PortTimer, type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
-import { buildDesktopPortState, type DesktopPortState } from "../entries/build-desktop-port-state.ts";
+import { buildDesktopPortState } from "../entries/build-desktop-port-state.ts";
 import { createPortStatePublisher, type PortStateListener } from "../entries/create-port-state-publisher.ts";
 import { isAlternateOfferable, type PortEntry } from "../entries/port-entry.ts";
 import { LOG_TAG } from "../log-tag.ts";

@@ -1,6 +1,6 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { DesktopPortRuntimeStatus } from "../../bridge/contract/port-state.ts";
 import type { PortTimer, PortTimers } from "../claims/port-timers.ts";
-import type { DesktopPortRuntimeStatus } from "../entries/build-desktop-port-state.ts";
 import type { DesktopPortForwardRuntimeAdapter } from "../tunnel/create-desktop-port-forward-runtime-adapter.ts";
 
 const RECONNECT_MS = 1_000;

@@ -1,17 +1,7 @@
+import type { LocalPreviewSelectedState } from "../../bridge/contract/port-state.ts";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import { buildLocalPreviewUrl, deriveLocalPreviewHostnameLabel } from "./derive-local-preview-hostname-label.ts";
 import { getLocalPreviewPinKey } from "./local-preview-context.ts";
-
-export type LocalPreviewRouteStatus = "app_not_detected" | "local_port_in_use" | "ready" | "unavailable";
-
-/** The stable addresses of the selected machine, as the page shows them. */
-export interface LocalPreviewSelectedState {
-  executionInstanceId: string | null;
-  enabled: boolean;
-  hostname: string | null;
-  wakeOnRequest: boolean;
-  entries: { remotePort: number; localUrl: string; status: LocalPreviewRouteStatus; message: string | null }[];
-}
 
 /** Whether this computer's port could be had, by route key. */
 export type LocalPreviewRouteStatuses = ReadonlyMap<string, "local_port_in_use" | "ready">;

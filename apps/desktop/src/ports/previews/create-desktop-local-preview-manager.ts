@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { runAll } from "@orvane/forgebay-core/run-all";
+import type { LocalPreviewSelectedState } from "../../bridge/contract/port-state.ts";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
@@ -9,7 +10,6 @@ import {
   buildLocalPreviewSelectedState,
   getLocalPreviewRouteKey,
   type LocalPreviewRouteStatuses,
-  type LocalPreviewSelectedState,
 } from "./build-local-preview-selected-state.ts";
 import { createLocalPreviewListeners } from "./create-local-preview-listeners.ts";
 import { createLocalPreviewPins, type LocalPreviewPinStore } from "./create-local-preview-pins.ts";
