@@ -42,6 +42,7 @@ export function createLocalPrep({
       codexAuthHomeProvider: (accountScope) => resolveManagedCodexAuthHomeDir({ accountScope, homeDir, isPackaged }),
       controlPlaneClient,
     }),
+    userDataPath: app.getPath("userData"),
   });
   return {
     describeActiveLocalWork,

@@ -23,6 +23,7 @@ export function createProjects(deps: ProjectsDeps) {
     remotePreflight: controlPlaneClient.preflightDesktopInitProject,
     selectedAgentsProvider: async () =>
       (await controlPlaneClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,
+    userDataPath: deps.platform.app.getPath("userData"),
   });
   return {
     hasActiveLocalWork: localPrep.hasActiveLocalWork,

@@ -22,7 +22,7 @@ export async function createCommittedBundle({
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
-  const stashes = (await readGit(repoRoot, ["rev-list", "--walk-reflogs", "refs/stash"]))?.split("\n") ?? [];
+  const stashes = (await readGit(repoRoot, ["stash", "list", "--no-show-signature", "--format=%H"]))?.split("\n") ?? [];
   const commits = headCommit ? [headCommit, ...stashes] : stashes;
   const args = ["--shallow-file", shallowFile, "bundle", "create", path, "--all", ...commits];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });

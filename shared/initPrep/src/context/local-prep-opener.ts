@@ -4,6 +4,7 @@ import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
 import { cleanupPreparedBundleArtifacts } from "../bundle/cleanup-prepared-bundle-artifacts.ts";
+import type { PersonalPlaces } from "../project/personal-places.ts";
 import { claimDesktopProjectLayout } from "../project/project-layout.ts";
 import { normalizeRepo } from "../project/repo-identity.ts";
 import { addLayoutClaims } from "../state/layout-claims-journal.ts";
@@ -22,12 +23,11 @@ import { isDesktopInitRequestValidationError } from "../state/request-validation
 import { type createActiveLocalWork, createGivenUpError, isStoppedError } from "./active-local-work.ts";
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
-export interface LocalPrepOpenerDeps {
+export interface LocalPrepOpenerDeps extends PersonalPlaces {
   /** Asked anew for each operation; null for state that belongs to no account. */
   accountScopeProvider(): Promise<ForgebayAccountScope | null>;
   activeWork: ReturnType<typeof createActiveLocalWork>;
   env?: NodeJS.ProcessEnv;
-  homeDir?: string;
   onEvent(snapshot: AnyLocalPrepSnapshot): void;
 }
 
@@ -38,6 +38,7 @@ export function createLocalPrepOpener({
   env = process.env,
   homeDir,
   onEvent,
+  userDataPath,
 }: LocalPrepOpenerDeps) {
   /** The same for all operations on one account's project. */
   const turnsByProject = new Map<string, { changes: Turns; claims: Turns; removalCount: number }>();
@@ -76,6 +77,7 @@ export function createLocalPrepOpener({
           }
           return claimDesktopProjectLayout(repo, {
             ...selection,
+            places: { homeDir, userDataPath },
             beforeWriting: (claims) => addLayoutClaims(project, claims),
           });
         }),

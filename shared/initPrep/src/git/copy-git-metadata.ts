@@ -49,14 +49,8 @@ export async function copyRepositoryGitMetadata({
 
 /** The history names only the newest stash. The others are in this log, which a table of references has in it. */
 async function writeStashLog(repoRoot: string, logsRoot: string): Promise<void> {
-  const query = [
-    "log",
-    "--walk-reflogs",
-    "--no-show-signature",
-    "--date=raw",
-    "--format=%H%x09%gn <%ge>%x09%gD%x09%gs",
-  ];
-  const stashes = (await readGit(repoRoot, [...query, "refs/stash", "--"]))?.split("\n").reverse() ?? [];
+  const query = ["stash", "list", "--no-show-signature", "--date=raw", "--format=%H%x09%gn <%ge>%x09%gD%x09%gs"];
+  const stashes = (await readGit(repoRoot, query))?.split("\n").reverse() ?? [];
   let former = "";
   const lines = stashes.map((stash) => {
     const [commit = "", person, name = "", ...message] = stash.split("\t");

@@ -5,7 +5,7 @@ import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { isFile } from "./is-file.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { overrideRepositoryPrograms } from "./override-repository-programs.ts";
-import { type RunCommandOptions, runGit } from "./run-command.ts";
+import { ignoreExit, type RunCommandOptions, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT, SAFE_GIT_CONFIG_OVERRIDES } from "./start-command.ts";
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
@@ -18,6 +18,7 @@ const CONTENT_FREE_COMMANDS = [
   ["ls-files", "--others"],
   ["rev-list"],
   ["rev-parse"],
+  ["stash", "list"],
   ["symbolic-ref"],
   ["worktree"],
 ];
@@ -59,9 +60,9 @@ export function inspectGit(
   );
 }
 
-/** What git answers; null when it fails or has nothing to say. */
+/** What git answers; null when it has nothing to say. */
 export async function readGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
-  return (await inspectGit(repoRoot, args).catch(() => null)) || null;
+  return (await inspectGit(repoRoot, args).catch(ignoreExit(1))) || null;
 }
 
 /**

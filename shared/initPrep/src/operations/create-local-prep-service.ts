@@ -4,6 +4,7 @@ import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { createLocalPrepOpener } from "../context/local-prep-opener.ts";
 import type { ReportRecoverableError } from "../context/report-recoverable-error.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
+import type { PersonalPlaces } from "../project/personal-places.ts";
 import { createCompleteScans } from "../scans/complete-scans.ts";
 import type { RunScansDeps } from "../scans/run-scans.ts";
 import { createScanBatches } from "../scans/scan-batches.ts";
@@ -48,7 +49,7 @@ import { createUploadPreparedBundle } from "./upload-prepared-bundle.ts";
 import { createVerifyRepoSshSetup, REPO_SSH_VERIFY_TIMEOUT_MS } from "./verify-repo-ssh-setup.ts";
 import { writeEnvStagingContent } from "./write-env-staging-content.ts";
 
-export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
+export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged">, PersonalPlaces {
   /** Rejects when nobody is signed in. */
   accountScopeProvider?(): Promise<ForgebayAccountScope | null>;
   controlPlaneClient: InitJobService;
@@ -56,7 +57,6 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged"> {
   databaseDumpToolResolver?: ManagedPostgresDumpToolResolver | null;
   /** Names the places of other programs' files. */
   env?: NodeJS.ProcessEnv;
-  homeDir?: string;
   /** Lets people choose among an agent's skills. */
   individualAgentSkills?: boolean;
   isPackaged?: boolean;
@@ -88,9 +88,10 @@ export function createDesktopLocalPrepService({
   repoSshVerifyTimeoutMs = REPO_SSH_VERIFY_TIMEOUT_MS,
   uploadTiming,
   reportRecoverableError = () => {},
+  userDataPath,
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
-  const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent });
+  const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent, userDataPath });
   const operation =
     <Request extends Sent<ProjectRequest>, Answer>(
       run: (context: LocalPrepContext, request: Request) => Promise<Answer>,

@@ -1,9 +1,11 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { createTestProject } from "../testing/create-test-project.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
 import { discoverProjectRepos } from "./discover-project-repos.ts";
-import { discoverDesktopProjectRootEntries } from "./project-root-entries.ts";
+import { discoverDesktopProjectRootEntries, resolveDesktopProjectRootEntrySelection } from "./project-root-entries.ts";
+
+afterEach(() => vi.unstubAllEnvs());
 
 test("a folder's repositories, its linked worktree and everything beside them", async () => {
   const { root, createRepo, git, write } = createTestProject();
@@ -99,8 +101,39 @@ test("git directories elsewhere count only where the folder is their checkout", 
 
   const { repos, skippedRepos } = await discoverProjectRepos(join(root, "project"));
   expect(repos.map(({ relPath }) => relPath)).toEqual(["kept-apart"]);
-  expect(skippedRepos).toEqual([]);
+  expect(new Set(skippedRepos.map(({ reason }) => reason))).toEqual(new Set(["unreadable"]));
   expect(readFileSync(join(gitDir, "config"), "utf8")).toBe(config);
+});
+
+test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]>([
+  ["damaged settings", "bad config line", ({ root }) => appendFileSync(join(root, "shop/repo/.git/config"), "[core")],
+  ["another owner", "dubious ownership", () => vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1")],
+  [
+    "the place of a worktree that was moved",
+    "git worktree repair",
+    ({ git, root }) => {
+      rmSync(join(root, "shop/repo"), { recursive: true });
+      git("main", "worktree", "add", "--quiet", "../old");
+      renameSync(join(root, "old"), join(root, "shop/repo"));
+    },
+  ],
+  [
+    "its Git files in another folder",
+    "belong to the folder around them",
+    ({ git }) => git("shop/repo", "init", "--quiet", "--separate-git-dir=../../apart/.git"),
+  ],
+])("a repository with %s is no plain folder", async (_state, says, spoil) => {
+  const project = createTestProject();
+  const { createRepo, root } = project;
+  for (const name of ["main", "shop/repo", "apart"]) createRepo(name);
+  rmSync(join(root, "apart/.git"), { recursive: true });
+  spoil(project);
+  const discovery = await discoverProjectRepos(join(root, "shop"));
+  expect(discovery).toMatchObject({ repos: [], skippedRepos: [{ reason: "unreadable" }] });
+  const availableEntries = await discoverDesktopProjectRootEntries({ discovery });
+  expect(availableEntries).toMatchObject([{ relPath: "repo", caution: expect.stringContaining(says) }]);
+  expect(resolveDesktopProjectRootEntrySelection({ availableEntries })).toEqual([]);
+  await expect(discoverProjectRepos(join(root, "shop/repo"))).rejects.toThrow(says);
 });
 
 test("names with line ends, blanks and backslashes are names like others", async () => {

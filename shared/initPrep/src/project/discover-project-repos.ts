@@ -1,17 +1,19 @@
 import { readdir } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { readGit } from "../git/inspection-git.ts";
 import { readGitPointer } from "../git/locate-git-dir.ts";
+import { assertGitRuns, UnusableGitError } from "../git/unusable-git-error.ts";
+import { type Checkout, findCheckout } from "./find-checkout.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
-import { hasOwnGitDir } from "./has-own-git-dir.ts";
 import { readLocalGitConfigs } from "./local-git-config.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 import { readGitRootProjectId } from "./project-root-marker.ts";
 
 /** A repository found in a project folder. */
-export interface DiscoveryRepo {
+export interface DiscoveryRepo extends Checkout {
   /** From the project's root, with "/"; "." for the root itself. */
   relPath: string;
   absolutePath: string;
@@ -24,17 +26,21 @@ export interface DiscoveryRepo {
   /** The ids that its own settings hold. */
   existingProjectId: string | null;
   existingRepoId: string | null;
-  gitDir: string;
-  /** Differs from `gitDir` in a linked worktree. */
-  gitCommonDir: string;
   linkedWorktree: { mainCheckoutPath: string | null } | null;
 }
 
 export interface SkippedRepo {
   relPath: string;
-  /** It lies in a repository at the project's root, or is a linked worktree, whose main checkout has everything. */
-  reason: "overlapping" | "linked_worktree";
+  /**
+   * It lies in a repository at the project's root, or is a linked worktree, whose main checkout has everything, or has a
+   * repository that git can't use.
+   */
+  reason: (typeof SKIP_REASONS)[number];
+  /** What git says of one that it can't use. */
+  detail?: string;
 }
+
+export const SKIP_REASONS = ["overlapping", "linked_worktree", "unreadable"] as const;
 
 export interface ProjectRepoDiscovery {
   projectRoot: string;
@@ -55,23 +61,63 @@ export const KNOWN_NON_REPO_CHILD_NAMES = [
   "node_modules",
 ] as const;
 
-type Checkout = Pick<DiscoveryRepo, "absolutePath" | "gitCommonDir" | "gitDir" | "relPath">;
+type FoundCheckout = Checkout & Pick<DiscoveryRepo, "absolutePath" | "relPath">;
 
-/** Finds the repositories of a project: the folder itself, else its direct children. */
+/** Finds the repositories of a project: the folder itself, else its direct children. Fails where git can't use the folder's own. */
 export async function discoverProjectRepos(projectPath: string): Promise<ProjectRepoDiscovery> {
   const projectRoot = resolve(projectPath);
   const names = await listChildFolders(projectRoot);
-  const [root, ...children] = await mapInParallel([".", ...names], (relPath) => findCheckout(projectRoot, relPath));
+  const [root, ...children] = await mapInParallel([".", ...names], (relPath) => examineFolder(projectRoot, relPath));
   const found = children.filter((child) => child !== null);
-  const isLinked = ({ gitCommonDir, gitDir }: Checkout) => gitDir !== gitCommonDir;
+  if ([root, ...found].some((finding) => finding && !isCheckout(finding))) await assertGitRuns();
+  if (root && !isCheckout(root)) throw createUnreadableError(root);
+
+  const checkouts = root ? [root] : found.filter(isCheckout).filter((child) => !isLinkedWorktree(child));
   return {
     projectRoot,
     projectRootIsGitRepo: !!root,
-    repos: await describeRepos(root ? [root] : found.filter((child) => !isLinked(child))),
-    skippedRepos: root
-      ? found.map(({ relPath }) => ({ relPath, reason: "overlapping" }))
-      : found.filter(isLinked).map(({ relPath }) => ({ relPath, reason: "linked_worktree" })),
+    repos: await describeRepos(checkouts),
+    skippedRepos: found
+      .filter((child) => !checkouts.some(({ relPath }) => relPath === child.relPath))
+      .map((child) => {
+        if (root) return { relPath: child.relPath, reason: "overlapping" };
+        return isCheckout(child) ? { relPath: child.relPath, reason: "linked_worktree" } : child;
+      }),
   };
+}
+
+/** Fails when git can't use one of these repositories, by default of all: it would be missing without a word. */
+export function assertReposReadable({ skippedRepos }: ProjectRepoDiscovery, relPaths?: readonly string[]): void {
+  const unreadable = skippedRepos.filter(({ reason }) => reason === "unreadable");
+  const repo = unreadable.find(({ relPath }) => !relPaths || relPaths.includes(relPath));
+  if (repo) throw createUnreadableError(repo);
+}
+
+function createUnreadableError({ detail = "", relPath }: SkippedRepo): UnusableGitError {
+  return new UnusableGitError({
+    code: "repo_unreadable",
+    summary: relPath === "." ? "Git can't use this repository." : `Git can't use the repository in ${relPath}.`,
+    action: "Mend it, then try again.",
+    reason: detail,
+  });
+}
+
+async function examineFolder(projectRoot: string, relPath: string): Promise<FoundCheckout | SkippedRepo | null> {
+  const absolutePath = join(projectRoot, relPath);
+  try {
+    const checkout = await findCheckout(absolutePath);
+    return checkout && { ...checkout, absolutePath, relPath };
+  } catch (error) {
+    return { relPath, reason: "unreadable", detail: errorMessage(error) };
+  }
+}
+
+function isCheckout(finding: FoundCheckout | SkippedRepo): finding is FoundCheckout {
+  return "gitDir" in finding;
+}
+
+function isLinkedWorktree({ gitCommonDir, gitDir }: Checkout): boolean {
+  return gitDir !== gitCommonDir;
 }
 
 async function listChildFolders(projectRoot: string): Promise<string[]> {
@@ -83,25 +129,7 @@ async function listChildFolders(projectRoot: string): Promise<string[]> {
     .sort((a, b) => a.localeCompare(b));
 }
 
-/** Null unless a repository's top level is exactly this folder. */
-async function findCheckout(projectRoot: string, relPath: string): Promise<Checkout | null> {
-  const absolutePath = join(projectRoot, relPath);
-  if (!(await hasOwnGitDir(absolutePath))) return null;
-  const answer = await readGit(absolutePath, ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"]);
-  const lines = answer?.split("\n") ?? [];
-  // A folder's name may itself hold line ends.
-  const topLevel = lines.splice(0, absolutePath.split("\n").length).join("\n");
-  const [gitDir, gitCommonDir, ...rest] = lines;
-  if (resolve(topLevel) !== absolutePath || !gitDir || !gitCommonDir || rest.length > 0) return null;
-  return {
-    relPath,
-    absolutePath,
-    gitDir: resolve(absolutePath, gitDir),
-    gitCommonDir: resolve(absolutePath, gitCommonDir),
-  };
-}
-
-async function describeRepos(checkouts: readonly Checkout[]): Promise<DiscoveryRepo[]> {
+async function describeRepos(checkouts: readonly FoundCheckout[]): Promise<DiscoveryRepo[]> {
   const [settings, histories] = await Promise.all([
     readLocalGitConfigs(checkouts.map(({ gitCommonDir }) => gitCommonDir)),
     mapInParallel(checkouts, readHistory),
@@ -120,31 +148,36 @@ async function describeRepos(checkouts: readonly Checkout[]): Promise<DiscoveryR
   });
 }
 
-async function readHistory(checkout: Checkout) {
-  const { absolutePath, gitCommonDir, gitDir } = checkout;
-  const isLinked = gitDir !== gitCommonDir;
+async function readHistory(checkout: FoundCheckout) {
+  const { absolutePath } = checkout;
+  const isLinked = isLinkedWorktree(checkout);
   const [rootCommit, defaultBranch, mainCheckoutPath] = await Promise.all([
-    readGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
+    askGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
     readDefaultBranch(checkout),
     isLinked ? findMainCheckout(absolutePath) : null,
   ]);
   return { rootCommit, defaultBranch, linkedWorktree: isLinked ? { mainCheckoutPath } : null };
 }
 
-async function readDefaultBranch({ absolutePath, gitCommonDir }: Checkout): Promise<string | null> {
+async function readDefaultBranch({ absolutePath, gitCommonDir }: FoundCheckout): Promise<string | null> {
   const remote = "refs/remotes/origin/";
   // Git would say what stands in its file, but takes a start for it. Newer repositories have no such file.
   const branch = (await exists(join(gitCommonDir, "reftable")))
-    ? await readGit(absolutePath, ["symbolic-ref", "--quiet", `${remote}HEAD`])
+    ? await askGit(absolutePath, ["symbolic-ref", "--quiet", `${remote}HEAD`])
     : (await readGitPointer(join(gitCommonDir, remote, "HEAD")).catch(() => "")).replace(/^ref:\s*/, "");
   return branch?.startsWith(remote) ? branch.slice(remote.length) || null : null;
 }
 
 /** Null when the main repository is bare. */
 async function findMainCheckout(worktree: string): Promise<string | null> {
-  const list = await readGit(worktree, ["worktree", "list", "--porcelain", "-z"]);
+  const list = await askGit(worktree, ["worktree", "list", "--porcelain", "-z"]);
   const [main = ""] = list?.split("\0\0") ?? [];
   const fields = main.split("\0");
   if (fields.includes("bare")) return null;
   return fields.find((field) => field.startsWith("worktree "))?.slice("worktree ".length) || null;
+}
+
+/** For what only describes a repository, which travels without it as well. A very long history takes git too long. */
+function askGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
+  return readGit(repoRoot, args).catch(() => null);
 }

@@ -4,23 +4,18 @@ import { join } from "node:path";
 import { inspectGit, readGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
-import { mapInParallel } from "./map-in-parallel.ts";
 
 /** Gives what settings say for a key; null for nothing or a blank. */
 export type ReadGitSetting = (key: string) => string | null;
 
 /** The own settings of all repositories whose history lies in these folders, by one start of git. */
 export async function readLocalGitConfigs(commonDirs: readonly string[]): Promise<ReadGitSetting[]> {
+  if (commonDirs.length === 0) return [];
   const files = commonDirs.map((commonDir) => join(commonDir, "config"));
   const quote = (path: string) => `"${path.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
   const input = files.map((file) => `[include]\npath = ${quote(file)}\n`).join("");
   const query = ["config", "--file", "-", "--includes", "--list", "--show-origin", "-z"];
-  const list = await inspectGit(tmpdir(), query, { input }).catch(() => null);
-  // One that can't be read keeps git from the others.
-  if (list === null && files.length > 1) {
-    return (await mapInParallel(commonDirs, (commonDir) => readLocalGitConfigs([commonDir]))).flat();
-  }
-  const items = list?.split("\0") ?? [];
+  const items = (await inspectGit(tmpdir(), query, { input })).split("\0");
   const lists = new Map(files.map((file) => [`file:${file}`, [] as string[]]));
   for (let index = 0; index + 1 < items.length; index += 2) lists.get(items[index]!)?.push(items[index + 1]!);
   return files.map((file) => parseGitSettings(lists.get(`file:${file}`)!.join("\0")));
@@ -39,7 +34,7 @@ export function parseGitSettings(list: string | null): ReadGitSetting {
 
 /** All values of the key; none when they can't be read. */
 export async function readGitConfigValues(repoRoot: string, key: string): Promise<string[]> {
-  const values = await readGit(repoRoot, ["config", "--local", "--get-all", key]);
+  const values = await readGit(repoRoot, ["config", "--local", "--get-all", key]).catch(() => null);
   return (values ?? "")
     .split("\n")
     .map((value) => value.trim())

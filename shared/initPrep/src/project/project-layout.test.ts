@@ -1,10 +1,12 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { claimDesktopProjectLayout, type ProjectLayoutSelection } from "./project-layout.ts";
 import { cleanupProjectLayoutClaims } from "./project-layout-claims.ts";
 import { normalizeRepo } from "./repo-identity.ts";
+
+afterEach(() => vi.unstubAllEnvs());
 
 function createProject() {
   const project = createTestProject();
@@ -16,6 +18,23 @@ function createProject() {
     readConfig: (folder: string) => readFileSync(join(project.root, folder, ".git/config"), "utf8"),
   };
 }
+
+test("a repository stays in its project when git fails in it for a moment", async () => {
+  const { root, createRepo, write } = createProject();
+  for (const name of ["projects/api", "projects/web"]) createRepo(name);
+  const repo = { repoRoot: join(root, "projects"), projectId: "shop" };
+  const listRepos = async () => (await claimDesktopProjectLayout(repo)).repos.map(({ relPath }) => relPath);
+  await listRepos();
+  write({
+    "bin/git": `#!/bin/sh
+case "$PWD" in */web) mkdir "${root}/failed" 2>&- && echo "fatal: too many files are open" >&2 && exit 128 ;; esac
+PATH=${process.env.PATH} exec git "$@"`,
+  });
+  chmodSync(join(root, "bin/git"), 0o755);
+  vi.stubEnv("PATH", `${join(root, "bin")}:${process.env.PATH}`);
+  await expect(listRepos()).rejects.toThrow("too many files are open");
+  expect(await listRepos()).toEqual(["api", "web"]);
+});
 
 test("a folder with several repositories is claimed once, and its claims can be taken back", async () => {
   const { root, claim, cleanUp, createRepo, git, readConfig, write } = createProject();

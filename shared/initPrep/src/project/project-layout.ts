@@ -1,6 +1,7 @@
 import { isTextList } from "@orvane/forgebay-core/read-value";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
-import { discoverProjectRepos, type ProjectRepoDiscovery } from "./discover-project-repos.ts";
+import { assertReposReadable, discoverProjectRepos, type ProjectRepoDiscovery } from "./discover-project-repos.ts";
+import type { PersonalPlaces } from "./personal-places.ts";
 import type { ProjectLayoutClaims } from "./project-layout-claims.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "./project-repo-inventory.ts";
 import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "./project-repo-selection.ts";
@@ -44,6 +45,7 @@ export interface ProjectLayoutSelection {
 export interface ProjectLayoutClaimOptions extends ProjectLayoutSelection {
   /** Runs before a claim that leaves something new in the folder, so that it can be taken back however far it gets. */
   beforeWriting?: (claims: ProjectLayoutClaims) => Promise<void>;
+  places?: PersonalPlaces;
 }
 
 /**
@@ -54,6 +56,7 @@ export async function claimDesktopProjectLayout(
   { projectId, repoRoot }: Pick<RepoIdentity, "projectId" | "repoRoot">,
   {
     beforeWriting,
+    places,
     selectedProjectRootEntryRelPaths = null,
     selectedRepoRelPaths = null,
   }: ProjectLayoutClaimOptions = {},
@@ -61,21 +64,17 @@ export async function claimDesktopProjectLayout(
   const discovery = await discoverProjectRepos(repoRoot);
   const { projectRoot, projectRootIsGitRepo } = discovery;
   const existingInventory = projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
-  const availableEntries = await discoverDesktopProjectRootEntries({ discovery });
-  const persistedEntries = existingInventory?.selectedProjectRootEntryRelPaths;
+  const availableEntries = await discoverDesktopProjectRootEntries({ discovery, places });
   const selectedEntries = resolveDesktopProjectRootEntrySelection({
     availableEntries,
     selectedRelPaths: selectedProjectRootEntryRelPaths,
-    persistedSelectedRelPaths: persistedEntries,
-    legacySelectAll: !selectedProjectRootEntryRelPaths && !persistedEntries,
+    persistedSelectedRelPaths: existingInventory?.selectedProjectRootEntryRelPaths,
   });
+  const chosenRepos = normalizeSelectedProjectRepoRelPaths(selectedRepoRelPaths);
+  assertReposReadable(discovery, chosenRepos ?? existingInventory?.repos.map(({ relPath }) => relPath) ?? []);
   const selected = applyProjectRepoSelection({
     discovery,
-    ...resolveSelectedProjectRepoRelPaths({
-      discovery,
-      existingInventory,
-      selectedRepoRelPaths: normalizeSelectedProjectRepoRelPaths(selectedRepoRelPaths),
-    }),
+    ...resolveSelectedProjectRepoRelPaths({ discovery, existingInventory, selectedRepoRelPaths: chosenRepos }),
   });
   if (selected.repos.length === 0) throw new Error("Desktop local prep project has no supported repos.");
 

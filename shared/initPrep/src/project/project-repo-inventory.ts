@@ -1,6 +1,6 @@
 import { isRecord, isTextList, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
-import type { SkippedRepo } from "./discover-project-repos.ts";
+import { SKIP_REASONS, type SkippedRepo } from "./discover-project-repos.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
 import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from "./project-metadata-file.ts";
 
@@ -64,6 +64,5 @@ function parseEntry({ repoId, relPath, ...entry }: JsonRecord): ProjectRepoInven
 }
 
 function isSkippedRepo(value: unknown): value is SkippedRepo {
-  if (!isRecord(value) || typeof value.relPath !== "string") return false;
-  return value.reason === "overlapping" || value.reason === "linked_worktree";
+  return isRecord(value) && typeof value.relPath === "string" && SKIP_REASONS.some((reason) => reason === value.reason);
 }

@@ -1,19 +1,26 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { isSafeRelativePath, shouldCopyDesktopInitPath } from "./copy-rules.ts";
-import { type ProjectRootEntry, resolveDesktopProjectRootEntrySelection } from "./project-root-entries.ts";
+import { discoverProjectRepos } from "./discover-project-repos.ts";
+import {
+  discoverDesktopProjectRootEntries,
+  type ProjectRootEntry,
+  resolveDesktopProjectRootEntrySelection,
+} from "./project-root-entries.ts";
 
 const availableEntries: ProjectRootEntry[] = ["a", "b\\c", " d ", "nested"].map((relPath) => ({
   kind: "directory",
   relPath,
-  skippedRepoReason: relPath === "nested" ? "linked_worktree" : null,
+  skippedRepoReason: null,
+  caution: relPath === "nested" ? "A linked worktree" : null,
 }));
 const select = (options: Omit<Parameters<typeof resolveDesktopProjectRootEntrySelection>[0], "availableEntries">) =>
   resolveDesktopProjectRootEntrySelection({ availableEntries, ...options });
 
 test.each([
   ["nobody has chosen", {}, ["a", "b\\c", " d "]],
-  ["nobody could choose yet", { legacySelectAll: true }, ["a", "b\\c", " d ", "nested"]],
   [
     "names as they are, in any order",
     { selectedRelPaths: ["nested", " d ", "b\\c", "/a"] },
@@ -35,6 +42,21 @@ test.each([
   [[1], "must be a list of paths"],
 ])("a choice of %j is refused", (selectedRelPaths, message) => {
   expect(() => select({ selectedRelPaths })).toThrow(message);
+});
+
+test("what may hold keys or sessions stays out of a project until somebody chooses it", async () => {
+  const { createRepo, root, write } = createTestProject();
+  createRepo("api");
+  const userDataPath = join(root, "apps/client/data");
+  write({ ".npmrc": "", ".ssh/id": "", "apps/other": "", "Library/Cookies/x": "", "notes/x": "", Makefile: "" });
+  mkdirSync(userDataPath, { recursive: true });
+  const choose = async (homeDir: string) => {
+    const discovery = await discoverProjectRepos(root);
+    const entries = await discoverDesktopProjectRootEntries({ discovery, places: { homeDir, userDataPath } });
+    return resolveDesktopProjectRootEntrySelection({ availableEntries: entries });
+  };
+  expect(await choose(root)).toEqual(["Makefile", "notes"]);
+  expect(await choose(join(root, "notes"))).toEqual([".npmrc", ".ssh", "Library", "Makefile"]);
 });
 
 test("a safe path never leads out of its folder", () => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { isTextList } from "@orvane/forgebay-core/read-value";
 import { isSafeRelativePath, normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "./copy-rules.ts";
 import type { ProjectRepoDiscovery, SkippedRepo } from "./discover-project-repos.ts";
+import { createPersonalNameTest, type PersonalPlaces } from "./personal-places.ts";
 
 /** What lies directly in a project folder beside its repositories. */
 export interface ProjectRootEntry {
@@ -11,38 +12,52 @@ export interface ProjectRootEntry {
   relPath: string;
   /** Set for a repository that discovery left out. */
   skippedRepoReason: SkippedRepo["reason"] | null;
+  /** Tells people why it stays at home unless they choose it. Null for what travels by itself. */
+  caution: string | null;
 }
 
 /** The entries that may travel, by name. A project whose root is a repository has none. */
 export async function discoverDesktopProjectRootEntries({
   discovery: { projectRoot, projectRootIsGitRepo, repos, skippedRepos },
+  places = {},
 }: {
   discovery: ProjectRepoDiscovery;
+  places?: PersonalPlaces;
 }): Promise<ProjectRootEntry[]> {
   if (projectRootIsGitRepo) return [];
   const repoNames = new Set(repos.map(({ relPath }) => relPath));
-  const skipReasons = new Map(skippedRepos.map(({ relPath, reason }) => [relPath, reason]));
+  const skipped = new Map(skippedRepos.map((repo) => [repo.relPath, repo]));
+  const isPersonal = await createPersonalNameTest(projectRoot, places);
   const entries: ProjectRootEntry[] = [];
   for (const entry of await readdir(projectRoot, { withFileTypes: true })) {
     const { name } = entry;
     if (repoNames.has(name)) continue;
     if (!(await shouldCopyDesktopInitPath({ candidatePath: join(projectRoot, name), sourceRoot: projectRoot })))
       continue;
-    entries.push({ kind: readKind(entry), relPath: name, skippedRepoReason: skipReasons.get(name) ?? null });
+    const repo = skipped.get(name);
+    const caution = repo ? describeSkippedRepo(repo) : (await isPersonal(name)) ? PERSONAL : null;
+    entries.push({ kind: readKind(entry), relPath: name, skippedRepoReason: repo?.reason ?? null, caution });
   }
   return entries.sort((a, b) => a.relPath.localeCompare(b.relPath));
+}
+
+const PERSONAL = "May hold keys, passwords or sessions.";
+
+function describeSkippedRepo({ detail = "", reason }: SkippedRepo): string {
+  const facts =
+    reason === "unreadable"
+      ? `Git can't use this repository: ${detail}`
+      : "A linked worktree: its repository brings what is committed there.";
+  return `${facts}\nIf you choose it, all its files travel, also those that git ignores, and no history.`;
 }
 
 /** The chosen names, in the order of `availableEntries`. */
 export function resolveDesktopProjectRootEntrySelection({
   availableEntries,
-  legacySelectAll = false,
   persistedSelectedRelPaths = null,
   selectedRelPaths = null,
 }: {
   availableEntries: readonly ProjectRootEntry[];
-  /** Without any choice, take the repositories that discovery left out as well. */
-  legacySelectAll?: boolean;
   /** An earlier choice; what is gone by now is left out. */
   persistedSelectedRelPaths?: unknown;
   /** The choice of this moment; all of it must be there. */
@@ -55,9 +70,7 @@ export function resolveDesktopProjectRootEntrySelection({
 
   const chosen = selected ?? normalizeNames(persistedSelectedRelPaths, available);
   return availableEntries
-    .filter(({ relPath, skippedRepoReason }) =>
-      chosen ? chosen.includes(relPath) : legacySelectAll || skippedRepoReason === null,
-    )
+    .filter(({ caution, relPath }) => (chosen ? chosen.includes(relPath) : caution === null))
     .map(({ relPath }) => relPath);
 }
 

@@ -23,7 +23,7 @@ export interface FolderPicker<Window> {
 }
 
 export interface ProjectSelectionDeps<Window>
-  extends Pick<ProjectDirectoryValidation, "activeLocalWorkProvider" | "homeDir" | "remotePreflight"> {
+  extends Pick<ProjectDirectoryValidation, "activeLocalWorkProvider" | "homeDir" | "remotePreflight" | "userDataPath"> {
   dialog: FolderPicker<Window>;
   /** Rejects when nobody is signed in. */
   accountScopeProvider?: () => Promise<ForgebayAccountScope | null>;

@@ -1,7 +1,12 @@
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isTextList } from "@orvane/forgebay-core/read-value";
-import { discoverProjectRepos, type ProjectRepoDiscovery } from "../project/discover-project-repos.ts";
+import {
+  assertReposReadable,
+  discoverProjectRepos,
+  type ProjectRepoDiscovery,
+} from "../project/discover-project-repos.ts";
+import type { PersonalPlaces } from "../project/personal-places.ts";
 import { resolveSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "../project/project-repo-inventory.ts";
 import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "../project/project-repo-selection.ts";
@@ -25,29 +30,30 @@ export interface ProjectContent {
 /** Finds what a folder offers and applies the choice, or refuses it. Reads only. */
 export async function selectProjectContent({
   known: earlier,
+  places,
   projectRoot,
   selectedProjectRootEntryRelPaths,
   selectedRepoRelPaths,
 }: {
   /** What an earlier look found. */
   known: Pick<ProjectContent, "available" | "inventory"> | null;
+  places: PersonalPlaces;
   projectRoot: string;
   selectedProjectRootEntryRelPaths: unknown;
   selectedRepoRelPaths: unknown;
 }): Promise<ProjectContent> {
-  const known = earlier && (await areReposThere(earlier.available)) ? earlier : null;
+  const known = earlier && (await isUpToDate(earlier.available)) ? earlier : null;
   const available = known?.available ?? (await discoverProjectRepos(projectRoot));
   const { projectRootIsGitRepo } = available;
   const inventory = known ? known.inventory : projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
 
-  const rootEntries = await discoverDesktopProjectRootEntries({ discovery: available });
+  const rootEntries = await discoverDesktopProjectRootEntries({ discovery: available, places });
   const selectedRootEntryRelPaths = refuseIfFailing(
     () =>
       resolveDesktopProjectRootEntrySelection({
         availableEntries: rootEntries,
         selectedRelPaths: selectedProjectRootEntryRelPaths,
         persistedSelectedRelPaths: inventory?.selectedProjectRootEntryRelPaths,
-        legacySelectAll: !!inventory && !inventory.selectedProjectRootEntryRelPaths,
       }),
     {
       action: "Choose files and folders from the current project root.",
@@ -58,6 +64,7 @@ export async function selectProjectContent({
 
   const selected = selectRepos({ available, inventory, selectedRepoRelPaths });
   if (!projectRootIsGitRepo && selected.repos.length === 0) {
+    if (available.repos.length === 0) assertReposReadable(available);
     throw new DesktopProjectSelectionValidationError({
       ...(available.repos.length > 0 ? NO_SELECTED_REPOS : NO_SUPPORTED_REPOS),
       details: { selectedPath: projectRoot },
@@ -66,8 +73,9 @@ export async function selectProjectContent({
   return { available, selected, inventory, rootEntries, selectedRootEntryRelPaths };
 }
 
-/** Somebody may have deleted or moved one since it was found. */
-async function areReposThere({ repos }: ProjectRepoDiscovery): Promise<boolean> {
+/** Somebody may have deleted or moved a repository since it was found, or mended one that git couldn't use. */
+async function isUpToDate({ repos, skippedRepos }: ProjectRepoDiscovery): Promise<boolean> {
+  if (skippedRepos.some(({ reason }) => reason === "unreadable")) return false;
   return !(await Promise.all(repos.map(({ absolutePath }) => exists(absolutePath)))).includes(false);
 }
 
@@ -98,6 +106,7 @@ function selectRepos({
   const chosen = isChosen
     ? refuseIfFailing(() => normalizeProjectRepoRelPathSelection(selectedRepoRelPaths), invalid)
     : null;
+  if (chosen) assertReposReadable(available, chosen);
   return refuseIfFailing(
     () =>
       applyProjectRepoSelection({

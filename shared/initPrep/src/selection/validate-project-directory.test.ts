@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import {
@@ -97,6 +97,18 @@ test("a folder that can't travel gets the reason", async () => {
   expect(await refuse(linked)).toEqual(["no_supported_repos", { selectedPath: projectRoot }]);
 
   createRepo("shop/api");
+  write({ "bin/git": "#!/bin/sh\necho No developer tools were found. >&2; exit 1" });
+  chmodSync(join(root, "bin/git"), 0o755);
+  vi.stubEnv("PATH", join(root, "bin"));
+  expect(await refuse(linked)).toEqual(["git_unavailable", { reason: "No developer tools were found." }]);
+  vi.unstubAllEnvs();
+  renameSync(join(projectRoot, "api/.git/HEAD"), join(root, "HEAD"));
+  expect(await refuse(linked)).toMatchObject([
+    "repo_unreadable",
+    { reason: expect.stringContaining("not a git repo") },
+  ]);
+  renameSync(join(root, "HEAD"), join(projectRoot, "api/.git/HEAD"));
+
   expect(await refuse(linked)).toBeNull();
   expect(await refuse({ selectedRepoRelPaths: [] })).toEqual(["no_selected_repos", { selectedPath: projectRoot }]);
   expect(await refuse({ selectedRepoRelPaths: "api" })).toEqual(["selected_repo_paths_invalid", {}]);

@@ -14,7 +14,9 @@ import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-st
 import { readText } from "@orvane/forgebay-core/read-value";
 import { slugify } from "@orvane/forgebay-core/slugify";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
+import { UnusableGitError } from "../git/unusable-git-error.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import type { PersonalPlaces } from "../project/personal-places.ts";
 import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import { type LocalSetup, readLocalSetup, removeOrphanedSetup } from "./local-setup.ts";
@@ -31,7 +33,7 @@ import {
 import { type ProjectContent, selectProjectContent } from "./select-project-content.ts";
 import { type DesktopProjectAliasValidation, validateDesktopProjectAlias } from "./validate-project-alias.ts";
 
-export interface ProjectDirectoryValidation {
+export interface ProjectDirectoryValidation extends PersonalPlaces {
   selectedPath: unknown;
   /** Null takes it from the folder's name. */
   alias?: string | null;
@@ -40,7 +42,6 @@ export interface ProjectDirectoryValidation {
   selectedAgents?: SelectedAgents;
   /** Whose local state counts; null for state from before there were accounts. */
   accountScope?: ForgebayAccountScope | null;
-  homeDir?: string;
   /** Asks the service what it knows of the project. */
   remotePreflight?: ((request: RemotePreflightRequest) => Promise<unknown>) | null;
   activeLocalWorkProvider?: ActiveLocalWorkProvider | null;
@@ -108,10 +109,20 @@ export async function validateDesktopProjectDirectory(
   try {
     return await validate(validation);
   } catch (error) {
-    if (!(error instanceof DesktopProjectSelectionValidationError)) throw error;
-    const { action, code, details, message } = error;
-    return { ok: false, aliasValidation: null, error: { action, code, details, message }, repo: null };
+    const refusal = describeRefusal(error);
+    if (!refusal) throw error;
+    return { ok: false, aliasValidation: null, error: refusal, repo: null };
   }
+}
+
+function describeRefusal(error: unknown): ProjectSelectionError | null {
+  if (error instanceof UnusableGitError) {
+    const { action, code, reason, summary } = error.details;
+    return { action, code, details: { reason }, message: summary };
+  }
+  if (!(error instanceof DesktopProjectSelectionValidationError)) return null;
+  const { action, code, details, message } = error;
+  return { action, code, details, message };
 }
 
 async function validate(validation: ProjectDirectoryValidation): Promise<DesktopProjectValidationResult> {
@@ -120,6 +131,7 @@ async function validate(validation: ProjectDirectoryValidation): Promise<Desktop
   const context = reuse?.context?.normalizedSelectedPath === projectRoot ? reuse.context : null;
   const content = await selectProjectContent({
     known: context && { available: context.availableDiscovery, inventory: context.existingInventory },
+    places: validation,
     projectRoot,
     selectedProjectRootEntryRelPaths: validation.selectedProjectRootEntryRelPaths,
     selectedRepoRelPaths: validation.selectedRepoRelPaths,

@@ -1,0 +1,50 @@
+import { realpath } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { findEntry } from "../git/find-entry.ts";
+import { inspectGit } from "../git/inspection-git.ts";
+import { locateGitDir, readGitPointer } from "../git/locate-git-dir.ts";
+
+/** Where git has what it knows of a folder's repository. */
+export interface Checkout {
+  gitDir: string;
+  /** Differs from `gitDir` in a linked worktree. */
+  gitCommonDir: string;
+}
+
+/** Null for a folder without a repository of its own. Fails, in words for people, where git can't use the one that is there. */
+export async function findCheckout(folder: string): Promise<Checkout | null> {
+  if (!findEntry(join(folder, ".git"))) return null;
+  const answer = await inspectGit(folder, ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"]);
+  const lines = answer.split("\n");
+  // A folder's name may itself hold line ends.
+  const topLevel = lines.splice(0, folder.split("\n").length).join("\n");
+  const [gitDir, gitCommonDir, ...rest] = lines;
+  if (resolve(topLevel) !== folder || !gitDir || !gitCommonDir || rest.length > 0) {
+    throw new Error(`Git takes the folder for a part of ${topLevel}.`);
+  }
+  await assertOwnGitDir(folder);
+  return { gitDir: resolve(folder, gitDir), gitCommonDir: resolve(folder, gitCommonDir) };
+}
+
+/**
+ * Refuses a folder that isn't the checkout of its git directory. A hostile one can borrow that of another folder by a file or
+ * link; git would take it for a repository, and its id would then be written into the other one's settings.
+ */
+async function assertOwnGitDir(folder: string): Promise<void> {
+  const { commonDir, gitDir } = await locateGitDir(folder);
+  const inPlace = join(await realpath(folder), ".git");
+  if (gitDir !== inPlace && basename(gitDir) === ".git") {
+    throw new Error(`Its Git files lie in ${gitDir}, and so belong to the folder around them.`);
+  }
+  if (commonDir === gitDir) return;
+  // A linked worktree: its main checkout keeps a record of it.
+  const recorded = dirname(resolve(gitDir, await readGitPointer(join(gitDir, "gitdir"))));
+  const place = await realpath(recorded).catch(() => null);
+  const isListed = (await realpath(join(commonDir, "worktrees"))) === dirname(gitDir);
+  if (isListed && place === dirname(inPlace)) return;
+  throw new Error(
+    place === null
+      ? `This worktree of ${dirname(commonDir)} was moved. Run "git worktree repair" in it.`
+      : `Its Git files belong to another worktree, ${place}.`,
+  );
+}
