@@ -7,6 +7,8 @@ import { cleanupPreparedBundleArtifacts } from "../bundle/cleanup-prepared-bundl
 import type { PersonalPlaces } from "../project/personal-places.ts";
 import { claimDesktopProjectLayout } from "../project/project-layout.ts";
 import { normalizeRepo } from "../project/repo-identity.ts";
+import { findOriginalFolder } from "../selection/find-original-folder.ts";
+import { followProjectFolder } from "../state/follow-project-folder.ts";
 import { addLayoutClaims } from "../state/layout-claims-journal.ts";
 import { acquireLocalLock, releaseLocalLock } from "../state/local-lock.ts";
 import {
@@ -56,6 +58,7 @@ export function createLocalPrepOpener({
     turnsByProject.set(key, turns);
     const { removalCount } = turns;
     const store = createLocalPrepStore({ project, repo, turns: turns.changes });
+    await followProjectFolder({ project, repo, store });
 
     return {
       ...store,
@@ -73,11 +76,13 @@ export function createLocalPrepOpener({
           // It would leave its claims for good: a person gave the project up while this operation waited.
           if (turns.removalCount !== removalCount) throw createGivenUpError();
           if (!(await exists(repoRoot))) {
-            throw new Error(`The project's folder is gone: ${repoRoot}. Put it back, or give the project up.`);
+            const advice = "Put it back, choose it where it is now, or give the project up.";
+            throw new Error(`The project's folder is gone: ${repoRoot}. ${advice}`);
           }
           return claimDesktopProjectLayout(repo, {
             ...selection,
             places: { homeDir, userDataPath },
+            isOfOriginal: async (id) => !!(await findOriginalFolder({ ...project, projectId: id }, repoRoot)),
             beforeWriting: (claims) => addLayoutClaims(project, claims),
           });
         }),

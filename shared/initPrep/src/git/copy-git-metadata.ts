@@ -4,7 +4,7 @@ import { readGit } from "./inspection-git.ts";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
-import { locateGitDir } from "./locate-git-dir.ts";
+import { locateGitDir, resolveCheckoutConfig } from "./locate-git-dir.ts";
 import { resolveGitPaths } from "./resolve-git-paths.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
@@ -13,6 +13,8 @@ type Entry = (typeof ENTRIES)[number];
 
 /** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
 const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
+
+const PROJECT_ID = "forgebay.projectId";
 
 /** Exit codes of `git config`. */
 const NOT_FOUND = 1;
@@ -27,7 +29,7 @@ export async function copyRepositoryGitMetadata({
   metadataRoot: string;
 }): Promise<void> {
   await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
-  const sources = await resolveGitPaths(repoRoot, ENTRIES);
+  const [place, sources] = await Promise.all([locateGitDir(repoRoot), resolveGitPaths(repoRoot, ENTRIES)]);
   for (const [index, entry] of ENTRIES.entries()) {
     const source = sources[index]!;
     if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
@@ -40,8 +42,13 @@ export async function copyRepositoryGitMetadata({
     const unset = (key: string) => edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
     for (const key of ["core.worktree", ...STORAGE_SETTINGS]) await unset(key);
     await (entry === "config" ? edit("--replace-all", "core.bare", "false") : unset("core.bare"));
+    if (entry !== "config" || place.gitDir === place.commonDir) continue;
+    // All worktrees share it, and each is another project.
+    const query = ["config", "--file", resolveCheckoutConfig(place), "--get", PROJECT_ID];
+    const projectId = await readGit(repoRoot, query);
+    await (projectId ? edit("--replace-all", PROJECT_ID, projectId) : unset(PROJECT_ID));
   }
-  if (await exists(resolve((await locateGitDir(repoRoot)).commonDir, "reftable"))) {
+  if (await exists(resolve(place.commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
   await copyEmbeddedGitDirs(repoRoot, metadataRoot);

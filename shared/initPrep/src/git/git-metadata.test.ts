@@ -13,6 +13,8 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
   git("main", "config", "extensions.worktreeConfig", "true");
   git("main", "config", "remote.origin.url", "https://mira:token@git.example/shop.git");
   git("tree", "config", "--worktree", "core.worktree", join(root, "tree"));
+  git("main", "config", "forgebay.projectId", "main-id");
+  git("tree", "config", "--worktree", "forgebay.projectId", "tree-id");
   const appleDouble = String.fromCharCode(0, 5, 0x16, 7, 0, 2, 0, 0);
   write({ "main/.git/hooks/pre-push": "", "main/.git/hooks/a.sample": "", "main/.git/hooks/._pre-push": appleDouble });
   write({ "main/.git/worktrees/tree/modules/sub/config": "" });
@@ -33,7 +35,7 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
   const readConfig = (name: string) => git("payload", "config", "--file", name, "--list");
   expect(readConfig("config")).toContain("core.bare=false\n");
   expect(readConfig("config")).toContain("mira:token@");
-  expect(readConfig("config.worktree")).toBe("");
+  for (const name of ["config", "config.worktree"]) expect(readConfig(name)).toContain("forgebay.projectid=tree-id\n");
   expect(readFileSync(join(root, "main/.git/config"), "utf8")).toBe(original);
 });
 

@@ -20,6 +20,11 @@ export async function locateGitDir(folder: string): Promise<GitDir> {
   return { gitDir, commonDir: await follow(gitDir, await readGitPointer(join(gitDir, "commondir"))) };
 }
 
+/** Holds settings of this checkout alone: its worktrees share those of a repository, and git may not look into theirs. */
+export function resolveCheckoutConfig({ commonDir, gitDir }: GitDir): string {
+  return join(gitDir, commonDir === gitDir ? "config" : "config.worktree");
+}
+
 /** Where a path leads from a folder. Behind a link, ".." isn't what it is for `resolve`. */
 async function follow(from: string, path: string): Promise<string> {
   const folder = await realpath(isAbsolute(path) ? path : `${from}/${path}`);

@@ -49,7 +49,7 @@ test("ids are plain folder names wherever they come from", async () => {
   const project = createTestProject();
   const { root, createRepo, git, write } = project;
   createRepo("repo");
-  const readId = async () => readGitRootProjectId((await readLocalGitConfigs([join(root, "repo/.git")]))[0]!);
+  const readId = async () => readGitRootProjectId((await readLocalGitConfigs([join(root, "repo/.git/config")]))[0]!);
   for (const id of ["../..", "..", "a/b", " "]) {
     write({ ".forgebay/project.json": JSON.stringify({ version: 1, projectId: id, createdAt: "now" }) });
     expect(await readProjectRootMarker(root)).toBeNull();

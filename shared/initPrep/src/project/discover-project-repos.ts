@@ -4,7 +4,7 @@ import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { readGit } from "../git/inspection-git.ts";
-import { readGitPointer } from "../git/locate-git-dir.ts";
+import { readGitPointer, resolveCheckoutConfig } from "../git/locate-git-dir.ts";
 import { assertGitRuns, UnusableGitError } from "../git/unusable-git-error.ts";
 import { type Checkout, findCheckout } from "./find-checkout.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
@@ -130,19 +130,21 @@ async function listChildFolders(projectRoot: string): Promise<string[]> {
 }
 
 async function describeRepos(checkouts: readonly FoundCheckout[]): Promise<DiscoveryRepo[]> {
+  const shared = checkouts.map(({ gitCommonDir }) => join(gitCommonDir, "config"));
+  const own = checkouts.map(({ gitCommonDir, gitDir }) => resolveCheckoutConfig({ commonDir: gitCommonDir, gitDir }));
   const [settings, histories] = await Promise.all([
-    readLocalGitConfigs(checkouts.map(({ gitCommonDir }) => gitCommonDir)),
+    readLocalGitConfigs([...shared, ...own]),
     mapInParallel(checkouts, readHistory),
   ]);
   return checkouts.map((checkout, index) => {
-    const readSetting = settings[index]!;
-    const repoId = readSetting("forgebay.repoId");
+    const [readSetting, readOwnSetting] = [settings[index]!, settings[shared.length + index]!];
+    const repoId = readOwnSetting("forgebay.repoId");
     return {
       ...checkout,
       ...histories[index]!,
       displayName: basename(checkout.absolutePath),
       origin: withoutUrlCredentials(readSetting("remote.origin.url") ?? "") || null,
-      existingProjectId: readGitRootProjectId(readSetting),
+      existingProjectId: readGitRootProjectId(readOwnSetting),
       existingRepoId: isProjectId(repoId) ? repoId : null,
     };
   });

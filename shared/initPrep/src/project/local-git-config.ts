@@ -1,19 +1,17 @@
-import { lstat } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { findEntry } from "../git/find-entry.ts";
 import { inspectGit, readGit } from "../git/inspection-git.ts";
-import { locateGitDir } from "../git/locate-git-dir.ts";
+import { locateGitDir, resolveCheckoutConfig } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
 
 /** Gives what settings say for a key; null for nothing or a blank. */
 export type ReadGitSetting = (key: string) => string | null;
 
-/** The own settings of all repositories whose history lies in these folders, by one start of git. */
-export async function readLocalGitConfigs(commonDirs: readonly string[]): Promise<ReadGitSetting[]> {
-  if (commonDirs.length === 0) return [];
-  const files = commonDirs.map((commonDir) => join(commonDir, "config"));
+/** What each of these settings files says, by one start of git. One that isn't there says nothing. */
+export async function readLocalGitConfigs(files: readonly string[]): Promise<ReadGitSetting[]> {
+  if (files.length === 0) return [];
   const quote = (path: string) => `"${path.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
-  const input = files.map((file) => `[include]\npath = ${quote(file)}\n`).join("");
+  const input = [...new Set(files)].map((file) => `[include]\npath = ${quote(file)}\n`).join("");
   const query = ["config", "--file", "-", "--includes", "--list", "--show-origin", "-z"];
   const items = (await inspectGit(tmpdir(), query, { input })).split("\0");
   const lists = new Map(files.map((file) => [`file:${file}`, [] as string[]]));
@@ -32,9 +30,13 @@ export function parseGitSettings(list: string | null): ReadGitSetting {
   return (key) => settings.get(key.toLowerCase()) || null;
 }
 
-/** All values of the key; none when they can't be read. */
+/** All values that the checkout's own settings have for the key; none when they can't be read. */
 export async function readGitConfigValues(repoRoot: string, key: string): Promise<string[]> {
-  const values = await readGit(repoRoot, ["config", "--local", "--get-all", key]).catch(() => null);
+  const read = async () => {
+    const file = resolveCheckoutConfig(await locateGitDir(repoRoot));
+    return readGit(repoRoot, ["config", "--file", file, "--get-all", key]);
+  };
+  const values = await read().catch(() => null);
   return (values ?? "")
     .split("\n")
     .map((value) => value.trim())
@@ -62,8 +64,8 @@ export async function unsetGitConfigIfExactlyMatches({
 }
 
 async function editLocalGitConfig(repoRoot: string, args: readonly string[]): Promise<void> {
-  const path = join((await locateGitDir(repoRoot)).commonDir, "config");
+  const path = resolveCheckoutConfig(await locateGitDir(repoRoot));
   // Git would write to where it leads.
-  if ((await lstat(path)).isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
-  await runGit(repoRoot, ["config", "--local", ...args]);
+  if (findEntry(path)?.isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
+  await runGit(repoRoot, ["config", "--file", path, ...args]);
 }

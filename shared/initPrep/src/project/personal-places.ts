@@ -1,8 +1,8 @@
-import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { judgeLocation } from "@orvane/forgebay-core/protected-locations";
 import { resolveForgebayDir } from "@orvane/forgebay-core/state-directory";
+import { isSameFolder } from "./is-same-folder.ts";
 
 /** Where the person and this client keep what is theirs alone. */
 export interface PersonalPlaces {
@@ -25,9 +25,4 @@ export async function createPersonalNameTest(
   const isHome = await isSameFolder(folder, homeDir);
   // Every program has a hidden place of its own there, and no list knows them all.
   return async (name) => (isHome && name.startsWith(".")) || isProtected(join(folder, name));
-}
-
-async function isSameFolder(...paths: [string, string]): Promise<boolean> {
-  const [a, b] = await Promise.all(paths.map((path) => stat(path, { bigint: true }).catch(() => null)));
-  return !!a && !!b && a.dev === b.dev && a.ino === b.ino;
 }

@@ -45,6 +45,8 @@ export interface ProjectLayoutSelection {
 export interface ProjectLayoutClaimOptions extends ProjectLayoutSelection {
   /** Runs before a claim that leaves something new in the folder, so that it can be taken back however far it gets. */
   beforeWriting?: (claims: ProjectLayoutClaims) => Promise<void>;
+  /** Whether an id that the folder carries is that of another folder, of which it is a copy. It then gets this project's. */
+  isOfOriginal?: (projectId: string) => Promise<boolean>;
   places?: PersonalPlaces;
 }
 
@@ -56,6 +58,7 @@ export async function claimDesktopProjectLayout(
   { projectId, repoRoot }: Pick<RepoIdentity, "projectId" | "repoRoot">,
   {
     beforeWriting,
+    isOfOriginal = async () => false,
     places,
     selectedProjectRootEntryRelPaths = null,
     selectedRepoRelPaths = null,
@@ -91,9 +94,17 @@ export async function claimDesktopProjectLayout(
     Object.assign(markerClaims, claims);
     await beforeWriting?.(markerClaims);
   };
+  const carriedId = projectRootIsGitRepo
+    ? selected.repos[0]!.existingProjectId
+    : (await readProjectRootMarker(projectRoot))?.projectId;
+  const hasId = carriedId === projectId;
+  if (carriedId && !hasId && !(await isOfOriginal(carriedId))) {
+    throw new Error(`Project id changed before setup started. Expected ${projectId}, found ${carriedId}.`);
+  }
+  const claim = { announce, hasId, projectId };
   const repos = projectRootIsGitRepo
-    ? await claimRootRepo(selected, projectId, announce)
-    : await claimChildRepos(selected, projectId, existingInventory, selectedEntries, announce);
+    ? await claimRootRepo(selected, claim)
+    : await claimChildRepos(selected, claim, existingInventory, selectedEntries);
   return {
     projectRoot,
     projectRootIsGitRepo,
@@ -137,34 +148,32 @@ export function resolveSelectedProjectRepoRelPaths({
   return { missing: "ignore", selectedRepoRelPaths: kept.length > 0 ? kept : null };
 }
 
-/** Told what a claim is about to write that wasn't there. */
-type Announce = (claims: Partial<ProjectLayoutClaims>) => Promise<void>;
+interface Claim {
+  projectId: string;
+  /** The folder carries the project's id already. */
+  hasId: boolean;
+  /** Told what the claim is about to write that wasn't there. */
+  announce(claims: Partial<ProjectLayoutClaims>): Promise<void>;
+}
 
 async function claimRootRepo(
   { projectRoot, repos }: ProjectRepoDiscovery,
-  projectId: string,
-  announce: Announce,
+  { announce, hasId, projectId }: Claim,
 ): Promise<DesktopProjectLayoutRepo[]> {
-  const [root] = repos;
-  if (!root) throw new Error("Desktop local prep project has no root repo.");
-  assertSameProject(projectId, root.existingProjectId);
-  if (!root.existingProjectId) {
+  if (!hasId) {
     await announce({ rootGitProjectId: { projectId, repoRoot: projectRoot } });
     await writeGitRootProjectId(projectRoot, projectId);
   }
-  return [describeRepo(root, projectId, root.absolutePath)];
+  return repos.map((root) => describeRepo(root, projectId, root.absolutePath));
 }
 
 async function claimChildRepos(
   discovery: ProjectRepoDiscovery,
-  projectId: string,
+  { announce, hasId, projectId }: Claim,
   existingInventory: ProjectRepoInventory | null,
   selectedProjectRootEntryRelPaths: readonly string[],
-  announce: Announce,
 ): Promise<DesktopProjectLayoutRepo[]> {
   const { projectRoot } = discovery;
-  const marker = await readProjectRootMarker(projectRoot);
-  assertSameProject(projectId, marker?.projectId);
   const findRoot = (relPath: string) => {
     const repo = discovery.repos.find((candidate) => candidate.relPath === relPath);
     if (!repo) throw new Error(`Desktop local prep could not resolve repo ${relPath}.`);
@@ -175,23 +184,18 @@ async function claimChildRepos(
     existingInventory,
     selectedProjectRootEntryRelPaths,
     async beforeWriting(repoIdWrites) {
-      if (!marker || !existingInventory || repoIdWrites.length > 0) {
+      if (!hasId || !existingInventory || repoIdWrites.length > 0) {
         await announce({
-          rootMarker: marker ? null : { projectId, projectRoot },
+          rootMarker: hasId ? null : { projectId, projectRoot },
           projectRepoInventory: existingInventory ? null : { projectRoot },
           repoIdConfigs: repoIdWrites.map((write) => ({ ...write, repoRoot: findRoot(write.relPath) })),
         });
       }
-      if (!marker) await writeProjectRootMarker({ projectId, projectRoot });
+      if (!hasId) await writeProjectRootMarker({ projectId, projectRoot });
     },
   });
   if (!inventory) throw new Error("Desktop local prep project repo inventory was not written.");
   return inventory.repos.map((repo) => describeRepo(repo, repo.repoId, findRoot(repo.relPath)));
-}
-
-function assertSameProject(expected: string, found: string | null | undefined): void {
-  if (!found || found === expected) return;
-  throw new Error(`Project id changed before setup started. Expected ${expected}, found ${found}.`);
 }
 
 function describeRepo(

@@ -1,6 +1,9 @@
+import { join } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { assertProjectId, isProjectId } from "@orvane/forgebay-core/state-directory";
-import { type ReadGitSetting, writeLocalGitConfig } from "./local-git-config.ts";
+import { findEntry } from "../git/find-entry.ts";
+import { locateGitDir, resolveCheckoutConfig } from "../git/locate-git-dir.ts";
+import { type ReadGitSetting, readLocalGitConfigs, writeLocalGitConfig } from "./local-git-config.ts";
 import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from "./project-metadata-file.ts";
 
 const FILE_NAME = "project.json";
@@ -41,6 +44,22 @@ export function removeProjectRootMarker(projectRoot: string): Promise<void> {
 export function readGitRootProjectId(readConfig: ReadGitSetting): string | null {
   const projectId = readConfig(GIT_CONFIG_KEY);
   return isProjectId(projectId) ? projectId : null;
+}
+
+/**
+ * Whether a folder carries the id of a project, in whichever way. One that can't be looked into does: nobody else may take
+ * its project meanwhile.
+ */
+export async function carriesProjectId(folder: string, projectId: string): Promise<boolean> {
+  try {
+    if ((await readProjectRootMarker(folder))?.projectId === projectId) return true;
+    if (!findEntry(join(folder, ".git"))) return false;
+    const place = await locateGitDir(folder);
+    const settings = await readLocalGitConfigs([join(place.commonDir, "config"), resolveCheckoutConfig(place)]);
+    return settings.some((readSetting) => readGitRootProjectId(readSetting) === projectId);
+  } catch {
+    return true;
+  }
 }
 
 export async function writeGitRootProjectId(projectRoot: string, projectId: string): Promise<void> {

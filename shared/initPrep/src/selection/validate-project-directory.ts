@@ -3,7 +3,10 @@ import { realpath, stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { resolveDesktopInitProjectDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import {
+  type DesktopInitProject,
+  resolveDesktopInitProjectDir,
+} from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { DesktopInitRegistryConflict } from "@orvane/forgebay-core/init-contract/registry-conflict";
 import {
   type DesktopInitResumeDecision,
@@ -19,6 +22,7 @@ import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import type { PersonalPlaces } from "../project/personal-places.ts";
 import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
+import { findOriginalFolder } from "./find-original-folder.ts";
 import { type LocalSetup, readLocalSetup, removeOrphanedSetup } from "./local-setup.ts";
 import { buildProjectPreview, buildRepoIdentity, type ProjectPreview } from "./project-preview.ts";
 import { DesktopProjectSelectionValidationError, type ProjectSelectionError } from "./project-selection-error.ts";
@@ -136,7 +140,7 @@ async function validate(validation: ProjectDirectoryValidation): Promise<Desktop
     selectedProjectRootEntryRelPaths: validation.selectedProjectRootEntryRelPaths,
     selectedRepoRelPaths: validation.selectedRepoRelPaths,
   });
-  const projectIdResult = context?.projectIdResult ?? (await resolveProjectId(content));
+  const projectIdResult = context?.projectIdResult ?? (await resolveProjectId(content, { accountScope, homeDir }));
   const { created, projectId } = projectIdResult;
   const project = await buildProjectPreview(content, projectId);
 
@@ -229,12 +233,16 @@ async function findProjectFolder(selectedPath: unknown): Promise<string> {
   });
 }
 
-async function resolveProjectId({ available }: ProjectContent): Promise<ProjectIdResult> {
+async function resolveProjectId(
+  { available }: ProjectContent,
+  place: Omit<DesktopInitProject, "projectId">,
+): Promise<ProjectIdResult> {
   const { projectRoot, projectRootIsGitRepo, repos } = available;
   const projectId = projectRootIsGitRepo
     ? repos[0]?.existingProjectId
     : (await readProjectRootMarker(projectRoot))?.projectId;
-  return projectId ? { projectId, created: false } : { projectId: randomUUID(), created: true };
+  const isOwn = projectId && !(await findOriginalFolder({ ...place, projectId }, projectRoot));
+  return isOwn ? { projectId, created: false } : { projectId: randomUUID(), created: true };
 }
 
 function describePreflightFailure(error: unknown): ProjectSelectionError {

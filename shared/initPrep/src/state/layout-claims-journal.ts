@@ -6,6 +6,7 @@ import {
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
+import { replaceFolder } from "./replace-folder.ts";
 
 /**
  * What every claim was about to leave in the project's folder. The state holds only what its first operation claimed, and
@@ -19,6 +20,14 @@ export async function readLayoutClaims(project: DesktopInitProject): Promise<unk
 export async function addLayoutClaims(project: DesktopInitProject, claims: ProjectLayoutClaims): Promise<void> {
   const earlier = await readLayoutClaims(project);
   await writeJsonFile(resolveJournalPath(project), { version: 1, claims: [...earlier, claims] });
+}
+
+/** After the project's folder got another path. */
+export async function moveLayoutClaims(project: DesktopInitProject, from: string, to: string): Promise<void> {
+  const claims = await readLayoutClaims(project);
+  if (claims.length > 0) {
+    await writeJsonFile(resolveJournalPath(project), { version: 1, claims: replaceFolder(claims, from, to) });
+  }
 }
 
 function resolveJournalPath(project: DesktopInitProject): string {

@@ -1,0 +1,8 @@
+import { stat } from "node:fs/promises";
+
+/** Whether both paths lead to one folder, which can have several. */
+export async function isSameFolder(one: string, other: string): Promise<boolean> {
+  if (one === other) return true;
+  const [a, b] = await Promise.all([one, other].map((path) => stat(path, { bigint: true }).catch(() => null)));
+  return !!a && !!b && a.dev === b.dev && a.ino === b.ino;
+}

@@ -1,0 +1,14 @@
+import { sep } from "node:path";
+import { isRecord } from "@orvane/forgebay-core/read-value";
+
+/** A copy of plain data in which every path to a folder, or into it, leads to another. */
+export function replaceFolder<Value>(value: Value, from: string, to: string): Value {
+  const replace = (item: unknown): unknown => {
+    if (typeof item === "string")
+      return item === from || item.startsWith(from + sep) ? to + item.slice(from.length) : item;
+    if (Array.isArray(item)) return item.map(replace);
+    if (!isRecord(item)) return item;
+    return Object.fromEntries(Object.entries(item).map(([key, member]) => [key, replace(member)]));
+  };
+  return replace(value) as Value;
+}
