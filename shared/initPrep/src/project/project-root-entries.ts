@@ -44,11 +44,9 @@ export async function discoverDesktopProjectRootEntries({
 const PERSONAL = "May hold keys, passwords or sessions.";
 
 function describeSkippedRepo({ detail = "", reason }: SkippedRepo): string {
-  const facts =
-    reason === "unreadable"
-      ? `Git can't use this repository: ${detail}`
-      : "A linked worktree: its repository brings what is committed there.";
-  return `${facts}\nIf you choose it, all its files travel, also those that git ignores, and no history.`;
+  return reason === "unreadable"
+    ? `Git can't use this repository. ${detail}`
+    : "A linked worktree: its repository brings what is committed there.";
 }
 
 /** The chosen names, in the order of `availableEntries`. */

@@ -46,13 +46,20 @@ export function projectPreview(
             chosen: choice.repos,
             onChoose: (chosen) => steps.choose({ repos: chosen }),
           }),
-      entries.length > 0 &&
-        checklist({
-          title: "Beside them",
-          items: entries.map((entry) => ({ id: entry.relPath, label: entry.relPath, facts: describeEntry(entry) })),
-          chosen: choice.rootEntries,
-          onChoose: (chosen) => steps.choose({ rootEntries: chosen }),
-        }),
+      rootEntries(
+        "Beside them",
+        entries.filter(({ caution }) => caution === null),
+      ),
+      rootEntries(
+        "Left out, unless you tick them",
+        entries.filter(({ caution }) => caution !== null),
+      ),
+      entries.some(({ skippedRepoReason }) => skippedRepoReason !== null) &&
+        el(
+          "p",
+          {},
+          "A repository that you tick there travels as a plain folder: without its history, and with the files that git ignores.",
+        ),
       dirtyWorktree &&
         localChanges(dirtyWorktree, choice.takesChanges, (takesChanges) => steps.choose({ takesChanges })),
       el(
@@ -71,6 +78,18 @@ export function projectPreview(
       el("small", {}, "Nothing is written into the folder before that."),
     ),
   );
+
+  function rootEntries(title: string, listed: readonly ProjectRootEntry[]): Child {
+    const isListed = (name: string) => listed.some(({ relPath }) => relPath === name);
+    const [here, elsewhere] = [choice.rootEntries.filter(isListed), choice.rootEntries.filter((it) => !isListed(it))];
+    if (listed.length === 0) return null;
+    return checklist({
+      title,
+      items: listed.map((entry) => ({ id: entry.relPath, label: entry.relPath, facts: describeEntry(entry) })),
+      chosen: here,
+      onChoose: (chosen) => steps.choose({ rootEntries: [...elsewhere, ...chosen] }),
+    });
+  }
 
   function nameField(): Child {
     const complaint = problem?.isAboutName ? problem : null;
@@ -112,12 +131,8 @@ function describeRepo(
   );
 }
 
-function describeEntry({ kind, skippedRepoReason }: ProjectRootEntry): Child {
-  return el(
-    "small",
-    { class: "facts" },
-    skippedRepoReason ? "A linked worktree: its repository brings what is committed there" : KINDS[kind],
-  );
+function describeEntry({ caution, kind }: ProjectRootEntry): Child {
+  return el("small", { class: "facts" }, caution ?? KINDS[kind]);
 }
 
 function nestedRepos({ skippedRepos }: ProjectPreview): Child {
