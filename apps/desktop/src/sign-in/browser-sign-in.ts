@@ -28,13 +28,13 @@ export async function signInWithDesktopBrowser(
   const callback = await startCallbackServer();
   try {
     throwIfSignalAborted(signal);
-    const started = await post("/auth/signin/start", { provider, redirect_to: callback.redirectTo });
+    const started = await post("/auth/signin/start", { provider, redirect_to: callback.redirectUri });
     const redirect = started("redirect");
     const verifier = started("verifier");
     if (!redirect || !verifier) throw new Error("Control plane sign-in failed to start.");
 
     await untilCanceled(openExternal(redirect), signal);
-    const code = await untilCanceled(callback.waitForCode(), signal);
+    const code = await untilCanceled(callback.outcome, signal);
 
     const finished = await post("/auth/signin/finish", { code, verifier }, [code, verifier]);
     const token = finished("token");

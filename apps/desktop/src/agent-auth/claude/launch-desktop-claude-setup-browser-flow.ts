@@ -1,4 +1,4 @@
-import { TIMED_OUT, untilAborted, within } from "@orvane/forgebay-core/time-limit";
+import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import {
   createDesktopAgentAuthCanceledError,
   isDesktopAgentAuthCanceledError,
@@ -16,9 +16,6 @@ import { createClaudeOauthLog } from "./create-claude-oauth-log.ts";
 import { DesktopClaudeOauthError } from "./desktop-claude-oauth-error.ts";
 import { type ClaudeSetupTokenExchange, exchangeClaudeSetupOauthCode } from "./exchange-claude-setup-oauth-code.ts";
 import { startClaudeSetupCallbackServer } from "./start-claude-setup-callback-server.ts";
-
-/** For the person in the browser. Who has closed its tab gets a new one only once this sign-in has ended. */
-const SIGN_IN_TIMEOUT_MS = 10 * 60_000;
 
 export interface ClaudeBrowserFlow {
   /** Signs in with the full account instead of asking for a token that lasts a year. */
@@ -42,16 +39,15 @@ export async function launchDesktopClaudeSetupBrowserFlow({
   const state = createRandomText(32);
   const codeVerifier = createRandomText(32);
   const callback = await startClaudeSetupCallbackServer(state, log);
-  const redirectUrl = callback.callbackUrl;
+  const redirectUrl = callback.redirectUri;
   try {
     throwIfDesktopAgentAuthCanceled(signal);
     log("callback_wait", "armed");
     const codeChallenge = createPkceChallenge(codeVerifier);
     const opened = openBrowser(buildClaudeSetupAuthorizeUrls({ codeChallenge, login, redirectUrl, state }));
     // The browser may be back before the system says that it is open.
-    const returned = Promise.race([callback.authorizationCode, opened.then(() => callback.authorizationCode)]);
-    const authorizationCode = await within(untilAborted(returned, signal), SIGN_IN_TIMEOUT_MS);
-    if (authorizationCode === TIMED_OUT) throw new DesktopClaudeOauthError("callback_server_closed");
+    const returned = Promise.race([callback.outcome, opened.then(() => callback.outcome)]);
+    const authorizationCode = await untilAborted(returned, signal);
     log("token_exchange", "start");
     const exchange = { authorizationCode, codeVerifier, login, redirectUrl, signal, state };
     const credential = await exchangeClaudeSetupOauthCode(exchange);

@@ -4,7 +4,6 @@ export const CODEX_OAUTH_AUTHORIZE_URL = `${OPENAI.issuer}/oauth/authorize`;
 export const CODEX_OAUTH_TOKEN_URL = `${OPENAI.issuer}/oauth/token`;
 /** The Codex CLI's own, which is public. */
 export const MANAGED_CODEX_OAUTH_CLIENT_ID = "app_EMoamEEZ73f0CkXaXp7hrann";
-export const CODEX_BROWSER_CALLBACK_HOST = "127.0.0.1";
 /** OpenAI sends browsers back to these alone. */
 export const CODEX_BROWSER_CALLBACK_PORTS = [1455, 1457];
 export const CODEX_BROWSER_CALLBACK_PATH = "/auth/callback";

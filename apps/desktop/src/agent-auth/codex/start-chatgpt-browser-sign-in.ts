@@ -1,15 +1,17 @@
 import { timingSafeEqual } from "node:crypto";
-import { once } from "node:events";
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
-import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
-import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
+import { isRetryableListenError } from "../../foundation/listen-on-loopback-port.ts";
+import { answerWithCallbackPage } from "../../sign-in/answer-with-callback-page.ts";
 import { createPkceChallenge, createRandomText } from "../../sign-in/pkce.ts";
-import { type CallbackPage, sendCallbackPage } from "../../sign-in/send-callback-page.ts";
+import {
+  type CallbackAnswer,
+  type CallbackListener,
+  type CallbackListenerOptions,
+  type CallbackVisit,
+  startCallbackListener,
+} from "../../sign-in/start-callback-listener.ts";
 import { ChatGptBrowserSignInError, type ChatGptBrowserSignInErrorCode } from "./chatgpt-browser-sign-in-error.ts";
 import {
   CODEX_BROWSER_AUTHORIZE_EXTRA_PARAMS,
-  CODEX_BROWSER_CALLBACK_HOST,
   CODEX_BROWSER_CALLBACK_PATH,
   CODEX_BROWSER_CALLBACK_PORTS,
   CODEX_BROWSER_SCOPE,
@@ -52,8 +54,6 @@ export interface ChatGptBrowserSignInAttempt {
   close(): Promise<void>;
 }
 
-type StopReason = "canceled" | "timed_out";
-
 /** Signs a person in with their ChatGPT account as the Codex CLI does, without the CLI. */
 export async function startChatGptBrowserSignIn({
   callbackPorts = CODEX_BROWSER_CALLBACK_PORTS,
@@ -67,69 +67,52 @@ export async function startChatGptBrowserSignIn({
   const startedAt = Date.now();
   const verifier = createRandomText(64);
   const state = createRandomText(32);
-  const completion = Promise.withResolvers<void>();
-  // It may fail before anyone waits for it.
-  completion.promise.catch(() => {});
-  const exchange = new AbortController();
-  let stage: "waiting" | "exchanging" | "saving" | "responding" | "settled" = "waiting";
-  let stopReason: StopReason | null = null;
+  const canceling = new AbortController();
 
-  const server = createServer();
-  const port = await listenOnFirstAvailablePort(server, callbackPorts);
-  // A connection that can't be accepted is its browser's loss alone.
-  server.on("error", () => {});
-  const redirectUri = `http://${CODEX_BROWSER_CALLBACK_HOST}:${port}${CODEX_BROWSER_CALLBACK_PATH}`;
+  const listener = await startOnFirstFreePort(callbackPorts, {
+    answer,
+    path: CODEX_BROWSER_CALLBACK_PATH,
+    timeLimit: { ms: timeoutMs, createError: () => new ChatGptBrowserSignInError("timed_out") },
+  });
+  const { redirectUri } = listener;
+  signal?.addEventListener("abort", cancel, { once: true });
   if (signal?.aborted) {
-    await closeHttpServer(server);
+    await cancel();
     throw new ChatGptBrowserSignInError("canceled");
   }
-  server.on("request", (request, response) => void answer(request, response));
-  const cancel = () => stop("canceled");
-  signal?.addEventListener("abort", cancel, { once: true });
-  const timer = setTimeout(() => stop("timed_out"), timeoutMs).unref();
   emit("listening");
-
+  const completion = complete();
+  // It may fail before anyone waits for it.
+  completion.catch(() => {});
   return {
     authorizeUrl: buildAuthorizeUrl({ challenge: createPkceChallenge(verifier), redirectUri, state }),
-    completion: completion.promise,
-    async close() {
-      stop("canceled");
-      await completion.promise.catch(() => {});
-      await closeHttpServer(server);
-    },
+    completion,
+    close: cancel,
   };
 
-  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const url = URL.parse(request.url ?? "", redirectUri);
-    if (url?.pathname !== CODEX_BROWSER_CALLBACK_PATH || !isPageVisit(request)) {
-      sendCallbackPage(response, 404, {
-        heading: "Page not found",
-        message: "This address is only used to finish ChatGPT sign-in.",
-      });
-    } else if (stage !== "waiting") {
-      sendCallbackPage(response, 409, {
-        heading: "ChatGPT sign-in is already finishing",
-        message: "Return to Orvane to see the result.",
-      });
-    } else if (!callbackStateMatches(url.searchParams.get("state") ?? "", state)) {
-      emit("callback_state_mismatch");
-      sendCallbackPage(response, 400, {
-        heading: "This sign-in link is out of date",
-        message: "Return to Orvane and start ChatGPT sign-in again.",
-      });
-    } else {
-      // The person may close the tab long before there is an answer.
-      const answered = new Promise((resolve) => response.once("close", resolve));
-      emit("callback_received");
-      const failure = await finish(url.searchParams).then(
-        () => null,
-        (error: ChatGptBrowserSignInError) => error,
-      );
-      stage = "responding";
-      sendCallbackPage(response, 200, buildChatGptBrowserSignInResultPage(failure));
-      await answered;
-      settle(failure);
+  function answer({ isLate, url }: CallbackVisit): CallbackAnswer<"saved"> | Promise<CallbackAnswer<"saved">> {
+    if (!url)
+      return answerWithCallbackPage(404, "Page not found", "This address is only used to finish ChatGPT sign-in.");
+    if (isLate) {
+      const heading = "ChatGPT sign-in is already finishing";
+      return answerWithCallbackPage(409, heading, "Return to Orvane to see the result.");
     }
+    if (!callbackStateMatches(url.searchParams.get("state") ?? "", state)) {
+      emit("callback_state_mismatch");
+      const heading = "This sign-in link is out of date";
+      return answerWithCallbackPage(400, heading, "Return to Orvane and start ChatGPT sign-in again.");
+    }
+    emit("callback_received");
+    return finish(url.searchParams).then(
+      () => {
+        const message = "You can close this tab and return to Orvane.";
+        return { ...answerWithCallbackPage(200, "Signed in to ChatGPT", message), outcome: "saved" };
+      },
+      (failure: ChatGptBrowserSignInError) => {
+        const heading = "ChatGPT sign-in didn’t finish";
+        return { ...answerWithCallbackPage(200, heading, failure.message), outcome: failure };
+      },
+    );
   }
 
   /** Fails with nothing but the errors of this sign-in. */
@@ -137,67 +120,61 @@ export async function startChatGptBrowserSignIn({
     if (callback.get("error")) throw new ChatGptBrowserSignInError("authorization_denied");
     const code = callback.get("code");
     if (!code) throw new ChatGptBrowserSignInError("callback_missing_code");
-
-    clearTimeout(timer);
-    stage = "exchanging";
-    const authJson = await exchangeInTime(code);
-    stage = "saving";
+    const authJson = await exchange(code);
     await saveCredential(authJson).catch((error: unknown) => {
       throw new ChatGptBrowserSignInError("credential_save_failed", error);
     });
   }
 
-  async function exchangeInTime(code: string): Promise<string> {
-    const requestTimer = setTimeout(() => exchange.abort(), TOKEN_REQUEST_TIMEOUT_MS);
+  async function exchange(code: string): Promise<string> {
     const authJson = await exchangeCodexCode({
       code,
       onAnswer: (httpStatus) => emit("token_exchange_finished", { httpStatus, url: CODEX_OAUTH_TOKEN_URL }),
       redirectUri,
-      signal: exchange.signal,
+      signal: AbortSignal.any([canceling.signal, AbortSignal.timeout(TOKEN_REQUEST_TIMEOUT_MS)]),
       verifier,
-    })
-      .catch((error: unknown) => {
-        throw stopReason ? new ChatGptBrowserSignInError(stopReason, error) : error;
-      })
-      .finally(() => clearTimeout(requestTimer));
-    if (stopReason) throw new ChatGptBrowserSignInError(stopReason);
+    }).catch((error: unknown) => {
+      throw canceling.signal.aborted ? new ChatGptBrowserSignInError("canceled", error) : error;
+    });
+    if (canceling.signal.aborted) throw new ChatGptBrowserSignInError("canceled");
     return authJson;
   }
 
   /** Too late once the credential is being saved. */
-  function stop(reason: StopReason): void {
-    if (stage === "waiting") settle(new ChatGptBrowserSignInError(reason));
-    if (stage !== "exchanging") return;
-    stopReason ??= reason;
-    exchange.abort();
+  function cancel(): Promise<void> {
+    canceling.abort();
+    return listener.close(new ChatGptBrowserSignInError("canceled"));
   }
 
-  function settle(failure: ChatGptBrowserSignInError | null): void {
-    stage = "settled";
-    clearTimeout(timer);
-    signal?.removeEventListener("abort", cancel);
-    emit(failure ? "failed" : "saved", { errorCode: failure?.code });
-    if (failure) completion.reject(failure);
-    else completion.resolve();
-    void closeHttpServer(server);
+  async function complete(): Promise<void> {
+    try {
+      emit(await listener.outcome);
+    } catch (error) {
+      emit("failed", { errorCode: (error as ChatGptBrowserSignInError).code });
+      throw error;
+    } finally {
+      void listener.close();
+    }
   }
 
   function emit(
     step: ChatGptBrowserSignInEvent["stage"],
     { errorCode = null, httpStatus = null, url = null }: Partial<ChatGptBrowserSignInEvent> = {},
   ): void {
+    const port = Number(new URL(redirectUri).port);
     onEvent({ attemptId, elapsedMs: Date.now() - startedAt, errorCode, httpStatus, port, stage: step, url });
   }
 }
 
-async function listenOnFirstAvailablePort(server: Server, ports: readonly number[]): Promise<number> {
+async function startOnFirstFreePort<Result>(
+  ports: readonly number[],
+  options: CallbackListenerOptions<Result>,
+): Promise<CallbackListener<Result>> {
   for (const port of ports) {
     try {
-      server.listen(port, CODEX_BROWSER_CALLBACK_HOST);
-      await once(server, "listening");
-      return (server.address() as AddressInfo).port;
+      return await startCallbackListener({ ...options, port });
     } catch (error) {
-      if (!["EACCES", "EADDRINUSE"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+      if (!isRetryableListenError(error)) throw error;
     }
   }
   throw new ChatGptBrowserSignInError("callback_port_unavailable");
@@ -225,9 +202,4 @@ function callbackStateMatches(returned: string, state: string): boolean {
     const given = Buffer.from(returned.slice(0, returned.length - suffix.length));
     return given.length === expected.length && timingSafeEqual(given, expected);
   });
-}
-
-function buildChatGptBrowserSignInResultPage(failure: Error | null): CallbackPage {
-  if (failure) return { heading: "ChatGPT sign-in didn’t finish", message: failure.message };
-  return { heading: "Signed in to ChatGPT", message: "You can close this tab and return to Orvane." };
 }

@@ -56,33 +56,31 @@ export function createDesktopLoopbackOauth<Request, Context>({
 }: DesktopLoopbackOauthOptions & {
   provider: DesktopLoopbackOauthProvider<Request, Context>;
 }): DesktopLoopbackOauth<Request> {
-  let active: { context: Context; flow: LoopbackOauthFlow; isClaimed: boolean } | null = null;
+  let latest: { context: Context; flow: LoopbackOauthFlow; isClaimed: boolean } | null = null;
   const createError = (code: LoopbackOauthErrorCode, cause?: unknown) => new LoopbackOauthError(provider, code, cause);
   return {
     prepare,
     authorize,
     async cancel({ flowId }) {
-      if (active?.flow.flowId !== flowId) return false;
-      await active.flow.close("canceled");
-      return true;
+      const open = findOpen(flowId);
+      await open?.flow.close("canceled");
+      return open !== null;
     },
-    close: async () => active?.flow.close("canceled"),
+    close: async () => latest?.flow.close("canceled"),
   };
+
+  function findOpen(flowId: string) {
+    return latest?.flow.flowId === flowId && !latest.flow.failure ? latest : null;
+  }
 
   async function prepare(request: Request): Promise<LoopbackOauthPrepareResult> {
     const context = provider.normalizePrepareRequest(request);
     if (context === null) throw createError("flow_unavailable");
-    await active?.flow.close("superseded");
-    const flow = await startLoopbackOauthFlow({
-      provider,
-      timeoutMs,
-      onClose() {
-        if (active?.flow === flow) active = null;
-      },
-    });
+    await latest?.flow.close("superseded");
+    const flow = await startLoopbackOauthFlow(provider, timeoutMs);
     // A second click may have been faster.
-    const other = active;
-    active = { context, flow, isClaimed: false };
+    const other = latest;
+    latest = { context, flow, isClaimed: false };
     await other?.flow.close("superseded");
     const { flowId, redirectUri } = flow;
     return { flowId, redirectUri };
@@ -90,8 +88,9 @@ export function createDesktopLoopbackOauth<Request, Context>({
 
   async function authorize(request: LoopbackOauthAuthorizeRequest): Promise<LoopbackOauthCompletion> {
     const { attemptId, flowId } = request;
-    if (active?.flow.flowId !== flowId || active.isClaimed) throw createError("flow_unavailable");
-    const { context, flow } = active;
+    const open = findOpen(flowId);
+    if (!open || open.isClaimed) throw createError("flow_unavailable");
+    const { context, flow } = open;
     const { redirectUri } = flow;
     const launch = provider.validateAuthorizationUrl({
       authorizationUrl: request.authorizationUrl,
@@ -100,7 +99,7 @@ export function createDesktopLoopbackOauth<Request, Context>({
     });
     // The page may still come with a better one.
     if (!launch) throw createError("authorization_url_rejected");
-    active.isClaimed = true;
+    open.isClaimed = true;
     const { authorizationUrl, state } = launch;
     try {
       await approve({ attemptId, authorizationUrl, redirectUri });

@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
-import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
+import {
+  type CallbackAnswer,
+  type CallbackVisit,
+  startCallbackListener,
+} from "../../sign-in/start-callback-listener.ts";
 import type { DesktopLoopbackOauthProvider } from "./desktop-loopback-oauth-provider.ts";
 import { judgeLoopbackCallback, type LoopbackOauthCallbackResult } from "./judge-loopback-callback.ts";
 import { LoopbackOauthError, type LoopbackOauthErrorCode } from "./loopback-oauth-error.ts";
 
-const LOOPBACK_OAUTH_CALLBACK_HOST = "127.0.0.1";
 const LOOPBACK_OAUTH_CALLBACK_PATH = "/oauth/callback";
 
 const HEADERS = {
@@ -22,12 +22,6 @@ const HEADERS = {
   connection: "close",
 };
 
-export interface LoopbackOauthFlowOptions {
-  onClose(): void;
-  provider: Pick<DesktopLoopbackOauthProvider, "errorName" | "logTag" | "messages" | "pages">;
-  timeoutMs: number;
-}
-
 export interface LoopbackOauthFlow {
   readonly flowId: string;
   readonly redirectUri: string;
@@ -41,34 +35,33 @@ export interface LoopbackOauthFlow {
 }
 
 /** One sign-in's listener on this computer, to which the browser comes back. */
-export async function startLoopbackOauthFlow({
-  onClose,
-  provider,
-  timeoutMs,
-}: LoopbackOauthFlowOptions): Promise<LoopbackOauthFlow> {
+export async function startLoopbackOauthFlow(
+  provider: Pick<DesktopLoopbackOauthProvider, "errorName" | "logTag" | "messages" | "pages">,
+  timeoutMs: number,
+): Promise<LoopbackOauthFlow> {
   const flowId = randomUUID();
-  const callback = Promise.withResolvers<LoopbackOauthCallbackResult>();
-  // It may fail before anyone waits for it.
-  callback.promise.catch(() => {});
   let expectedState: string | null = null;
-  let isTerminal = false;
   let failure: LoopbackOauthError | null = null;
-  let closed: Promise<void> | null = null;
 
-  const server = createServer(answer).listen(0, LOOPBACK_OAUTH_CALLBACK_HOST);
-  await once(server, "listening").catch((cause: unknown) => {
+  const listener = await startCallbackListener({
+    answer,
+    onClosed: () => log("listener", "closed"),
+    onError(cause) {
+      log("listener", "error", "listener_unavailable");
+      return fail("listener_unavailable", cause);
+    },
+    path: LOOPBACK_OAUTH_CALLBACK_PATH,
+    timeLimit: {
+      ms: timeoutMs,
+      createError() {
+        log("callback", "error", "callback_timeout");
+        return fail("callback_timeout");
+      },
+    },
+  }).catch((cause: unknown) => {
     throw new LoopbackOauthError(provider, "listener_unavailable", cause);
   });
-  const { port } = server.address() as AddressInfo;
-  const redirectUri = `http://${LOOPBACK_OAUTH_CALLBACK_HOST}:${port}${LOOPBACK_OAUTH_CALLBACK_PATH}`;
-  const timer = setTimeout(() => {
-    log("callback", "error", "callback_timeout");
-    void close("callback_timeout");
-  }, timeoutMs).unref();
-  server.on("error", (cause) => {
-    log("listener", "error", "listener_unavailable");
-    void close("listener_unavailable", cause);
-  });
+  const { redirectUri } = listener;
   log("listener", "ready");
   return {
     flowId,
@@ -79,59 +72,38 @@ export async function startLoopbackOauthFlow({
     awaitCallback(state) {
       expectedState = state;
       log("callback", "armed");
-      return callback.promise;
+      return listener.outcome;
     },
-    close,
+    close: (reason = "flow_unavailable") => listener.close(fail(reason)),
     log,
   };
 
-  function answer(request: IncomingMessage, response: ServerResponse): void {
-    const { outcome, status } = isTerminal
+  function answer({ isLate, request }: CallbackVisit): CallbackAnswer<LoopbackOauthCallbackResult> {
+    const { outcome, status } = isLate
       ? { status: 410 }
       : judgeLoopbackCallback(request, { expectedState, redirectUri });
     const { complete, incomplete, rejected } = provider.pages;
     if (!outcome) {
       log("callback", "rejected", "callback_invalid");
-      send(response, status, rejected);
-      return;
+      return { status, headers: HEADERS, body: rejected };
     }
-    isTerminal = true;
     if (outcome === "malformed") {
       log("callback", "error", "callback_invalid");
-      response.once("close", () => callback.reject(new LoopbackOauthError(provider, "callback_invalid")));
-      send(response, status, rejected);
-      return;
+      const error = new LoopbackOauthError(provider, "callback_invalid");
+      return { status, headers: HEADERS, body: rejected, outcome: error };
     }
-    log("callback", outcome.kind === "code" ? "accepted" : "denied");
-    // The browser has its page before the port closes.
-    response.once("close", () => callback.resolve(outcome));
-    send(response, status, outcome.kind === "code" ? complete : incomplete);
+    const isGranted = outcome.kind === "code";
+    log("callback", isGranted ? "accepted" : "denied");
+    return { status, headers: HEADERS, body: isGranted ? complete : incomplete, outcome };
   }
 
-  function close(reason: LoopbackOauthErrorCode = "flow_unavailable", cause?: unknown): Promise<void> {
-    closed ??= stop(reason, cause);
-    return closed;
-  }
-
-  async function stop(reason: LoopbackOauthErrorCode, cause: unknown): Promise<void> {
-    isTerminal = true;
-    clearTimeout(timer);
-    failure = new LoopbackOauthError(provider, reason, cause);
-    callback.reject(failure);
-    onClose();
-    await closeHttpServer(server);
-    log("listener", "closed");
+  function fail(reason: LoopbackOauthErrorCode, cause?: unknown): LoopbackOauthError {
+    failure ??= new LoopbackOauthError(provider, reason, cause);
+    return failure;
   }
 
   function log(stage: string, status: string, errorCode?: LoopbackOauthErrorCode): void {
     const write = status === "error" || status === "rejected" ? console.warn : console.info;
     write(provider.logTag, { flowId, stage, status, ...(errorCode && { errorCode }) });
   }
-}
-
-function send(response: ServerResponse, status: number, page: string): void {
-  response.sendDate = false;
-  response.statusCode = status;
-  response.setHeaders(new Map(Object.entries(HEADERS)));
-  response.end(page);
 }
