@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createGpgTestHome } from "../testing/create-gpg-test-home.ts";
 import {
   hasGitSigningHostVerification,
@@ -28,6 +28,11 @@ test("uses at the same time make one key, which gathers their identities", async
   ]);
   const last = await ensureGitSigningOpenPgpKey({ ...place, ...mira });
   const { fingerprint, gpgHome } = last;
+  const askAgent = ["--no-autostart", "GETINFO pid", "/bye"];
+  const agentEnv = { ...process.env, GNUPGHOME: gpgHome };
+  await vi.waitFor(() =>
+    expect(execFileSync("gpg-connect-agent", askAgent, { env: agentEnv, stdio: "pipe" })).toHaveLength(0),
+  );
   expect(keys.map((key) => key.fingerprint)).toEqual([fingerprint, fingerprint, fingerprint]);
   expect(last.userIds.sort()).toEqual(["--version <work@example.com>", "Mira: \\ Jörg <mira@example.com>"]);
   expect([gpgHome, dirname(gpgHome)].map(readMode)).toEqual([0o700, 0o700]);
@@ -64,10 +69,18 @@ uid:u::::1::0C::Mira\\x3a <mira@example.com>::::::::::0:
 ssb:u:255:22:25:1::::::s:::+::ed25519::
 fpr:::::::::CCCC:
 grp:::::::::DDDD:
+sec:e:255:22:25:1:::u:::scSC:::+::ed25519:::0:
+fpr:::::::::expired:
 sec:u:255:22:25:1:::u:::scSC:::#::ed25519:::0:
 fpr:::::::::EEEE:
+ssb:u:255:22:25:1::::::e:::+::cv25519::
+ssb:r:255:22:25:1::::::s:::+::ed25519::
 sec:u:255:22:25:1:::u:::scSC:::D276000124010200::ed25519:::0:
 fpr:::::::::FFFF:
+sec:u:255:22:25:1:::u:::scSC:::+::ed25519:::0:
+fpr:::::::::ABAB:
+ssb:u:255:22:25:1::::::s:::D276000124010200::ed25519::
+ssb:u:255:22:25:1::::::s:::#::ed25519::
 sec:u:255:22:25:1:::u:::scSC:::::ed25519:::0:
 ssb:u:255:22:25:1::::::s:::+::ed25519::
 fpr:::::::::of a subkey:
@@ -77,6 +90,7 @@ fpr:::::::::of a subkey:
     ["AAAA", "on_disk"],
     ["EEEE", "smartcard_stub"],
     ["FFFF", "hardware_backed"],
+    ["ABAB", "hardware_backed"],
   ]);
   expect(keys[0]).toMatchObject({ keygrips: ["BBBB", "DDDD"], userIds: ["Mira: <mira@example.com>"] });
 });

@@ -7,7 +7,7 @@ import { uniqueSuffix } from "../replace-file.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
 import type { GitKeyPlace } from "./git-remote-ssh-key.ts";
 import { LIST_SECRET_KEYS, type ListedOpenPgpKey, parseListedOpenPgpKeys } from "./listed-openpgp-keys.ts";
-import { assertGpgSuccess, type GpgPlace, runGpg, stopGpgServices } from "./run-gpg.ts";
+import { assertGpgSuccess, type GpgPlace, releaseGpgHome, runGpg, stopGpgServices } from "./run-gpg.ts";
 import { takeTurnAt } from "./take-turn-at.ts";
 
 export interface GitSigningIdentity {
@@ -35,22 +35,26 @@ export async function ensureGitSigningOpenPgpKey({
   const gpgHome = join(signingDir, "gpg");
   return takeTurnAt(gpgHome, async () => {
     const place = { gpgHome, env };
-    if (!(await exists(gpgHome))) await createGpgHome({ ...place, ...identity });
-    await ensurePrivateFolder(gpgHome);
-    let keys = await listOpenPgpKeys(place);
-    if (keys.length === 0) {
-      await generateOpenPgpSigningKey({ ...place, ...identity });
-      keys = await listOpenPgpKeys(place);
+    try {
+      if (!(await exists(gpgHome))) await createGpgHome({ ...place, ...identity });
+      await ensurePrivateFolder(gpgHome);
+      let keys = await listOpenPgpKeys(place);
+      if (keys.length === 0) {
+        await generateOpenPgpSigningKey({ ...place, ...identity });
+        keys = await listOpenPgpKeys(place);
+      }
+      const [key] = keys;
+      if (!key || keys.length > 1) {
+        throw new Error(`Expected exactly one Orvane OpenPGP signing key in ${gpgHome}, found ${keys.length}.`);
+      }
+      const { fingerprint, userIds } = key;
+      await addUidIfMissing({ ...place, ...identity, fingerprint, userIds });
+      const listedAgain = (await listOpenPgpKeys(place)).find((candidate) => candidate.fingerprint === fingerprint);
+      const publicKeyBlock = await exportOpenPgpPublicKey({ ...place, fingerprint });
+      return { gpgHome, fingerprint, publicKeyBlock, userIds: (listedAgain ?? key).userIds };
+    } finally {
+      await stopGpgServices(place);
     }
-    const [key] = keys;
-    if (!key || keys.length > 1) {
-      throw new Error(`Expected exactly one Orvane OpenPGP signing key in ${gpgHome}, found ${keys.length}.`);
-    }
-    const { fingerprint, userIds } = key;
-    await addUidIfMissing({ ...place, ...identity, fingerprint, userIds });
-    const listedAgain = (await listOpenPgpKeys(place)).find((candidate) => candidate.fingerprint === fingerprint);
-    const publicKeyBlock = await exportOpenPgpPublicKey({ ...place, fingerprint });
-    return { gpgHome, fingerprint, publicKeyBlock, userIds: (listedAgain ?? key).userIds };
   });
 }
 
@@ -63,7 +67,7 @@ async function createGpgHome({ gpgHome, ...options }: GpgPlace & GitSigningIdent
   const draft = await mkdtemp(join(dirname(gpgHome), "n"));
   try {
     await generateOpenPgpSigningKey({ gpgHome: draft, ...options });
-    await stopGpgServices({ gpgHome: draft, env: options.env });
+    await releaseGpgHome({ gpgHome: draft, env: options.env });
     await rename(draft, gpgHome);
   } catch (error) {
     if (!(await exists(gpgHome))) throw error;

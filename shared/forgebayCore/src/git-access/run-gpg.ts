@@ -22,10 +22,15 @@ export async function runGpg({ args, ...place }: GpgPlace & { args: readonly str
   return { code: exitCode, stdout, stderr: stderr.trim() };
 }
 
-/** Ends what gpg has started for a home, and forgets it: these programs know no other home, and keep theirs locked. */
+/** Ends what gpg has started for a home once it's idle: it would outlive this program. */
 export async function stopGpgServices(place: GpgPlace): Promise<void> {
   // Without gpgconf they end by themselves, as soon as their sockets are gone.
   await runTool("gpgconf", ["--kill", "all"], place).catch(() => {});
+}
+
+/** Also forgets them, so that the home can move: these programs know no other place, and keep theirs locked. */
+export async function releaseGpgHome(place: GpgPlace): Promise<void> {
+  await stopGpgServices(place);
   const paths = await readdir(place.gpgHome, { recursive: true });
   const traces = paths.filter((path) => /^(?:S\.|\.#)|\.lock$/.test(basename(path)));
   await Promise.all(traces.map((path) => rm(join(place.gpgHome, path), { force: true })));

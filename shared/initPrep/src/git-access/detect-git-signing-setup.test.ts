@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createSigningProject } from "../testing/create-signing-project.ts";
@@ -35,6 +36,38 @@ test("each repository says whether and how it signs", async () => {
   });
   addRepo("broken", { "commit.gpgsign": "perhaps" });
   await expect(detect()).rejects.toThrow("git config commit.gpgsign failed with exit code 128");
+});
+
+test("a subkey signs, also where the key itself lies elsewhere and an older one has expired", async () => {
+  const { addOpenPgpKey, addRepo, env, homeDir, layout, run } = createSigningProject();
+  const withoutPassphrase = ["--batch", "--yes", "--pinentry-mode", "loopback", "--passphrase", ""];
+  run(
+    "gpg",
+    ...withoutPassphrase,
+    "--faked-system-time",
+    "20200101T000000",
+    "--quick-generate-key",
+    "mira@example.com",
+    "ed25519",
+    "sign",
+    "1y",
+  );
+  const key = addOpenPgpKey("Mira <mira@example.com>");
+  run("gpg", ...withoutPassphrase, "--quick-add-key", key, "ed25519", "sign", "never");
+  const listing = run("gpg", "--with-colons", "--list-secret-keys", key);
+  rmSync(join(env.GNUPGHOME!, "private-keys-v1.d", `${/^grp:+(\w+)/m.exec(listing)![1]}.key`));
+  const subkey = /^ssb.*\nfpr:+(\w+)/m.exec(listing)![1]!;
+
+  addRepo("a", SIGNED);
+  addRepo("b", { ...SIGNED, "user.signingkey": `${subkey.replace(/.{4}/g, "$& ")}!` });
+  const { profiles, repos } = await detectDesktopGitSigningSetup({ env, homeDir, projectLayout: layout });
+  expect(repos.map(({ reason }) => reason)).toEqual([null, null]);
+  expect(
+    profiles.map(({ copyAvailability, publicKeyFingerprint }) => [copyAvailability.available, publicKeyFingerprint]),
+  ).toEqual([
+    [true, key],
+    [true, key],
+  ]);
 });
 
 test("OpenPGP keys on disk can be copied, also while the agent knows their passphrase", async () => {

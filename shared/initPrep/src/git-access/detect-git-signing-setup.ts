@@ -156,8 +156,10 @@ async function findOpenPgpProfile(
 function openPgpKeyMatchesSelector(key: ListedOpenPgpKey, signingKey: string): boolean {
   const selector = signingKey.trim().replace(/^0x/i, "").replace(/!$/, "").toUpperCase();
   if (!selector) return false;
+  // Gpg itself shows fingerprints with blanks.
+  const idEnd = selector.replaceAll(" ", "");
   return (
-    [key.fingerprint, key.keyId].some((id) => id?.toUpperCase().endsWith(selector)) ||
+    key.fingerprints.some((fingerprint) => fingerprint.endsWith(idEnd)) ||
     key.userIds.some((userId) => userId.toUpperCase().includes(selector))
   );
 }
