@@ -41,16 +41,25 @@ export async function sendFileRange(request: ClientRequest, range: FileRange): P
   }
 }
 
+/** The answer to a request that asks before it sends, from proxies that don't know this: send it once more, unasked. */
+export const EXPECTATION_FAILED = 417;
+
+export interface PutRequestOptions extends https.RequestOptions {
+  headers?: http.OutgoingHttpHeaders;
+  /** Whether the server can refuse before the body is on its way. */
+  asksFirst?: boolean;
+}
+
 /** Follows no redirect: what it sends is meant for this address alone. */
 export function createPutRequest(
   url: URL,
   sizeBytes: number,
-  { headers, ...options }: https.RequestOptions & { headers?: http.OutgoingHttpHeaders } = {},
+  { asksFirst = true, headers, ...options }: PutRequestOptions = {},
 ): ClientRequest {
   return (url.protocol === "http:" ? http : https).request(url, {
     ...options,
     method: "PUT",
-    headers: { ...headers, "content-length": sizeBytes, expect: "100-continue" },
+    headers: { ...headers, "content-length": sizeBytes, ...(asksFirst && { expect: "100-continue" }) },
   });
 }
 

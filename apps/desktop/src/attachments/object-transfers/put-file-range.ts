@@ -1,4 +1,10 @@
-import { createPutRequest, type FileRange, sendFileRange } from "@orvane/forgebay-core/send-file-range";
+import { readRecord } from "@orvane/forgebay-core/read-value";
+import {
+  createPutRequest,
+  EXPECTATION_FAILED,
+  type FileRange,
+  sendFileRange,
+} from "@orvane/forgebay-core/send-file-range";
 import { withSystemTrustRetry } from "@orvane/forgebay-core/system-trust";
 import { delay } from "@orvane/forgebay-core/time-limit";
 
@@ -17,11 +23,13 @@ const IDLE_TIMEOUT_MS = 60_000;
 
 /** Sends a part of a file, and once more when the connection broke. Gives storage's mark for it. */
 export async function putFileRange(range: PutFileRangeOptions): Promise<string> {
-  const attempt = () => withSystemTrustRetry(() => putFileRangeOnce(range), { signal: range.signal });
+  const attempt = (asksFirst = true) =>
+    withSystemTrustRetry(() => putFileRangeOnce({ ...range, asksFirst }), { signal: range.signal });
   try {
     return await attempt();
   } catch (error) {
-    const code = (error as { code?: unknown } | null)?.code;
+    const { code, statusCode } = readRecord(error);
+    if (statusCode === EXPECTATION_FAILED) return attempt(false);
     if (range.signal.aborted || !DESKTOP_OBJECT_TRANSFER_RETRYABLE_SOCKET_CODES.includes(code)) throw error;
     const { endByteExclusive, startByte } = range;
     const delayMs = DESKTOP_OBJECT_TRANSFER_RETRY_DELAY_MS;
@@ -37,9 +45,16 @@ export async function putFileRange(range: PutFileRangeOptions): Promise<string> 
   return attempt();
 }
 
-async function putFileRangeOnce({ headers, onProgress, uploadUrl, ...range }: PutFileRangeOptions): Promise<string> {
+async function putFileRangeOnce({
+  asksFirst,
+  headers,
+  onProgress,
+  uploadUrl,
+  ...range
+}: PutFileRangeOptions & { asksFirst: boolean }): Promise<string> {
   range.signal.throwIfAborted();
   const request = createPutRequest(uploadUrl, range.endByteExclusive - range.startByte, {
+    asksFirst,
     headers,
     timeout: IDLE_TIMEOUT_MS,
   });

@@ -94,6 +94,7 @@ const status =
 
 test.each<[what: string, answers: Answer[], requests: number, error?: object]>([
   ["breaks the connection once", [hangUp], 2],
+  ["refuses to be asked first", [status(417)], 2],
   ["always breaks it", [hangUp, hangUp, hangUp], 2, { code: "ECONNRESET" }],
   ["no longer takes the address", [status(403)], 1, { statusCode: 403, statusMessage: "Forbidden" }],
   ["points elsewhere", [status(307)], 1, { message: "Desktop transfer upload failed with status 307." }],

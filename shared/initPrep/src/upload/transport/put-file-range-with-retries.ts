@@ -1,3 +1,5 @@
+import { readRecord } from "@orvane/forgebay-core/read-value";
+import { EXPECTATION_FAILED } from "@orvane/forgebay-core/send-file-range";
 import { type PutFileRangeOptions, type PutFileRangeResult, putFileRange } from "./put-file-range.ts";
 import { isDesktopInitUploadRejectedError, isRetryableDesktopInitUploadError } from "./upload-errors.ts";
 import { calculateRetryDelayMs, UPLOAD_TIMING } from "./upload-timing.ts";
@@ -34,6 +36,7 @@ export async function putFileRangeWithRetries({
   const { signal, timing = UPLOAD_TIMING } = range;
   let url = uploadUrl;
   let isRefreshed = false;
+  let asksFirst = true;
   for (let attempt = 1; ; ) {
     let sentBytes = 0;
     const onBytes = (count: number) => {
@@ -41,12 +44,16 @@ export async function putFileRangeWithRetries({
       onAttemptBytes(sentBytes);
     };
     try {
-      const result = await putFileRange({ ...range, uploadUrl: url, onBytes });
+      const result = await putFileRange({ ...range, asksFirst, uploadUrl: url, onBytes });
       if (attempt > 1 || isRefreshed) await onRecovered?.();
       return result;
     } catch (error) {
       onAttemptBytes(0);
       signal?.throwIfAborted();
+      if (asksFirst && readRecord(error).statusCode === EXPECTATION_FAILED) {
+        asksFirst = false;
+        continue;
+      }
       if (refreshUploadUrl && !isRefreshed && isDesktopInitUploadRejectedError(error)) {
         url = await refreshUploadUrl();
         isRefreshed = true;

@@ -16,6 +16,7 @@ export interface PutFileRangeOptions {
   /** Whoever has it may write there. */
   uploadUrl: string;
   headers?: Readonly<Record<string, string>>;
+  asksFirst?: boolean;
   /** Hears of each chunk that goes to the connection. */
   onBytes?(count: number): void;
   signal?: AbortSignal | null;
@@ -33,6 +34,7 @@ const ADDRESS_ATTEMPTS = { autoSelectFamily: true, autoSelectFamilyAttemptTimeou
 
 /** Sends a part of a file in one request, and holds only a chunk of it in memory. Follows no redirect. */
 export async function putFileRange({
+  asksFirst,
   endByteExclusive,
   filePath,
   headers,
@@ -49,7 +51,7 @@ export async function putFileRange({
   const file = await open(filePath);
   let watch: ConnectionWatch | undefined;
   try {
-    const request = createPutRequest(url, endByteExclusive - startByte, { headers, ...ADDRESS_ATTEMPTS });
+    const request = createPutRequest(url, endByteExclusive - startByte, { asksFirst, headers, ...ADDRESS_ATTEMPTS });
     watch = watchConnection(request, { host: url.hostname, onBytes, timing });
     const answer = await sendFileRange(request, { file, startByte, endByteExclusive, onRead: watch.count, signal });
     const statusCode = answer.statusCode ?? 0;

@@ -60,7 +60,7 @@ async function begin(answers: Partial<Record<number, Answer[]>> = {}, idleTimeou
     timing,
   };
   return {
-    ...{ addresses, events, filePath, progress, stored, timing, waits },
+    ...{ addresses, events, filePath, progress, server, stored, timing, waits },
     sendParts: () =>
       uploadMultipartFileWithProgress({
         ...common,
@@ -108,6 +108,14 @@ test.each([
   expect(events.filter((event) => !event.startsWith("part"))).toEqual(told);
   expect(waits.length).toBe(told.filter((event) => event === "retry").length);
   expect(addresses.filter((address) => address.includes("fresh")).length).toBe(told.includes("retry") ? 0 : 1);
+});
+
+test("a file gets past a proxy that refuses to be asked first", async () => {
+  const { sendParts, server, stored, waits } = await begin();
+  server.on("checkContinue", (_request, response) => response.writeHead(417).end());
+  await sendParts();
+  expect(stored.size).toBe(3);
+  expect(waits).toEqual([]);
 });
 
 const always = (answer: Answer) => Array.from({ length: 9 }, () => answer);
