@@ -82,7 +82,8 @@ test.each([
   expect(installing).toEqual(installs ? [true, false] : []);
   if (installs) {
     const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
-    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...quiet];
+    const layout = ["--install-strategy=hoisted", "--bin-links=true"];
+    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...layout, ...quiet];
     expect(readCalls()).toEqual([args]);
   }
 });

@@ -79,7 +79,9 @@ async function installManagedCodex(stageDir: string, { signal, ...source }: Inst
 
 function buildManagedCodexInstallArgs(stageDir: string): string[] {
   const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
-  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...quiet];
+  // Whatever the person's own settings say, its files have to lie where the client looks for them.
+  const layout = ["--install-strategy=hoisted", "--bin-links=true"];
+  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...layout, ...quiet];
 }
 
 async function promoteManagedCodexStage(stageDir: string, versionDir: string): Promise<void> {
