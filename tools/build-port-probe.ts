@@ -9,7 +9,7 @@ export async function buildPortProbe(place: HelperPlace): Promise<void> {
   const { arch, platform } = process;
   const loss = platform === "darwin" ? MAC_LOSS : LINUX_LOSS;
   await compileNativeHelper(resolveDesktopPortProbePath({ ...place, arch, platform }), {
-    libraries: ["-pthread"],
+    options: ["-pthread"],
     loss,
   });
 }

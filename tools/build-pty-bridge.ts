@@ -5,7 +5,7 @@ export async function buildPtyBridge(place: HelperPlace): Promise<void> {
   const { arch, platform } = process;
   await compileNativeHelper(resolveDesktopPtyBridgePath({ ...place, arch, platform }), {
     // Older systems have terminals in a library of their own.
-    libraries: ["-lutil"],
+    options: ["-lutil"],
     loss: "the client has no terminals for agents.",
   });
 }

@@ -10,14 +10,14 @@ export type HelperPlace = Pick<NativeHelperPlace, "appDir" | "isPackaged" | "res
 /** Compiles one of the programs in `native` for this computer. Where that can't be done, the client goes without. */
 export async function compileNativeHelper(
   program: string,
-  { libraries, loss }: { libraries: string[]; loss: string },
+  { options, loss }: { options: string[]; loss: string },
 ): Promise<void> {
   const source = fileURLToPath(new URL(`../native/${basename(program)}.c`, import.meta.url));
   // A client that runs from this folder finds the old program or the new one.
   const compiled = `${program}.${process.pid}`;
   await mkdir(dirname(program), { recursive: true });
   try {
-    await promisify(execFile)("cc", ["-O2", "-Wall", "-Wextra", "-o", compiled, source, ...libraries]);
+    await promisify(execFile)("cc", ["-O2", "-Wall", "-Wextra", "-o", compiled, source, ...options]);
     await rename(compiled, program);
   } catch (error) {
     await rm(compiled, { force: true });

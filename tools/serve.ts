@@ -1,11 +1,13 @@
 import { parseArgs } from "node:util";
 import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
+import { buildOwnLocalhost } from "./build-own-localhost.ts";
 import { startService } from "./service/src/service.ts";
 
 const { values } = parseArgs({
   options: { port: { type: "string", default: "0" }, packaged: { type: "boolean", default: false } },
 });
 const { packaged, port } = values;
+await buildOwnLocalhost();
 const service = await startService({ installCodex: installTestCodex, port: Number(port), packaged });
 
 const variables = Object.entries(service.environment).map(([name, value]) => `${name}='${value}'`);

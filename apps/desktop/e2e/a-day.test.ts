@@ -13,7 +13,7 @@ import { visitPage } from "./support/visit-page.ts";
 const SERVER = `
 require("node:http")
   .createServer((_request, response) => response.end(require("node:fs").readFileSync("greeting.txt")))
-  .listen(0, process.env.HOST);
+  .listen(0, "localhost");
 `;
 
 test("a person works a day with the client, and finds everything where it was the next morning", async () => {

@@ -12,7 +12,7 @@ import { visitPage } from "./support/visit-page.ts";
 /** Answers with what the project's database holds. */
 const APP = `
 const query = () => require("node:child_process").execFileSync("psql", [process.env.DATABASE_URL, "-Atc", "table items"]);
-require("node:http").createServer((_request, response) => response.end(query())).listen(0, process.env.HOST);
+require("node:http").createServer((_request, response) => response.end(query())).listen(0, "localhost");
 `;
 
 test("a project goes from its folder to a running machine, with all that belongs to it", {

@@ -162,6 +162,7 @@ export async function startService({
     onRequest: (request) => events.add({ kind: "control-plane-request", ...request }),
   });
   const codex = createMachineCodex({
+    addressOf: (machine) => machines.addressOf(machine),
     findHome: (machine) => practiceMachines.homeOf(machine),
     installCodex,
     relay,

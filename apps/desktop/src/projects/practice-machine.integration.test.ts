@@ -15,7 +15,7 @@ import { createTestClient } from "./testing.ts";
 /** Tells in which environment it runs. */
 const APP = `require("node:http")
   .createServer((_request, response) => response.end(JSON.stringify(process.env)))
-  .listen(0, process.env.HOST);`;
+  .listen(0, "localhost");`;
 
 test("a machine refuses a key for another one, runs the project after a retry, and leaves nothing when it goes", async () => {
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
@@ -70,7 +70,7 @@ test("a machine refuses a key for another one, runs the project after a retry, a
   const address = machines.addressOf(machine);
   const home = machines.homeOf(machine)!;
   const environment = await (await fetch(`http://${address}:${machine.ports[0]!.port}`)).json();
-  expect(environment).toMatchObject({ HOME: home, HOST: address });
+  expect(environment).toMatchObject({ HOME: home, MACHINE_ADDRESS: address });
   expect(environment).not.toHaveProperty("VITEST");
   expect(store.model.threads.at(-1)).toMatchObject({
     status: "waiting",

@@ -2,8 +2,7 @@ import type { ManifestThread } from "@orvane/init-prep/conversations/staging/age
 import type { Thread, ThreadEntry } from "../model/model.ts";
 import type { RunningCommand } from "./run-commands.ts";
 
-const ENDED =
-  "Some of the plan's commands have ended; above is what they wrote. Practice machines share this computer's ports: a server whose port is taken can listen at the address in HOST.";
+const ENDED = "Some of the plan's commands have ended; above is what they wrote.";
 
 export type MachineThread = Omit<Thread, "id" | "instanceId">;
 

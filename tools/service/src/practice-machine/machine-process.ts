@@ -90,7 +90,6 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
     env: {
       ...process.env,
       ...connections,
-      HOST: address,
       // There is none here. With the person's own, Compose would take over their containers of the same names.
       DOCKER_HOST: `unix://${folder}/docker.sock`,
     },

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { DesktopInitPhase } from "@orvane/forgebay-core/init-contract/phases";
+import { buildMachineEnvironment } from "../machines/own-localhost.ts";
 import type { MachinePort } from "../model/model.ts";
 import type { MachineThread } from "./describe-threads.ts";
 import { killPrograms } from "./kill-programs.ts";
@@ -69,6 +70,7 @@ export function startPracticeMachine({
       ORVANE_TEST_FILE,
       PATH,
       TMPDIR: join(folder, "tmp"),
+      ...buildMachineEnvironment({ address, folder }),
     },
     execArgv: [],
     stdio: ["pipe", "ignore", "pipe", "ipc"],

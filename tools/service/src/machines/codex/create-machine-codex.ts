@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
 import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
 import type { Machine } from "../../model/model.ts";
+import { buildMachineEnvironment } from "../own-localhost.ts";
 import { prepareProject } from "../prepare-project.ts";
 
 export interface RunningCodex {
@@ -25,6 +26,7 @@ export interface MachineCodex {
 }
 
 export interface MachineCodexOptions {
+  addressOf(machine: Machine): string;
   /** The home folder of a machine that has taken a project over. The others get a disk with a sample. */
   findHome(machine: Machine): string | undefined;
   /** Gives the entry script of the real CLI, unless the signal ends that first. */
@@ -33,7 +35,7 @@ export interface MachineCodexOptions {
 }
 
 /** A real Codex for each machine, with the practice model behind it. */
-export function createMachineCodex({ findHome, installCodex, relay }: MachineCodexOptions): MachineCodex {
+export function createMachineCodex({ addressOf, findHome, installCodex, relay }: MachineCodexOptions): MachineCodex {
   const servers = new Map<string, Promise<RunningCodex & { program: ChildProcess }>>();
   const closing = new AbortController();
   let disks: Promise<string> | undefined;
@@ -81,7 +83,13 @@ export function createMachineCodex({ findHome, installCodex, relay }: MachineCod
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
     const settings = ["-c", 'model_provider="practice"', "-c", `model_providers.practice=${provider}`];
     const args = [...endWithParent(), entryPath, "app-server", "--listen", "ws://127.0.0.1:0", ...settings];
-    const env = { ...process.env, CODEX_HOME: codexHome, HOME: disk, PRACTICE_TOKEN: `Bearer ${relay.issueToken()}` };
+    const env = {
+      ...process.env,
+      ...buildMachineEnvironment({ address: addressOf(machine), folder: disk }),
+      CODEX_HOME: codexHome,
+      HOME: disk,
+      PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
+    };
     const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
     program.stdout.resume();
     let log = "";

@@ -1,0 +1,51 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { connect } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { buildMachineEnvironment } from "./own-localhost.ts";
+
+const PORT = 5173;
+
+/** Listens in each way that it is told, one after the other, and connects to itself. */
+const PROGRAM = `
+  const { connect, createServer } = require("node:net");
+  const listen = (options) => new Promise((resolve) => {
+    const server = createServer((socket) => socket.end("hello"));
+    server.on("error", ({ code }) => resolve(code)).listen({ port: ${PORT}, ...options }, async () => {
+      const answers = ["127.0.0.1", "::1"].map((host) => connect(${PORT}, host).toArray());
+      resolve([String(await answers[0]), String(await answers[1])].join());
+      if (!options.stays) server.close();
+    });
+  });
+  (async () => {
+    for (const options of JSON.parse(process.argv[1])) console.log(await listen(options));
+    console.log("done");
+  })();`;
+
+test.skipIf(process.platform !== "linux")("a machine's servers have a localhost of their own", async ({ signal }) => {
+  const folder = mkdtempSync(join(tmpdir(), "localhost-"));
+  const address = `127.${200 + (process.pid % 50)}.0.2`;
+  // Beside one that listens for IPv4 alone there is room for IPv6, and no other.
+  const apart = [{ host: "127.0.0.1", stays: true }, { host: "::", ipv6Only: true }, { host: "0.0.0.0" }];
+  const ways = [{}, { host: "localhost" }, { host: "0.0.0.0" }, { host: "::1" }, ...apart];
+  using child = spawn(process.execPath, ["-e", PROGRAM, JSON.stringify(ways)], {
+    env: buildMachineEnvironment({ address, folder }),
+    stdio: ["ignore", "pipe", "inherit"],
+    signal,
+    killSignal: "SIGKILL",
+  });
+  child.on("error", () => {});
+  let output = "";
+  child.stdout.setEncoding("utf8").on("data", (text) => {
+    output += text;
+  });
+  await vi.waitFor(() => expect(output).toContain("done"));
+  expect(output.split("\n").slice(0, ways.length)).toEqual([
+    ...Array(ways.length - 1).fill("hello,hello"),
+    "EADDRINUSE",
+  ]);
+  expect(String(await connect(PORT, address).toArray())).toBe("hello");
+  rmSync(folder, { recursive: true });
+});
