@@ -13,7 +13,7 @@ DB_HOST="db.local'
 DB_HOST= db.local \r
 DB_PORT= " 5433 "
 DB_PASSWORD=a#b "c"
-__proto__=odd
+__proto__=it's \\
 1DB=digit
 URL=postgres://env-file/app
 `;
@@ -22,6 +22,9 @@ URL=postgres://env-file/app
 const NO_PASSWORD_FILE = { PGPASSFILE: "/dev/null/none" };
 
 const NO_LOGIN_FILE = { MYSQL_TEST_LOGIN_FILE: "/dev/null" };
+
+/** The service may name another database. */
+const OVER_SERVICE = "--dbname=dbname='it\\'s \\\\' port='5432'";
 
 type Description = Parameters<typeof describeDatabase>[0];
 
@@ -61,7 +64,7 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     "a variable with a name that every object has, and the user's own server",
     { refs: ["database env_file .env:__proto__"], found: { port: 5432.9 } },
     { PGSERVICE: "own" },
-    { PGDATABASE: "odd", PGPORT: "5432", PGSERVICE: "own" },
+    { PGDATABASE: "it's \\", PGPORT: "5432", PGSERVICE: "own" },
   ],
   [
     "an address alone, decoded once",
@@ -118,7 +121,7 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
   ],
 ])("pg_dump gets %s", async (_name, description, databaseEnv, env) => {
   expect(await resolve(description, databaseEnv)).toEqual({
-    command: ["pg_dump", "--format=custom", "--file", "/out"],
+    command: [...["pg_dump", "--format=custom", "--file", "/out"], ...(env.PGSERVICE ? [OVER_SERVICE] : [])],
     env: { ...env, LC_ALL: "C" },
   });
 });

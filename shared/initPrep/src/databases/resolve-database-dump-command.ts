@@ -41,11 +41,18 @@ async function resolvePostgresCommand(source: DatabaseDumpSource): Promise<Datab
   }
   const fields = await resolveDatabaseConnectionFields({ ...source, expectedEngine: "postgres" });
   if (!fields.database) throw createDatabaseCandidateError("Missing Postgres database name.");
-  return {
-    command: "pg_dump",
-    args: ["--format=custom", "--file", source.outputPath],
-    env: buildPostgresEnvironment(source, fields),
-  };
+  const env = buildPostgresEnvironment(source, fields);
+  // What the user's own service says goes before the variables, and only arguments before that.
+  const ownArgs = env.PGSERVICE ? [`--dbname=${describePostgresConnection(fields)}`] : [];
+  return { command: "pg_dump", args: ["--format=custom", "--file", source.outputPath, ...ownArgs], env };
+}
+
+function describePostgresConnection({ database, port, sslMode, username }: DatabaseConnection): string {
+  const settings = { dbname: database, port: normalizeDatabasePort(port), user: username, sslmode: sslMode };
+  const quote = (value: string) => `'${value.replace(/['\\]/g, "\\$&")}'`;
+  return Object.entries(settings)
+    .flatMap(([name, value]) => (value ? [`${name}=${quote(value)}`] : []))
+    .join(" ");
 }
 
 function buildPostgresEnvironment(
@@ -55,7 +62,7 @@ function buildPostgresEnvironment(
   const { host, isForeign, port, database, username, password, sslMode } = fields;
   const env: NodeJS.ProcessEnv = { ...databaseEnv, LC_ALL: "C" };
   if (host) {
-    // The user's own default server would go before the host, and before the database's name as well.
+    // The user's own default server would go before the host.
     delete env.PGHOSTADDR;
     delete env.PGSERVICE;
   }
