@@ -1,4 +1,5 @@
-import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { createHmac, randomBytes } from "node:crypto";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
 export interface AccessTokenClaims {
   /** User id, "|", session id. */
@@ -37,9 +38,7 @@ export function createAccessTokens(key: string): AccessTokens {
     verify(token) {
       const [head, payload, signature] = token.split(".");
       if (!payload || !signature) return null;
-      const expected = Buffer.from(sign(`${head}.${payload}`));
-      const given = Buffer.from(signature);
-      if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null;
+      if (!isSameSecret(signature, sign(`${head}.${payload}`))) return null;
       const claims = JSON.parse(Buffer.from(payload, "base64url").toString()) as AccessTokenClaims;
       return claims.exp * 1000 > Date.now() ? claims : null;
     },

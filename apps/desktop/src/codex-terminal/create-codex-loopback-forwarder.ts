@@ -1,4 +1,3 @@
-import { timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, STATUS_CODES } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -6,6 +5,7 @@ import type { Duplex } from "node:stream";
 import { closeHttpServer } from "@orvane/forgebay-core/close-http-server";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 import {
   parseCodexTuiDataMessage,
   parseCodexTuiNewThreadDataMessage,
@@ -79,7 +79,7 @@ export async function createCodexLoopbackForwarder({
     connection.on("error", () => connection.destroy());
     if (isClosed) refuse(connection, 503);
     // Any website can reach this port, but no page can send this header with a WebSocket.
-    else if (!isEqual(request.headers.authorization ?? "", `Bearer ${token}`)) refuse(connection, 401);
+    else if (!isSameSecret(request.headers.authorization ?? "", `Bearer ${token}`)) refuse(connection, 401);
     else if (wasAccepted) refuse(connection, 409);
     else sockets.handleUpgrade(request, connection, head, attach);
   }
@@ -174,10 +174,4 @@ export async function createCodexLoopbackForwarder({
 function refuse(connection: Duplex, status: number): void {
   const head = [`HTTP/1.1 ${status} ${STATUS_CODES[status]}`, "Connection: close", "Content-Length: 0"];
   connection.end(`${head.join("\r\n")}\r\n\r\n`, () => connection.destroy());
-}
-
-/** Takes as long wherever the texts differ. */
-function isEqual(left: string, right: string): boolean {
-  const [a, b] = [Buffer.from(left), Buffer.from(right)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }

@@ -1,4 +1,5 @@
-import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { createHmac, randomBytes } from "node:crypto";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
 export interface SignedAddresses {
   /** Path and query of an address that holds until `expiresAt`, also with the next service that has the key. */
@@ -19,7 +20,7 @@ export function createSignedAddresses(key: string): SignedAddresses {
     read(address) {
       const [, target, signature] = /^(.*)&signature=([0-9a-f]{64})$/.exec(address) ?? [];
       if (!target || !signature) return null;
-      if (!timingSafeEqual(Buffer.from(signature), Buffer.from(createSignature(target)))) return null;
+      if (!isSameSecret(signature, createSignature(target))) return null;
       const { searchParams: query } = new URL(target, "http://localhost");
       return Date.parse(query.get("expires") ?? "") > Date.now() ? query : null;
     },

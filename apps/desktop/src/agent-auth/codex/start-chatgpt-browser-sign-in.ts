@@ -1,4 +1,4 @@
-import { timingSafeEqual } from "node:crypto";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 import { isRetryableListenError } from "../../foundation/listen-on-loopback-port.ts";
 import { answerWithCallbackPage } from "../../sign-in/answer-with-callback-page.ts";
 import { createPkceChallenge, createRandomText } from "../../sign-in/pkce.ts";
@@ -196,10 +196,5 @@ function buildAuthorizeUrl(attempt: { challenge: string; redirectUri: string; st
 }
 
 function callbackStateMatches(returned: string, state: string): boolean {
-  const expected = Buffer.from(state);
-  return ["", ...CODEX_BROWSER_STATE_SUFFIXES].some((suffix) => {
-    if (!returned.endsWith(suffix)) return false;
-    const given = Buffer.from(returned.slice(0, returned.length - suffix.length));
-    return given.length === expected.length && timingSafeEqual(given, expected);
-  });
+  return ["", ...CODEX_BROWSER_STATE_SUFFIXES].some((suffix) => isSameSecret(returned, state + suffix));
 }

@@ -1,4 +1,4 @@
-import { timingSafeEqual } from "node:crypto";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
 /** Bears the capability, in every request of the IDE's page. */
 export const DESKTOP_EMBEDDED_IDE_AUTH_HEADER = "x-orvane-ide-capability";
@@ -13,9 +13,8 @@ export function isAuthorizedDesktopEmbeddedIdeRequest({
   capability: string;
   request: { rawHeaders: RawHeaders };
 }): boolean {
-  const given = findValues(request.rawHeaders, DESKTOP_EMBEDDED_IDE_AUTH_HEADER).map((value) => Buffer.from(value));
-  const wanted = Buffer.from(capability);
-  return given.length === 1 && given[0]!.length === wanted.length && timingSafeEqual(given[0]!, wanted);
+  const given = findValues(request.rawHeaders, DESKTOP_EMBEDDED_IDE_AUTH_HEADER);
+  return given.length === 1 && isSameSecret(given[0]!, capability);
 }
 
 /** A website can lead the browser here under a name of its own, but not change what the browser calls it. */

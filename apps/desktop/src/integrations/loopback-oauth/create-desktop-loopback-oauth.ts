@@ -1,8 +1,8 @@
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { DesktopLoopbackOauthProvider } from "./desktop-loopback-oauth-provider.ts";
+import { isBoundedOpaqueValue } from "./is-bounded-opaque-value.ts";
 import type { LoopbackOauthCallbackResult } from "./judge-loopback-callback.ts";
 import { LoopbackOauthError, type LoopbackOauthErrorCode } from "./loopback-oauth-error.ts";
-import { isBoundedOpaqueValue } from "./opaque-value.ts";
 import { type LoopbackOauthFlow, startLoopbackOauthFlow } from "./start-loopback-oauth-flow.ts";
 
 const DEFAULT_TIMEOUT_MS = 10 * 60_000;

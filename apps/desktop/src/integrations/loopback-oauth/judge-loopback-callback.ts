@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
-import { constantTimeStateMatches, isBoundedOpaqueValue } from "./opaque-value.ts";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
+import { isBoundedOpaqueValue } from "./is-bounded-opaque-value.ts";
 
 export const MAX_LOOPBACK_CALLBACK_TARGET_LENGTH = 8_192;
 const MAX_ERROR_LENGTH = 256;
@@ -38,7 +39,7 @@ export function judgeLoopbackCallback(
   const count = (name: string) => query.getAll(name).length;
   const state = query.get("state");
   const isExpected = count("state") === 1 && isBoundedOpaqueValue(state);
-  if (!isExpected || !constantTimeStateMatches(state, expectedState) || !isPageVisit(request)) return { status: 400 };
+  if (!isExpected || !isSameSecret(state, expectedState) || !isPageVisit(request)) return { status: 400 };
 
   const error = query.get("error");
   const code = query.get("code");

@@ -1,5 +1,5 @@
 import type { LoopbackOauthLaunch } from "./desktop-loopback-oauth-provider.ts";
-import { isBoundedOpaqueValue } from "./opaque-value.ts";
+import { isBoundedOpaqueValue } from "./is-bounded-opaque-value.ts";
 
 const MAX_LOOPBACK_AUTHORIZATION_URL_LENGTH = 8_192;
 const MAX_CLIENT_ID_LENGTH = 1_024;

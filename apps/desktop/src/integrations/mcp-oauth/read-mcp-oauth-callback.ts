@@ -1,4 +1,4 @@
-import { constantTimeStateMatches } from "../loopback-oauth/opaque-value.ts";
+import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
 export const MAX_CALLBACK_TARGET_CHARS = 8_192;
 
@@ -13,7 +13,7 @@ export function readMcpOAuthCallback(
   query: URLSearchParams,
   expectedState: string,
 ): McpOAuthCallback | "code_missing" | "provider_denied" | "state_mismatch" {
-  if (!constantTimeStateMatches(query.get("state") ?? "", expectedState)) return "state_mismatch";
+  if (!isSameSecret(query.get("state") ?? "", expectedState)) return "state_mismatch";
   if (query.get("error")) return "provider_denied";
   const authorizationCode = query.get("code");
   const issuer = query.get("iss");
