@@ -110,6 +110,8 @@ test("a stable address and an agent's way back lead to their machine while anoth
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("tidewatch");
   expect(await get(port, host)).toBe("harbor-api");
   expect(await get(callbackPort)).toBe("harbor-api");
+  await ask("cleanupDestroyedProject", { alias: "harbor-api", projectFingerprint: "fp-harbor-api" });
+  expect([await get(port), await get(port, host)]).toEqual(["tidewatch", "Unknown local preview URL.\n"]);
   await workbench.click("button", "Sign out");
   for (const each of [port, callbackPort]) await expect.poll(() => get(each, host), { timeout: 10_000 }).toBe("nobody");
 });

@@ -114,6 +114,10 @@ export function createPorts(deps: PortsDeps) {
 
   return {
     followSelectedAlias: trayAndDaemonRuntime.followSelectedAlias,
+    /** Gives back what a project's machines hold of this computer's ports, once the project is gone. */
+    async forgetProject(projectFingerprint: string): Promise<void> {
+      await Promise.all([coordinator.releaseProject(projectFingerprint), previews.removeProject(projectFingerprint)]);
+    },
     openProxySocket: portDiscovery.openProxySocket,
     setComputerAccessMenu: tray.setComputerAccessMenu,
     part: {

@@ -8,6 +8,7 @@ import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface ProjectsDeps extends LocalPrepDeps {
+  forgetProjectPorts(projectFingerprint: string): Promise<void>;
   platform: Pick<Platform, "app" | "dialog">;
 }
 
@@ -34,6 +35,7 @@ export function createProjects(deps: ProjectsDeps) {
   };
 
   async function cleanupDestroyedDesktopProject(request: DestroyedDesktopProjectCleanupRequest) {
+    if (request.projectFingerprint) await deps.forgetProjectPorts(request.projectFingerprint);
     return cleanupDestroyedDesktopProjectState({
       ...request,
       accountScope: await resolveDesktopAccountScope(),

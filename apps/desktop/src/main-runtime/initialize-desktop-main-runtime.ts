@@ -62,7 +62,13 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     }),
   );
   const { closeCodexTerminals } = add(createCodexTerminal({ ...core, accounts }));
-  const { hasActiveLocalWork } = add(createProjects({ ...core, accounts }));
+  const { hasActiveLocalWork } = add(
+    createProjects({
+      ...core,
+      accounts,
+      forgetProjectPorts: (projectFingerprint): Promise<void> => ports.forgetProject(projectFingerprint),
+    }),
+  );
   const settings = add(
     createSettings({
       ...core,

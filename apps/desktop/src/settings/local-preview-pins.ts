@@ -6,6 +6,8 @@ export interface LocalPreviewPin {
   computeProvider: "e2b";
   executionInstanceId: string;
   projectFingerprint: string;
+  /** Whose address it is; older documents don't tell. */
+  userId?: string;
   wakeOnRequest: boolean;
   /** Ascending. */
   ports: number[];
@@ -15,7 +17,7 @@ export function normalizeDesktopLocalPreviewPins(value: unknown): LocalPreviewPi
   const pins = new Map<string, LocalPreviewPin>();
   for (const entry of Array.isArray(value) ? value : []) {
     const pin = readPin(readRecord(entry));
-    if (pin) pins.set(`${pin.projectFingerprint}\0${pin.executionInstanceId}`, pin);
+    if (pin) pins.set([pin.projectFingerprint, pin.executionInstanceId, pin.userId].join("\0"), pin);
   }
   return [...pins.values()];
 }
@@ -24,6 +26,7 @@ function readPin(entry: JsonRecord): LocalPreviewPin | null {
   const alias = readText(entry.alias);
   const executionInstanceId = readText(entry.executionInstanceId);
   const projectFingerprint = readText(entry.projectFingerprint);
+  const userId = readText(entry.userId);
   const ports = readPorts(entry.ports);
   if (entry.computeProvider !== "e2b" || !alias || !executionInstanceId || !projectFingerprint || !ports.length) {
     return null;
@@ -33,6 +36,7 @@ function readPin(entry: JsonRecord): LocalPreviewPin | null {
     computeProvider: "e2b",
     executionInstanceId,
     projectFingerprint,
+    ...(userId && { userId }),
     wakeOnRequest: entry.wakeOnRequest === true,
     ports,
   };

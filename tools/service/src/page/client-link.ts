@@ -116,13 +116,15 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
       return () => clearInterval(timer);
     },
     cancelSignIn: () => void ask("desktopAuth.cancelSignInWithBrowser"),
-    forget: ({ alias, providerInstanceId, project: { id: projectId, fingerprint: projectFingerprint } }) =>
+    forget({ alias, instanceId, providerInstanceId, project: { id: projectId, fingerprint: projectFingerprint } }) {
+      void ask("desktopForgebay.removeLocalPreviewExecutionInstance", instanceId);
       void ask("desktopForgebay.cleanupDestroyedProject", {
         alias,
         providerInstanceId,
         projectId,
         projectFingerprint,
-      }),
+      });
+    },
     openCheckout: async (checkout) =>
       (await clientMethod("desktopShell.openBillingCheckoutWindow")?.(checkout)) === true,
   };

@@ -37,7 +37,10 @@ beforeEach(() => {
   });
 });
 
-test("localhost stays on the kept machine while another is looked at, and follows again when released", async () => {
+test.each([
+  ["is released", () => coordinator.setLocalhostOwner(null)],
+  ["has gone with its project", () => coordinator.releaseProject("i-harbor")],
+])("localhost stays on the kept machine while another is looked at, until that %s", async (_way, release) => {
   await coordinator.setPortRuntimeContext(buildContext("harbor"), AWARE);
   await coordinator.setSuppressedRemotePorts([3000]);
   await coordinator.setLocalhostOwner(keep("harbor"));
@@ -48,7 +51,9 @@ test("localhost stays on the kept machine while another is looked at, and follow
   expect(coordinator.getState()).toMatchObject({ selectedAlias: "discovery", localhostOwner: { label: "Harbor" } });
   expect(coordinator.getRoutedState()).toMatchObject({ selectedAlias: "forwarding", portRuntimeLabel: "Harbor" });
 
-  await coordinator.setLocalhostOwner(null);
+  await coordinator.releaseProject("another");
+  expect(forwarding.calls).toEqual([]);
+  await release();
   expect([forwarding.calls, discovery.calls.at(-1)]).toEqual([["leave 3000", "ledger"], "none"]);
   expect(coordinator.getState()).toMatchObject({ selectedAlias: "forwarding", localhostOwner: null });
   expect(stored).toEqual({});

@@ -85,6 +85,14 @@ export function createDesktopLocalhostOwnerCoordinator({
         await route();
         return true;
       }),
+    /** Localhost doesn't stay on a machine whose project is gone. */
+    releaseProject: (projectFingerprint: string) =>
+      turns.take(async () => {
+        const userId = await readViewer();
+        if (!userId || owners[userId]?.context.projectFingerprint !== projectFingerprint) return;
+        await saveOwner(null);
+        await route();
+      }),
     /** Keeps localhost on a machine for the signed-in account; null has it follow the selection again. */
     setLocalhostOwner: (value: unknown) =>
       turns.take(async () => {

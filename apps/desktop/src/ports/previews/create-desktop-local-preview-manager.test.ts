@@ -148,18 +148,24 @@ test("a port that is taken is tried until it is free", async () => {
   expect(heard.mock.lastCall![0].entries).toMatchObject([{ status: "ready", message: null }]);
 });
 
-test("while nobody is signed in, this computer has its ports back", async () => {
+test("this computer has its ports back while nobody is signed in, or another account", async () => {
   const readViewerUserId = vi.fn(async (): Promise<string | null> => "user_mira");
-  await start([pin("harbor")], { readViewerUserId });
+  await start([pin("harbor", { userId: "user_mira" })], { readViewerUserId });
+  await manager.setSelectedRuntimeContext(context());
   for (const [viewer, isListening] of [
     [null, false],
+    ["user_tomas", false],
     ["user_mira", true],
   ] as const) {
     readViewerUserId.mockResolvedValue(viewer);
     await manager.handleAuthChange();
-    expect(ports.isListening(port)).toBe(isListening);
+    expect([ports.isListening(port), manager.getSelectedState().enabled]).toEqual([isListening, isListening]);
+    if (viewer === "user_tomas") await manager.enableSelected();
   }
-  expect(saved).toHaveLength(1);
+  expect(saved.map(({ ports, userId }) => [userId, ports])).toEqual([
+    ["user_mira", [port]],
+    ["user_tomas", []],
+  ]);
 });
 
 test("this client's own forward makes room", async () => {

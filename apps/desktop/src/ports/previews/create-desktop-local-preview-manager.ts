@@ -118,7 +118,8 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     async disableSelected(): Promise<void> {
       if (!selected) return;
       follower.cancel();
-      pins.remove(selected);
+      const pin = findSelectedPin();
+      pins.remove((each) => each === pin);
       await runAll(pins.save, reconcile, suppressPorts);
     },
 
@@ -126,12 +127,12 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     async removeExecutionInstance(executionInstanceId: string): Promise<boolean> {
       const id = readText(executionInstanceId);
       if (!id) throw new Error("Local preview execution identity is required.");
-      const removed = pins.list().filter((pin) => pin.executionInstanceId === id);
-      if (removed.length === 0) return false;
-      for (const pin of removed) pins.remove(pin);
-      await runAll(pins.save, reconcile, suppressPorts);
-      return true;
+      return removePins((pin) => pin.executionInstanceId === id);
     },
+
+    /** For a project that is gone with all its machines. */
+    removeProject: (projectFingerprint: string) =>
+      removePins((pin) => pin.projectFingerprint === projectFingerprint && pins.list().includes(pin)),
 
     async setSelectedWakeOnRequest(enabled: boolean): Promise<void> {
       if (typeof enabled !== "boolean") throw new Error("Local preview wake-on-request state must be a boolean.");
@@ -194,6 +195,12 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     return listSelectedPorts();
   }
 
+  async function removePins(isGone: (pin: LocalPreviewPin) => boolean): Promise<boolean> {
+    const hasRemoved = pins.remove(isGone);
+    if (hasRemoved) await runAll(pins.save, reconcile, suppressPorts);
+    return hasRemoved;
+  }
+
   async function changePorts(pin: LocalPreviewPin, ports: number[]): Promise<void> {
     pin.ports = ports;
     // A full disk must not keep the listeners from matching the pins.
@@ -211,14 +218,14 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   async function queuePass({ onlyChanges }: { onlyChanges: boolean }): Promise<void> {
     await passes.take(async () => {
       if (!firstPass || isDisposed) return;
-      // Signed out, nobody reaches the machines, and this computer's own programs may want the ports.
-      const isSignedIn = await deps.readViewerUserId().catch(() => null);
-      const hasAll = await listeners.serve(isSignedIn ? pins.listRoutes() : new Map());
+      // Nobody else reaches the account's machines, and this computer's own programs may want the ports.
+      pins.setViewer(await deps.readViewerUserId().catch(() => null));
+      const hasAll = await listeners.serve(pins.listRoutes());
       clearTimeout(retryTimer);
       if (!hasAll && !isDisposed) {
         retryTimer = setTimeout(() => queuePass({ onlyChanges: true }).catch(() => {}), LISTENER_RETRY_MS).unref();
       }
-      routeStatuses = isSignedIn ? readRouteStatuses() : new Map();
+      routeStatuses = readRouteStatuses();
       publish({ onlyChanges });
     });
   }

@@ -9,29 +9,53 @@ export interface LocalPreviewPinStore {
   savePersistedPins(pins: LocalPreviewPin[]): Promise<void>;
 }
 
-/** The machines that have stable addresses, and on which ports. */
+/** The machines that have stable addresses, and on which ports. Those of other accounts are kept, and count for nothing. */
 export function createLocalPreviewPins({ getPersistedPins, savePersistedPins }: LocalPreviewPinStore) {
-  const pins = new Map(getPersistedPins().map((pin) => [getLocalPreviewPinKey(pin), pin]));
+  let pins = getPersistedPins();
+  let viewerUserId: string | null = null;
   return {
-    find: (machine: Machine | null): LocalPreviewPin | undefined =>
-      machine ? pins.get(getLocalPreviewPinKey(machine)) : undefined,
-    list: (): LocalPreviewPin[] => [...pins.values()],
-    put: (pin: LocalPreviewPin): void => void pins.set(getLocalPreviewPinKey(pin), pin),
-    remove: (machine: Machine): void => void pins.delete(getLocalPreviewPinKey(machine)),
+    /** Null while nobody is signed in. */
+    setViewer(userId: string | null): void {
+      viewerUserId = userId;
+    },
+    find,
+    list,
+    put(pin: LocalPreviewPin): void {
+      const replaced = find(pin);
+      pins = [...pins.filter((each) => each !== replaced), { ...pin, userId: viewerUserId ?? undefined }];
+    },
+    /** Of all accounts. False when there were none. */
+    remove(isGone: (pin: LocalPreviewPin) => boolean): boolean {
+      const left = pins.filter((pin) => !isGone(pin));
+      const hasRemoved = left.length < pins.length;
+      pins = left;
+      return hasRemoved;
+    },
 
     async save(): Promise<void> {
-      const sorted = [...pins].sort(([left], [right]) => left.localeCompare(right));
-      await savePersistedPins(structuredClone(sorted.map(([, pin]) => pin)));
+      const sorted = pins.toSorted((left, right) =>
+        getLocalPreviewPinKey(left).localeCompare(getLocalPreviewPinKey(right)),
+      );
+      await savePersistedPins(structuredClone(sorted));
     },
 
     /** Where each hostname label leads, by port. */
     listRoutes(): Map<number, Map<string, LocalPreviewPin>> {
       const routes = new Map<number, Map<string, LocalPreviewPin>>();
-      for (const pin of pins.values()) {
+      for (const pin of list()) {
         const label = deriveLocalPreviewHostnameLabel(pin.executionInstanceId);
         for (const port of pin.ports) routes.set(port, (routes.get(port) ?? new Map()).set(label, pin));
       }
       return routes;
     },
   };
+
+  function list(): LocalPreviewPin[] {
+    return viewerUserId ? pins.filter(({ userId = viewerUserId }) => userId === viewerUserId) : [];
+  }
+
+  function find(machine: Machine | null): LocalPreviewPin | undefined {
+    const key = machine && getLocalPreviewPinKey(machine);
+    return list().find((pin) => getLocalPreviewPinKey(pin) === key);
+  }
 }
