@@ -72,6 +72,7 @@ export function createPorts(deps: PortsDeps) {
   });
   const mcpCallbackHolds = createDesktopMcpCallbackHolds({
     ...place,
+    attachToLocalPreviewListener: (route) => previews.attachSignInRoute(route),
     handOverOrdinaryPort: ({ bindListener, localPort, ...target }) =>
       forwardingManager.handOverLocalPort(localPort, bindListener, target),
     readViewerUserId,

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { asRecord, isText } from "@orvane/forgebay-core/read-value";
+import { SELECTED_PORTS_LEASE_OWNER_KEY } from "./port-lease-owners.ts";
 
 export type PortLeaseHolder = "desktop" | "fgbd";
 
@@ -61,9 +62,13 @@ export function buildPortForwardTargetKey({
   return `${computeProvider}:${instanceId.trim()}:${remotePort}`;
 }
 
-/** Whether this very process forwards the port for the selected machine. It can be asked to make room. */
-export function isOwnForward({ holder, ownerKey, pid }: PortLeaseRecord): boolean {
-  return holder === "desktop" && ownerKey === "desktop:selected" && pid === process.pid;
+/** Whether this very process holds the port for a feature of its own, which can be asked to make room. */
+export function isHeldHere({ holder, ownerKey, pid }: PortLeaseRecord, feature: string): boolean {
+  return holder === "desktop" && ownerKey === feature && pid === process.pid;
+}
+
+export function isOwnForward(record: PortLeaseRecord): boolean {
+  return isHeldHere(record, SELECTED_PORTS_LEASE_OWNER_KEY);
 }
 
 const FIELD_CHECKS: { [Field in keyof PortLeaseRecord]: (value: unknown) => boolean } = {

@@ -1,6 +1,8 @@
 import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import { createDesktopLocalPreviewManager } from "../previews/create-desktop-local-preview-manager.ts";
+import { deriveLocalPreviewHostnameLabel } from "../previews/derive-local-preview-hostname-label.ts";
 import { createTestPorts } from "../testing.ts";
 import {
   createDesktopMcpCallbackHolds,
@@ -88,6 +90,32 @@ test("this client's own forward makes room", async () => {
   expect(ports.readLeaseOwners()).toEqual({ [port]: "desktop:mcp-callback" });
 });
 
+test("a sign-in comes before a stable address on its port, which stays", async () => {
+  const machine = { alias: "lagoon", computeProvider: "e2b", executionInstanceId: "inst-lagoon" } as const;
+  const previews = createDesktopLocalPreviewManager({
+    ...ports,
+    getPersistedPins: () => [{ ...machine, projectFingerprint: "project", wakeOnRequest: false, ports: [port] }],
+    savePersistedPins: async () => {},
+    setSuppressedRemotePorts: async () => {},
+    handOverOrdinaryPort: async () => false,
+    readViewerUserId: async () => "user",
+  });
+  await previews.start();
+  previews.attachSelectedOrdinaryRoute({ ...machine, localPort: port, remotePort: port });
+  holds = create({ attachToLocalPreviewListener: previews.attachSignInRoute });
+  const ask = async (host: string) => {
+    const browser = await ports.visit(port, `GET /?code=7 HTTP/1.1\r\nHost: ${host}:${port}\r\n\r\n`);
+    return (await browser.hear("\r\n\r\n")).split(":")[0];
+  };
+
+  expect(await holds.hold(request())).toEqual({ status: "ready" });
+  expect(await ask("localhost")).toBe("inst-harbor");
+  expect(await ask(`${deriveLocalPreviewHostnameLabel("inst-lagoon")}.localhost`)).toBe("inst-lagoon");
+  await holds.release("sign-in");
+  expect(await ask("localhost")).toBe("inst-lagoon");
+  await previews.prepareForQuit();
+});
+
 test("a new sign-in ends what the last one left, though its release is still under way", async () => {
   await holds.hold(request());
   const released = holds.release("sign-in");
@@ -154,6 +182,7 @@ test("asks for a person who is signed in, and for a whole request", async () => 
 function create(deps: Partial<DesktopMcpCallbackHoldsDeps> = {}) {
   return createDesktopMcpCallbackHolds({
     ...ports,
+    attachToLocalPreviewListener: async () => null,
     handOverOrdinaryPort: async () => false,
     readViewerUserId: async () => "user",
     ...deps,

@@ -8,8 +8,9 @@ import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
-import { createPortLeaseRecord, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
+import { createPortLeaseRecord, isHeldHere, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
 import { LOG_TAG } from "../log-tag.ts";
+import type { PlainRoute, PlainRouteAttachment } from "../previews/create-desktop-local-preview-manager.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
@@ -22,6 +23,8 @@ const UNAVAILABLE_PORT_ERROR_CODES = ["EADDRINUSE", "EACCES", "EADDRNOTAVAIL", "
 const UNRELIABLE_OWNER_KEYS = [LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY];
 
 export interface DesktopMcpCallbackHoldsDeps extends MachineTunnels, LeasedListenerPlace {
+  /** Shares the port with this client's own stable addresses; null when they aren't there. */
+  attachToLocalPreviewListener(route: PlainRoute): Promise<PlainRouteAttachment | null>;
   /**
    * Stops this client's own forward of that machine's port and runs `bindListener` in its place. False when there is
    * no such forward.
@@ -44,7 +47,7 @@ export interface DesktopMcpCallbackHolds {
 
 interface McpCallbackHold extends McpCallbackHoldRequest {
   cancelling: AbortController;
-  listener: LeasedListener | null;
+  listener: Pick<LeasedListener, "close"> | null;
   result: Promise<McpCallbackHoldResult>;
   leavePage(): void;
   /** Set once its end has begun. */
@@ -148,11 +151,8 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
 
   async function claimPort(hold: McpCallbackHold): Promise<Claim> {
     const { callbackPort, cancelling, context } = hold;
-    const target = {
-      alias: context.primaryAlias,
-      computeProvider: context.computeProvider,
-      executionInstanceId: context.executionInstanceId,
-    };
+    const { computeProvider, executionInstanceId, primaryAlias: alias } = context;
+    const target = { alias, computeProvider, executionInstanceId };
     try {
       const result = await openLeasedListener({
         ...deps,
@@ -166,7 +166,16 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
         hold.listener = result.listener;
         return { kind: "listening" };
       }
-      return { kind: "occupied", holder: result.snapshot.kind === "active" ? result.snapshot.record : null };
+      const holder = result.snapshot.kind === "active" ? result.snapshot.record : null;
+      if (holder && isHeldHere(holder, LOCAL_PREVIEW_LEASE_OWNER_KEY)) {
+        const route = { ...target, localPort: callbackPort, remotePort: callbackPort };
+        const attachment = await deps.attachToLocalPreviewListener(route);
+        if (attachment) {
+          hold.listener = { close: attachment.release };
+          return { kind: "listening" };
+        }
+      }
+      return { kind: "occupied", holder };
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (UNAVAILABLE_PORT_ERROR_CODES.includes(String(code))) return { kind: "conflict" };

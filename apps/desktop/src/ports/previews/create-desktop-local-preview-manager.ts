@@ -11,7 +11,7 @@ import {
   getLocalPreviewRouteKey,
   type LocalPreviewRouteStatuses,
 } from "./build-local-preview-selected-state.ts";
-import { createLocalPreviewListeners } from "./create-local-preview-listeners.ts";
+import { createLocalPreviewListeners, type PlainRouteUser } from "./create-local-preview-listeners.ts";
 import { createLocalPreviewPins, type LocalPreviewPinStore } from "./create-local-preview-pins.ts";
 import { createPinnedPortFollower } from "./create-pinned-port-follower.ts";
 import { deriveLocalPreviewHostnameLabel } from "./derive-local-preview-hostname-label.ts";
@@ -27,6 +27,14 @@ export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedLi
   readViewerUserId(): Promise<string | null>;
   /** Stops this client's own forward on a local port and runs `bindSharedListener` in its place. */
   handOverOrdinaryPort(localPort: number, bindSharedListener: () => Promise<void>): Promise<boolean>;
+}
+
+export interface PlainRoute extends OrdinaryRoute {
+  localPort: number;
+}
+
+export interface PlainRouteAttachment {
+  release(): Promise<void>;
 }
 
 export type DesktopLocalPreviewManager = ReturnType<typeof createDesktopLocalPreviewManager>;
@@ -150,21 +158,13 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     },
 
     /** Has plain localhost lead to this route on a port of stable addresses. Null when there is none on the port. */
-    attachSelectedOrdinaryRoute({
-      alias,
-      computeProvider,
-      executionInstanceId,
-      localPort,
-      remotePort,
-    }: OrdinaryRoute & { localPort: number }): { release(): Promise<void> } | null {
-      const detach = listeners.attach(localPort, { alias, computeProvider, executionInstanceId, remotePort });
-      if (!detach) return null;
-      return {
-        async release() {
-          detach();
-          await reconcile();
-        },
-      };
+    attachSelectedOrdinaryRoute: (route: PlainRoute) => attach("forward", route),
+
+    /** The same for a sign-in that ends there. It comes first to plain localhost. */
+    async attachSignInRoute(route: PlainRoute): Promise<PlainRouteAttachment | null> {
+      // The address may have taken the port just now: the machine has opened it for this very sign-in.
+      await reconcile();
+      return attach("sign-in", route);
     },
 
     async prepareForQuit(): Promise<void> {
@@ -177,6 +177,17 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       await listeners.closeAll();
     },
   };
+
+  function attach(user: PlainRouteUser, { localPort, ...route }: PlainRoute): PlainRouteAttachment | null {
+    const detach = listeners.attach(localPort, user, route);
+    if (!detach) return null;
+    return {
+      async release() {
+        detach();
+        await reconcile();
+      },
+    };
+  }
 
   function findSelectedPin(): LocalPreviewPin | undefined {
     return pins.find(selected);

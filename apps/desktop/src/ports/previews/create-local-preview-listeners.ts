@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import type { Socket } from "node:net";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
@@ -16,9 +16,12 @@ const MAX_CONNECTIONS_PER_PORT = 128;
 /** Which machine each hostname label leads to. */
 export type LocalPreviewRoutes = ReadonlyMap<string, LocalPreviewPin>;
 
+/** Who wants plain localhost; a sign-in, which waits there for its end, comes first. */
+export type PlainRouteUser = "sign-in" | "forward";
+
 interface PortListener {
   routes: LocalPreviewRoutes;
-  ordinary: { attachmentId: string; route: OrdinaryRoute } | null;
+  plainRoutes: Map<PlainRouteUser, OrdinaryRoute>;
   leased: LeasedListener;
 }
 
@@ -41,7 +44,7 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     async serve(desired: ReadonlyMap<number, LocalPreviewRoutes>): Promise<boolean> {
       for (const [port, listener] of [...listeners]) {
         listener.routes = desired.get(port) ?? new Map();
-        if (listener.routes.size > 0 || listener.ordinary) continue;
+        if (listener.routes.size > 0 || listener.plainRoutes.size > 0) continue;
         listeners.delete(port);
         await listener.leased.close(0);
       }
@@ -53,13 +56,13 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     },
 
     /** Has plain localhost on a port lead to this route. Gives the way to end that, or null without a listener. */
-    attach(port: number, route: OrdinaryRoute): (() => void) | null {
-      const listener = listeners.get(port);
-      if (!listener) return null;
-      const attachmentId = randomUUID();
-      listener.ordinary = { attachmentId, route };
+    attach(port: number, user: PlainRouteUser, route: OrdinaryRoute): (() => void) | null {
+      const plainRoutes = listeners.get(port)?.plainRoutes;
+      if (!plainRoutes) return null;
+      plainRoutes.set(user, route);
       return () => {
-        if (listener.ordinary?.attachmentId === attachmentId) listener.ordinary = null;
+        // It may have been replaced since.
+        if (plainRoutes.get(user) === route) plainRoutes.delete(user);
       };
     },
 
@@ -84,7 +87,7 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
         port,
         createRecord() {
           const listener = listeners.get(port);
-          target = listener?.routes.values().next().value ?? listener?.ordinary?.route ?? target;
+          target = listener?.routes.values().next().value ?? findPlainRoute(port) ?? target;
           return createPortLeaseRecord({
             alias: target.alias,
             computeProvider: target.computeProvider,
@@ -107,7 +110,7 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
         },
       });
       if (result.kind === "listening") {
-        listeners.set(port, { routes, ordinary: null, leased: result.listener });
+        listeners.set(port, { routes, plainRoutes: new Map(), leased: result.listener });
         return true;
       }
       if (result.snapshot.record && isOwnForward(result.snapshot.record)) deps.onHeldByOwnForward(port);
@@ -117,11 +120,16 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     return false;
   }
 
+  function findPlainRoute(port: number): OrdinaryRoute | null {
+    const plainRoutes = listeners.get(port)?.plainRoutes;
+    return plainRoutes?.get("sign-in") ?? plainRoutes?.get("forward") ?? null;
+  }
+
   function accept(localPort: number, localSocket: Socket): void {
     routeLocalPreviewConnection(deps, {
       localSocket,
       localPort,
-      ordinaryRoute: listeners.get(localPort)?.ordinary?.route ?? null,
+      ordinaryRoute: findPlainRoute(localPort),
       findPin: (label) => listeners.get(localPort)?.routes.get(label),
     });
   }
