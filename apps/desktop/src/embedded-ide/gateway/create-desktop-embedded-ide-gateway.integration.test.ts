@@ -125,6 +125,18 @@ test("the IDE gets requests as they are, without the capability, and its answers
   expect(request!.headers.join().toLowerCase()).not.toContain("capability");
 });
 
+test.each([
+  ["GET", "https://framed.example", 207],
+  ["POST", "https://framed.example", 401],
+  ["POST", "null", 401],
+  ["POST", "the IDE itself", 207],
+])("%s from a page of %s gets %i", async (method, site, status) => {
+  const origin = site === "the IDE itself" ? gateway.origin : site;
+  expect(await send(`${method} /`, [`Host: 127.0.0.1:${gateway.port}`, right, `Origin: ${origin}`])).toContain(
+    `HTTP/1.1 ${status} `,
+  );
+});
+
 test("a WebSocket of the IDE's own page reaches the IDE, until the machine falls asleep", async () => {
   const connect = (origin = gateway.origin) =>
     new WebSocket(`${gateway.origin}/socket`, { headers: { "x-orvane-ide-capability": capability }, origin });

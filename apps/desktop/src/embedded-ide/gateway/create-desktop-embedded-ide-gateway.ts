@@ -100,20 +100,24 @@ export async function createDesktopEmbeddedIdeGateway({
   authority = `127.0.0.1:${port}`;
   return { origin: `http://${authority}`, port, target, dispose };
 
-  function findRefusal({ rawHeaders }: IncomingMessage): Refusal | null {
+  function findRefusal(request: IncomingMessage, { mayChangeThings }: { mayChangeThings: boolean }): Refusal | null {
+    const { rawHeaders } = request;
     if (!hasExpectedHost({ authority, rawHeaders })) return "invalid_host";
-    const isWelcome = !isDisposed && isAuthorizedDesktopEmbeddedIdeRequest({ capability, request: { rawHeaders } });
+    const isWelcome =
+      !isDisposed &&
+      isAuthorizedDesktopEmbeddedIdeRequest({ capability, request }) &&
+      !(mayChangeThings && isOfOtherSite(request));
     return isWelcome ? null : "unauthorized";
   }
 
-  /** A site in a frame of the IDE's page bears the capability, too. Browsers let every site talk through WebSockets. */
+  /** A site in a frame of the IDE's page bears the capability, too. Browsers keep it from reading answers, no more. */
   function isOfOtherSite({ headers }: IncomingMessage): boolean {
     return headers.origin !== undefined && headers.origin !== `http://${authority}`;
   }
 
   function handleHttpRequest(request: IncomingMessage, response: ServerResponse): void {
     const { durationMs, ...entry } = startEntry(request.url);
-    const refusal = findRefusal(request);
+    const refusal = findRefusal(request, { mayChangeThings: !["GET", "HEAD"].includes(request.method!) });
     if (refusal) {
       log("request", { status: refusal, ...entry });
       refuse(response, refusal);
@@ -130,7 +134,7 @@ export async function createDesktopEmbeddedIdeGateway({
   async function handleUpgrade(request: IncomingMessage, socket: Socket, head: Buffer): Promise<void> {
     socket.on("error", () => socket.destroy());
     const { durationMs: _, ...entry } = startEntry(request.url);
-    const refusal = findRefusal(request) ?? (isOfOtherSite(request) ? "unauthorized" : null);
+    const refusal = findRefusal(request, { mayChangeThings: true });
     log("upgrade", { status: refusal ?? "start", ...entry });
     if (refusal) {
       socket.end(buildSocketRefusal(refusal), () => socket.destroy());
