@@ -1,4 +1,5 @@
 import { chmod, lstat, mkdir, readFile, rm } from "node:fs/promises";
+import { CodedError } from "./coded-error.ts";
 import { type ReplaceFileOptions, replaceFile } from "./replace-file.ts";
 
 /** How files with secrets or account state are kept: for their owner alone. */
@@ -17,8 +18,10 @@ export async function isOwnFolder(path: string): Promise<boolean> {
   return folder.isDirectory() && folder.uid === (process.getuid?.() ?? folder.uid);
 }
 
+export const FOREIGN_FOLDER_CODE = "FOREIGN_FOLDER";
+
 export async function requireOwnFolder(path: string): Promise<void> {
-  if (!(await isOwnFolder(path))) throw new Error(`${path} belongs to someone else.`);
+  if (!(await isOwnFolder(path))) throw new CodedError(`${path} belongs to another user.`, FOREIGN_FOLDER_CODE);
 }
 
 /** Leaves what isn't ours: its owner could lead away into our files while it is being emptied. */

@@ -59,14 +59,18 @@ export async function listenOnLoopbackPort<Listener extends Server = Server>({
   }
 }
 
-export type Ipv6LoopbackAnswer = "available" | "unavailable" | "permission_denied";
+export type LoopbackAnswer = "available" | "unavailable" | "permission_denied";
 
-/** Whether ::1 has the port free. It is free again when the answer comes. */
-export async function probeIpv6Loopback(port: number): Promise<Ipv6LoopbackAnswer> {
+export function probeIpv6Loopback(port: number): Promise<LoopbackAnswer> {
+  return probeLoopback(port, "::1");
+}
+
+/** Whether one of the loopback addresses has the port free. It is free again when the answer comes. */
+export async function probeLoopback(port: number, host: "127.0.0.1" | "::1"): Promise<LoopbackAnswer> {
   const probe = createTcpServer();
   let failure: NodeJS.ErrnoException | null;
   try {
-    failure = await listen(probe, port, "::1");
+    failure = await listen(probe, port, host);
   } catch {
     return "unavailable";
   }

@@ -1,4 +1,5 @@
 import { createClaudeCredentials } from "../agent-auth/claude/create-claude-credentials.ts";
+import type { HandOverLocalPort } from "../agent-auth/codex/codex-credentials-request.ts";
 import {
   createCodexCredentials,
   type GlobalCodexCredentialsRequest,
@@ -13,6 +14,7 @@ import type { RuntimePart } from "./runtime-parts.ts";
 export interface AgentAuthDeps {
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
   externalOpener: Pick<ExternalOpener, "openValidatedExternalUrlOrThrow">;
+  handOverLocalPort?: HandOverLocalPort;
   platform: { app: Pick<Platform["app"], "isPackaged"> };
 }
 
@@ -20,6 +22,7 @@ export interface AgentAuthDeps {
 export function createAgentAuth({
   accounts: { homeDir, resolveDesktopAccountScope, controlPlaneClient },
   externalOpener: { openValidatedExternalUrlOrThrow },
+  handOverLocalPort,
   platform: { app },
 }: AgentAuthDeps) {
   const claude = createClaudeCredentials();
@@ -85,6 +88,7 @@ export function createAgentAuth({
     return codex.refreshGlobalCodexCredentials({
       ...request,
       findPlace,
+      handOverLocalPort,
       openExternalUrl: (url) => openValidatedExternalUrlOrThrow(url, "desktop-codex-auth"),
       storeCodexAuthCache,
     });

@@ -1,10 +1,16 @@
 import { dirname } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { CODEX_BROWSER_CALLBACK_PORTS } from "../agent-auth/codex/codex-oauth-params.ts";
+import {
+  DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_DEV,
+  DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_PACKAGED,
+} from "../embedded-ide/gateway/resolve-desktop-embedded-ide-gateway-port.ts";
 import { resolveDesktopTrayIconPath } from "../foundation/app-assets.ts";
 import { resolveDesktopAppName } from "../foundation/app-identity.ts";
 import type { QuitSequence } from "../lifecycle/quit-sequence.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createDesktopLocalhostPortListener } from "../ports/claims/create-desktop-localhost-port-listener.ts";
+import { createLocalhostPortCheck } from "../ports/claims/create-localhost-port-check.ts";
 import { createLaunchdLocalhostPortListener } from "../ports/claims/launchd/create-launchd-localhost-port-listener.ts";
 import { resolveDesktopPortProbePath } from "../ports/claims/resolve-desktop-port-probe-path.ts";
 import { createDesktopLocalhostOwnerCoordinator } from "../ports/manager/create-desktop-localhost-owner-coordinator.ts";
@@ -54,7 +60,9 @@ export function createPorts(deps: PortsDeps) {
     platform,
     resourcesPath,
   });
+  const editorPorts = [DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_DEV, DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_PACKAGED];
   const place = {
+    checkLocalhostPort: createLocalhostPortCheck({ editorPorts, platform }),
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
       listenThroughLaunchd: createLaunchdLocalhostPortListener({ relayPath: probePath }),
       platform,
@@ -90,6 +98,7 @@ export function createPorts(deps: PortsDeps) {
     getPersistedPins: settings.getDesktopLocalPreviewPins,
     handOverOrdinaryPort: forwardingManager.handOverLocalPort,
     readViewerUserId,
+    reservedPorts: [...editorPorts, ...CODEX_BROWSER_CALLBACK_PORTS],
     savePersistedPins: settings.saveDesktopLocalPreviewPins,
     setSuppressedRemotePorts: coordinator.setSuppressedRemotePorts,
   });
@@ -119,6 +128,7 @@ export function createPorts(deps: PortsDeps) {
     async forgetProject(projectFingerprint: string): Promise<void> {
       await Promise.all([coordinator.releaseProject(projectFingerprint), previews.removeProject(projectFingerprint)]);
     },
+    handOverLocalPort: forwardingManager.handOverLocalPort,
     openProxySocket: portDiscovery.openProxySocket,
     setComputerAccessMenu: tray.setComputerAccessMenu,
     part: {

@@ -106,7 +106,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
     createPorts({ ...core, accounts, externalOpener, mainWindowServices, quit, selectedAlias, settings }),
   );
   const { embeddedIde } = add(createEmbeddedIde({ ...core, ...ports, accounts, externalOpener, settings }));
-  add(createAgentAuth({ ...core, accounts, externalOpener }));
+  add(createAgentAuth({ ...core, ...ports, accounts, externalOpener }));
   add(createIntegrations({ ...core, accounts, externalOpener }));
   const { getRendererDesktopUpdaterState } = add(
     createUpdates({

@@ -34,6 +34,8 @@ export function createTestPorts() {
     /** Error codes with which ports can't be claimed. */
     refusals,
     resolveRuntimeDir: () => runtimeDir,
+    checkLocalhostPort: async () => {},
+    reservedPorts: [4999],
     /** Another port stands for the one that is claimed. */
     async listenOnLocalhostPort({ port }: { port: number }) {
       const code = refusals.get(port) ?? (servers.get(port)?.listening ? "EADDRINUSE" : null);

@@ -57,6 +57,7 @@ async function signInByBrowser(request: CodexCredentialsRequest, run: CodexSignI
   let updatedAt: number | null = null;
   await runDesktopCodexBrowserSignIn({
     ...run,
+    handOverLocalPort: request.handOverLocalPort,
     openExternalUrl: request.openExternalUrl,
     requestId,
     async saveAuthJson(text) {

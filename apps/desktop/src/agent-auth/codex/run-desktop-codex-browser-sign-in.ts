@@ -1,10 +1,12 @@
 import { createDesktopAgentAuthCanceledError } from "../../sign-in/desktop-agent-auth-cancellation.ts";
 import { ChatGptBrowserSignInError } from "./chatgpt-browser-sign-in-error.ts";
+import type { HandOverLocalPort } from "./codex-credentials-request.ts";
 import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import { startChatGptBrowserSignIn } from "./start-chatgpt-browser-sign-in.ts";
 
 export interface DesktopCodexBrowserSignIn {
+  handOverLocalPort?: HandOverLocalPort;
   onProgress(event: DesktopAgentAuthProgressEvent): void;
   openExternalUrl(url: string): Promise<unknown>;
   requestId: string;
@@ -14,6 +16,7 @@ export interface DesktopCodexBrowserSignIn {
 
 /** One ChatGPT sign-in in the person's browser. */
 export async function runDesktopCodexBrowserSignIn({
+  handOverLocalPort,
   onProgress,
   openExternalUrl,
   requestId,
@@ -23,6 +26,7 @@ export async function runDesktopCodexBrowserSignIn({
   // Of failures, only names go into the log: their texts may repeat the address or parts of an answer.
   const warn = (fields: object) => console.warn(LOG_TAG, { requestId, ...fields });
   const attempt = await startChatGptBrowserSignIn({
+    handOverLocalPort,
     onEvent: (event) => console.info(LOG_TAG, { requestId, ...event }),
     saveCredential: saveAuthJson,
     signal,

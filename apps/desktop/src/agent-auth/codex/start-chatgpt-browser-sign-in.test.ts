@@ -174,7 +174,7 @@ test("a tab that is closed early doesn't keep the sign-in from ending, nor does 
   await closed;
 });
 
-test("a taken port leads to the next one, and no free one to a reason", async () => {
+test("a taken port leads to the next one or makes room, and no free one leads to a reason", async () => {
   const other = createServer().listen(0, "127.0.0.1");
   onTestFinished(() => void other.close());
   await once(other, "listening");
@@ -182,4 +182,16 @@ test("a taken port leads to the next one, and no free one to a reason", async ()
   await expect(start({ callbackPorts: [port, port] })).rejects.toMatchObject({ code: "callback_port_unavailable" });
   const { attempt } = await start({ callbackPorts: [port, 0] });
   await attempt.close();
+
+  const { query, attempt: next } = await start({
+    callbackPorts: [port],
+    async handOverLocalPort(asked, listen) {
+      expect(asked).toBe(port);
+      other.close();
+      await once(other, "close");
+      await listen();
+    },
+  });
+  expect(query.get("redirect_uri")).toContain(`:${port}/`);
+  await next.close();
 });

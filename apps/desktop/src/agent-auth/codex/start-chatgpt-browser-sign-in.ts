@@ -10,6 +10,7 @@ import {
   startCallbackListener,
 } from "../../sign-in/start-callback-listener.ts";
 import { ChatGptBrowserSignInError, type ChatGptBrowserSignInErrorCode } from "./chatgpt-browser-sign-in-error.ts";
+import type { HandOverLocalPort } from "./codex-credentials-request.ts";
 import {
   CODEX_BROWSER_AUTHORIZE_EXTRA_PARAMS,
   CODEX_BROWSER_CALLBACK_PATH,
@@ -27,6 +28,7 @@ const TOKEN_REQUEST_TIMEOUT_MS = 30_000;
 
 export interface ChatGptBrowserSignInOptions {
   callbackPorts?: readonly number[];
+  handOverLocalPort?: HandOverLocalPort;
   onEvent(event: ChatGptBrowserSignInEvent): void;
   /** Gets the text of Codex's "auth.json"; the browser hears how it went. */
   saveCredential(authJson: string): Promise<unknown>;
@@ -57,6 +59,7 @@ export interface ChatGptBrowserSignInAttempt {
 /** Signs a person in with their ChatGPT account as the Codex CLI does, without the CLI. */
 export async function startChatGptBrowserSignIn({
   callbackPorts = CODEX_BROWSER_CALLBACK_PORTS,
+  handOverLocalPort = async () => {},
   onEvent,
   saveCredential,
   signal,
@@ -69,7 +72,7 @@ export async function startChatGptBrowserSignIn({
   const state = createRandomText(32);
   const canceling = new AbortController();
 
-  const listener = await startOnFirstFreePort(callbackPorts, {
+  const listener = await startOnFirstFreePort(callbackPorts, handOverLocalPort, {
     answer,
     path: CODEX_BROWSER_CALLBACK_PATH,
     timeLimit: { ms: timeoutMs, createError: () => new ChatGptBrowserSignInError("timed_out") },
@@ -168,13 +171,23 @@ export async function startChatGptBrowserSignIn({
 
 async function startOnFirstFreePort<Result>(
   ports: readonly number[],
+  handOverLocalPort: HandOverLocalPort,
   options: CallbackListenerOptions<Result>,
 ): Promise<CallbackListener<Result>> {
-  for (const port of ports) {
+  const listeners: CallbackListener<Result>[] = [];
+  const listen = async (port: number) => {
     try {
-      return await startCallbackListener({ ...options, port });
+      listeners.push(await startCallbackListener({ ...options, port }));
     } catch (error) {
       if (!isRetryableListenError(error)) throw error;
+    }
+  };
+  const takeOver = (port: number) => handOverLocalPort(port, () => listen(port));
+  // A machine's program may have the ports, as an agent that signs in there. It loses one only when none is free.
+  for (const take of [listen, takeOver]) {
+    for (const port of ports) {
+      await take(port);
+      if (listeners[0]) return listeners[0];
     }
   }
   throw new ChatGptBrowserSignInError("callback_port_unavailable");

@@ -137,8 +137,8 @@ test("leases where someone else has led the client count for nothing", async () 
   const theirs = join(runtimeDir, "theirs");
   symlinkSync(runtimeDir, theirs);
   const place = { localPort, runtimeDir: theirs, staleAfterMs: HOUR_MS };
-  await expect(readPortLeaseSnapshot(place)).rejects.toThrow("belongs to someone else");
-  await expect(acquirePortLease({ ...place, record: createRecord("desktop-1") })).rejects.toThrow("someone else");
+  await expect(readPortLeaseSnapshot(place)).rejects.toThrow("belongs to another user");
+  await expect(acquirePortLease({ ...place, record: createRecord("desktop-1") })).rejects.toThrow("another user");
 });
 
 test("one of many takes a stale lease over", async () => {

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPorts } from "../testing.ts";
 import { openLeasedListener } from "./open-leased-listener.ts";
@@ -41,12 +43,21 @@ test("a listener keeps its lease fresh, also when a client can't be accepted", a
   expect([ports.readLeaseOwners(), ports.isListening(3000)]).toEqual([{}, false]);
 });
 
+test("a taken port costs no lease and no claim", async () => {
+  const listenOnLocalhostPort = vi.fn();
+  const checkLocalhostPort = () => Promise.reject(new Error("in use"));
+  const changes = { checkLocalhostPort, listenOnLocalhostPort, onConnection: () => {} };
+  await expect(openLeasedListener({ ...ports, ...changes, createRecord, port: 3000 })).rejects.toThrow("in use");
+  expect(listenOnLocalhostPort).not.toHaveBeenCalled();
+  expect(existsSync(join(ports.resolveRuntimeDir(), "port-leases"))).toBe(false);
+});
+
 test("a folder for leases that can't be had is logged, once for all ports", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   const resolveRuntimeDir = () => import.meta.filename;
   for (const port of [3000, 3001]) {
     const opening = openLeasedListener({ ...ports, createRecord, onConnection: () => {}, port, resolveRuntimeDir });
-    await expect(opening).rejects.toThrow("ENOTDIR");
+    await expect(opening).rejects.toThrow("another user");
   }
   expect(log).toHaveBeenCalledOnce();
 });

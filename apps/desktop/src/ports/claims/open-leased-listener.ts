@@ -7,12 +7,14 @@ import type { LocalhostPortRequest } from "./create-desktop-localhost-port-liste
 import { RelayedServer } from "./launchd/relayed-server.ts";
 import type { PortLeaseRecord } from "./port-lease-record.ts";
 import { type PortTimers, systemPortTimers } from "./port-timers.ts";
-import type { PortLeaseSnapshot } from "./read-port-lease-snapshot.ts";
+import { type PortLeaseSnapshot, readPortLeaseSnapshot } from "./read-port-lease-snapshot.ts";
 
 const PORT_LEASE_REFRESH_MS = 2_000;
 export const PORT_LEASE_STALE_AFTER_MS = 10_000;
 
 export interface LeasedListenerPlace {
+  /** Fails for a port that can't be had now, at next to no cost. */
+  checkLocalhostPort(port: number): Promise<void>;
   /** Claims exactly this port of localhost. */
   listenOnLocalhostPort(request: LocalhostPortRequest): Promise<{ server: Server }>;
   /** The folder of the family daemon's socket. */
@@ -44,6 +46,7 @@ let isLeaseFailureLogged = false;
 
 /** Takes a port's lease, then the port, and keeps both. Fails as the claim of the port does. */
 export async function openLeasedListener({
+  checkLocalhostPort,
   createRecord,
   drain = systemDrain,
   listenOnLocalhostPort,
@@ -54,17 +57,11 @@ export async function openLeasedListener({
   signal,
   timers = systemPortTimers,
 }: LeasedListenerRequest): Promise<LeasedListenerResult> {
-  const result = await acquirePortLease({
-    localPort: port,
-    record: createRecord(),
-    runtimeDir: resolveRuntimeDir(),
-    staleAfterMs: PORT_LEASE_STALE_AFTER_MS,
-  }).catch((error) => {
-    // People read that the port is in use. It fails for every port, and again each second.
-    if (!isLeaseFailureLogged) console.error(LOG_TAG, "port lease failed", { error: errorMessage(error) });
-    isLeaseFailureLogged = true;
-    throw error;
-  });
+  const place = { localPort: port, runtimeDir: resolveRuntimeDir(), staleAfterMs: PORT_LEASE_STALE_AFTER_MS };
+  const snapshot = await readPortLeaseSnapshot(place).catch(reportLeaseFailure);
+  if (snapshot.kind === "active") return { kind: "occupied", snapshot };
+  await checkLocalhostPort(port);
+  const result = await acquirePortLease({ ...place, record: createRecord() }).catch(reportLeaseFailure);
   if (result.kind === "occupied") return result;
   const lease = result.handle;
   let server: Server;
@@ -100,6 +97,13 @@ export async function openLeasedListener({
     if (server instanceof RelayedServer) await server.releaseJob();
     await release(lease);
   }
+}
+
+/** It fails for every port, and again each second. */
+function reportLeaseFailure(error: unknown): never {
+  if (!isLeaseFailureLogged) console.error(LOG_TAG, "port lease failed", { error: errorMessage(error) });
+  isLeaseFailureLogged = true;
+  throw error;
 }
 
 /** A lease that stays behind gets stale by itself. */

@@ -15,11 +15,13 @@ import type { DesktopPortState } from "../../bridge/contract/port-state.ts";
 import { MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
 import { createConnectionDrain } from "../claims/create-connection-drain.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
+import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
 import { type PortTimer, type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
 import { buildDesktopPortState } from "../entries/build-desktop-port-state.ts";
 import { createPortStatePublisher, type PortStateListener } from "../entries/create-port-state-publisher.ts";
 import { isAlternateOfferable, type PortEntry } from "../entries/port-entry.ts";
 import { LOG_TAG } from "../log-tag.ts";
+import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { createLocalPortClaimer, type LocalPortClaimerDeps } from "./create-local-port-claimer.ts";
 import { createPortEntries } from "./create-port-entries.ts";
 import { createPortPlacer, stopForward } from "./create-port-placer.ts";
@@ -33,7 +35,8 @@ export const SELECTION_DRAIN_MS = 2_000;
 const RETRIED_STATUSES = ["conflict", "local_policy_collision", "forwarded_elsewhere_same_target"];
 
 export interface DesktopPortForwardManagerOptions
-  extends Pick<LocalPortClaimerDeps, "listenOnLocalhostPort" | "openProxySocket" | "resolveRuntimeDir">,
+  extends LeasedListenerPlace,
+    MachineTunnels,
     Partial<Pick<LocalPortClaimerDeps, "attachToLocalPreviewListener" | "waitForLocalPreviewReady">> {
   /** Describes the selected machine's ports and claims none, while localhost is kept on another machine. */
   discoverOnly?: boolean;
@@ -76,6 +79,7 @@ export interface DesktopPortForwardManager {
 /** Brings the ports of the selected machine to this computer's localhost. */
 export function createDesktopPortForwardManager({
   attachToLocalPreviewListener = () => null,
+  checkLocalhostPort,
   discoverOnly = false,
   listenOnLocalhostPort,
   logger = console,
@@ -112,6 +116,7 @@ export function createDesktopPortForwardManager({
   const placer = createPortPlacer({
     claimLocalPort: createLocalPortClaimer({
       attachToLocalPreviewListener,
+      checkLocalhostPort,
       drain,
       listenOnLocalhostPort,
       openProxySocket,
@@ -293,12 +298,27 @@ export function createDesktopPortForwardManager({
 
   /** Others give ports back without a word. */
   function retryLater(): void {
-    const isWaiting = ({ placement }: PortEntry) => placement && RETRIED_STATUSES.includes(placement.status);
-    if (retryTimer || !entries.list().some(isWaiting)) return;
+    const waiting = entries.list().filter(({ placement }) => placement && RETRIED_STATUSES.includes(placement.status));
+    if (retryTimer || waiting.length === 0) return;
     retryTimer = timers.after(RECONCILE_RETRY_MS, () => {
       retryTimer = null;
-      queueUnwatched(reconcile);
+      queueUnwatched(async () => {
+        const areTaken = await Promise.all(waiting.map(isStillTaken));
+        if (areTaken.includes(false)) await reconcile();
+        else retryLater();
+      });
     });
+  }
+
+  /** Asked every second for as long as a program of this computer has the port, which can be months. */
+  async function isStillTaken({ alternateApproved, approvedAlternateLocalPort, placement, policyDecision }: PortEntry) {
+    const localPort = approvedAlternateLocalPort ?? policyDecision?.preferredLocalPort;
+    const isLeased = placement?.holderKind !== "external" && placement?.holderKind !== "system";
+    if (isLeased || alternateApproved || !localPort) return false;
+    return checkLocalhostPort(localPort).then(
+      () => false,
+      () => true,
+    );
   }
 }
 

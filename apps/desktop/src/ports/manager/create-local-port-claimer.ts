@@ -1,10 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import type { ConnectionDrain } from "../claims/create-connection-drain.ts";
-import { LOW_PORT_NEEDS_RULE_CODE, MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
-import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
 import {
   type LeasedListenerPlace,
   openLeasedListener,
@@ -15,8 +12,8 @@ import { createPortLeaseRecord } from "../claims/port-lease-record.ts";
 import type { PortTimers } from "../claims/port-timers.ts";
 import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
 import { describePortHolder } from "../entries/describe-port-holder.ts";
+import { describePortRefusal } from "../entries/describe-port-refusal.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
-import { LOG_TAG } from "../log-tag.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
 
@@ -55,6 +52,7 @@ export type ClaimLocalPort = (request: LocalPortRequest) => Promise<LocalPortOut
 /** Brings a machine's port to one local port, or says who has that. */
 export function createLocalPortClaimer({
   attachToLocalPreviewListener,
+  checkLocalhostPort,
   drain,
   listenOnLocalhostPort,
   openProxySocket,
@@ -70,7 +68,7 @@ export function createLocalPortClaimer({
       const forward = await claim(request);
       if (forward) return { kind: "forward", forward };
     } catch (error) {
-      const refusal = describeRefusal(error, request.localPort);
+      const refusal = describePortRefusal(error, request.localPort);
       if (refusal) {
         const conflict = createPlacement("conflict", { holderKind: "system", message: refusal });
         return { kind: "conflict", conflict };
@@ -86,6 +84,7 @@ export function createLocalPortClaimer({
     const { computeProvider, executionInstanceId, primaryAlias: alias } = context;
     const target = { alias, computeProvider, executionInstanceId };
     const result = await openLeasedListener({
+      checkLocalhostPort,
       createRecord: () => createLeaseRecord(request),
       drain,
       listenOnLocalhostPort,
@@ -116,7 +115,9 @@ export function createLocalPortClaimer({
     const snapshot = await readPortLeaseSnapshot(place).catch(() => null);
     const record = snapshot?.kind === "active" ? snapshot.record : null;
     const holder = describePortHolder(record);
-    if (record?.targetKey === createLeaseRecord(request).targetKey) {
+    // Plain localhost doesn't lead through another client's stable addresses.
+    const leadsHere = record !== null && record.ownerKey !== LOCAL_PREVIEW_LEASE_OWNER_KEY;
+    if (leadsHere && record.targetKey === createLeaseRecord(request).targetKey) {
       const message = `Already forwarded by ${holder.holderLabel}.`;
       return createPlacement("forwarded_elsewhere_same_target", {
         ...holder,
@@ -141,20 +142,4 @@ export function createLocalPortClaimer({
       remotePort,
     });
   }
-}
-
-/** Null when the port is merely taken. */
-function describeRefusal(error: unknown, localPort: number): string | null {
-  const { code } = error as { code?: unknown };
-  if (code === LOW_PORT_NEEDS_RULE_CODE) {
-    return `Add a rule in Configure port forwarding to use localhost:${localPort}.`;
-  }
-  if (code === LOW_PORT_RELAY_FAILED_CODE) {
-    console.error(LOG_TAG, "low port relay failed", { localPort, error: errorMessage(error) });
-    return `Orvane couldn't open localhost:${localPort} on this computer.`;
-  }
-  if (code === "EACCES" && localPort < MIN_UNPRIVILEGED_PORT) {
-    return "This computer doesn't let Orvane use localhost ports below 1024.";
-  }
-  return null;
 }

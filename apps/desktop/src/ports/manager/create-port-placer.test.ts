@@ -1,5 +1,8 @@
 import { once } from "node:events";
-import { afterEach, expect, test, vi } from "vitest";
+import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { listCandidatePorts } from "./list-candidate-ports.ts";
 import { buildContext, startManager } from "./testing.ts";
 
@@ -37,10 +40,17 @@ test("a port that the family already forwards, or another client holds, is left 
   await start();
   await run.lease(3000, { instanceId: "i-harbor", ownerKey: "manual", remotePort: 3000 });
   await run.lease(4000, { holder: "desktop", ownerKey: "desktop:selected" });
-  run.service.report("harbor", 3000, 4000);
+  await run.lease(5000, {
+    holder: "desktop",
+    instanceId: "i-harbor",
+    ownerKey: "desktop:local-preview",
+    remotePort: 5000,
+  });
+  run.service.report("harbor", 3000, 4000, 5000);
   await shows({
     3000: "forwarded_elsewhere_same_target 3000 Already forwarded by fgb ports fwd.",
     4000: "local_policy_collision localhost:4000 is in use by desktop.",
+    5000: "local_policy_collision localhost:5000 is in use by a stable local URL.",
   });
 });
 
@@ -48,13 +58,27 @@ test.each([
   ["LOW_PORT_NEEDS_RULE", "Add a rule in Configure port forwarding to use localhost:80."],
   ["LOW_PORT_RELAY_FAILED", "Orvane couldn't open localhost:80 on this computer."],
   ["EACCES", "This computer doesn't let Orvane use localhost ports below 1024."],
-])("a port that the system refuses with %s says what to do", async (code, message) => {
+  ["EDITOR_PORT", "Orvane keeps localhost:80 for its editor."],
+])("a port that is refused with %s says why, or what to do", async (code, message) => {
   vi.spyOn(console, "error").mockReturnValue();
   await start();
   run.refusals.set(80, code);
   run.service.report("harbor", 80);
   await shows({ 80: `conflict ${message}` });
   expect(run.listLeases()).toEqual([]);
+});
+
+test("someone else's folder in the place of ours is no taken port", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const folder = mkdtempSync(join(tmpdir(), "forwards-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const theirs = join(folder, "theirs");
+  symlinkSync(folder, theirs);
+  await start({ resolveRuntimeDir: () => theirs });
+  run.service.report("harbor", 3000);
+  await shows({
+    3000: `conflict ${theirs} belongs to another user. Ask them or an administrator to remove it.`,
+  });
 });
 
 test("an approved port is found beside the taken one, and stays until the person gives it back", async () => {
@@ -86,7 +110,7 @@ test("an approved port is found beside the taken one, and stays until the person
 test("an approval that comes while the port is being tried again is not lost", async () => {
   const ready = vi.fn(async () => {});
   await start({ waitForLocalPreviewReady: ready });
-  run.refusals.set(3000, "EADDRINUSE");
+  run.refusals.set(3000, "EADDRNOTAVAIL");
   run.service.report("harbor", 3000);
   await shows({ 3000: "conflict localhost:3000 is in use by another local process." });
   ready.mockImplementationOnce(async () => run.manager.approveAlternatePort(3000));

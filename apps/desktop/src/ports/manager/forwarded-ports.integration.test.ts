@@ -6,6 +6,7 @@ import { findTestPort } from "@orvane/forgebay-core/testing/find-test-port";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Service, startService } from "../../../../../tools/service/src/service.ts";
 import { createDesktopLocalhostPortListener } from "../claims/create-desktop-localhost-port-listener.ts";
+import { createLocalhostPortCheck } from "../claims/create-localhost-port-check.ts";
 import { resolveDesktopPortProbePath } from "../claims/resolve-desktop-port-probe-path.ts";
 import { createForwards } from "../tunnel/testing.ts";
 import {
@@ -27,6 +28,7 @@ beforeAll(async () => {
   forwards = await createForwards(service, service.control.sessions.start("user_mira").token);
   const { arch, platform } = process;
   manager = createDesktopPortForwardManager({
+    checkLocalhostPort: createLocalhostPortCheck({ editorPorts: [], platform }),
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
       listenThroughLaunchd: () => Promise.reject(new Error("There is no launchd here.")),
       platform,

@@ -30,6 +30,9 @@ export function startManager(options: Partial<DesktopPortForwardManagerOptions> 
   const openProxySocket = vi.fn(async () => ({ ws: createSilentTunnel() }));
 
   const manager = createDesktopPortForwardManager({
+    async checkLocalhostPort(port) {
+      if (refusals.get(port) === "EADDRINUSE") throw new CodedError("refused", "EADDRINUSE");
+    },
     async listenOnLocalhostPort({ port }) {
       const code = refusals.get(port) ?? (listeners.get(port)?.listening ? "EADDRINUSE" : null);
       if (code) throw new CodedError("refused", code);

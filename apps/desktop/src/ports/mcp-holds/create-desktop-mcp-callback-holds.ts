@@ -6,6 +6,8 @@ import {
 } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge/contract/forgebay.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import { LOW_PORT_NEEDS_RULE_CODE } from "../claims/create-desktop-localhost-port-listener.ts";
+import { EDITOR_PORT_CODE } from "../claims/create-localhost-port-check.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isHeldHere, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
@@ -18,7 +20,13 @@ import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts"
 /** The browser may still be reading the page that ends the sign-in. */
 const RELEASE_DRAIN_MS = 2_000;
 /** The port can't be had now; any other failure means that something is broken. */
-const UNAVAILABLE_PORT_ERROR_CODES = ["EADDRINUSE", "EACCES", "EADDRNOTAVAIL", "LOW_PORT_NEEDS_RULE"];
+const UNAVAILABLE_PORT_ERROR_CODES = [
+  "EADDRINUSE",
+  "EACCES",
+  "EADDRNOTAVAIL",
+  EDITOR_PORT_CODE,
+  LOW_PORT_NEEDS_RULE_CODE,
+];
 /** Plain localhost doesn't surely reach the machine through these, or not for long. */
 const UNRELIABLE_OWNER_KEYS = [LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY];
 

@@ -1,22 +1,22 @@
-import type { LocalPreviewSelectedState } from "../../bridge/contract/port-state.ts";
+import type { LocalPreviewRouteStatus, LocalPreviewSelectedState } from "../../bridge/contract/port-state.ts";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import { buildLocalPreviewUrl, deriveLocalPreviewHostnameLabel } from "./derive-local-preview-hostname-label.ts";
 import { getLocalPreviewPinKey } from "./local-preview-context.ts";
 
-/** Whether this computer's port could be had, by route key. */
-export type LocalPreviewRouteStatuses = ReadonlyMap<string, "local_port_in_use" | "ready">;
+/** Why this computer's port can't be had, by route key; null where it could. */
+export type LocalPreviewObstacles = ReadonlyMap<string, string | null>;
 
 export function buildLocalPreviewSelectedState({
   executionInstanceId,
   pin,
   reportedPorts,
-  routeStatuses,
+  obstacles,
 }: {
   executionInstanceId: string | null;
   pin: LocalPreviewPin | undefined;
   /** Those that the machine has now. */
   reportedPorts: number[];
-  routeStatuses: LocalPreviewRouteStatuses;
+  obstacles: LocalPreviewObstacles;
 }): LocalPreviewSelectedState {
   if (!pin) return { executionInstanceId, enabled: false, hostname: null, wakeOnRequest: false, entries: [] };
   return {
@@ -25,15 +25,21 @@ export function buildLocalPreviewSelectedState({
     hostname: `${deriveLocalPreviewHostnameLabel(pin.executionInstanceId)}.localhost`,
     wakeOnRequest: pin.wakeOnRequest,
     entries: pin.ports.map((remotePort) => {
-      const status = routeStatuses.get(getLocalPreviewRouteKey(pin, remotePort)) ?? "unavailable";
+      const obstacle = obstacles.get(getLocalPreviewRouteKey(pin, remotePort));
       return {
         remotePort,
         localUrl: buildLocalPreviewUrl({ executionInstanceId: pin.executionInstanceId, remotePort }),
-        status: status === "ready" && !reportedPorts.includes(remotePort) ? "app_not_detected" : status,
-        message: status === "local_port_in_use" ? `localhost:${remotePort} is in use by another local process.` : null,
+        status: describeStatus(obstacle, reportedPorts.includes(remotePort)),
+        message: obstacle ?? null,
       };
     }),
   };
+}
+
+function describeStatus(obstacle: string | null | undefined, isReported: boolean): LocalPreviewRouteStatus {
+  if (obstacle === undefined) return "unavailable";
+  if (obstacle !== null) return "local_port_in_use";
+  return isReported ? "ready" : "app_not_detected";
 }
 
 export function getLocalPreviewRouteKey(pin: LocalPreviewPin, port: number): string {

@@ -9,7 +9,7 @@ import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
   buildLocalPreviewSelectedState,
   getLocalPreviewRouteKey,
-  type LocalPreviewRouteStatuses,
+  type LocalPreviewObstacles,
 } from "./build-local-preview-selected-state.ts";
 import { createLocalPreviewListeners, type PlainRouteUser } from "./create-local-preview-listeners.ts";
 import { createLocalPreviewPins, type LocalPreviewPinStore } from "./create-local-preview-pins.ts";
@@ -25,6 +25,8 @@ export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedLi
   /** Keeps ports of the selected machine off plain localhost. */
   setSuppressedRemotePorts(ports: number[]): Promise<void>;
   readViewerUserId(): Promise<string | null>;
+  /** Where plain localhost has to lead to a sign-in or to the editor. */
+  reservedPorts: readonly number[];
   /** Stops this client's own forward on a local port and runs `bindSharedListener` in its place. */
   handOverOrdinaryPort(localPort: number, bindSharedListener: () => Promise<void>): Promise<boolean>;
 }
@@ -48,7 +50,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   const listeners = createLocalPreviewListeners({ ...deps, onHeldByOwnForward: requestHandOver });
   const follower = createPinnedPortFollower({ changePorts, findSelectedPin, readReportedPorts });
   /** As the last pass left them. */
-  let routeStatuses: LocalPreviewRouteStatuses = new Map();
+  let obstacles: LocalPreviewObstacles = new Map();
   let selected: LocalPreviewContext | null = null;
   let portState: LocalPreviewPortState | null = null;
   let firstPass: Promise<void> | null = null;
@@ -103,7 +105,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       if (status !== "connected" || !executionInstanceId || !projectFingerprint) return;
       const pin = pins.find({ executionInstanceId, projectFingerprint });
       if (!pin || pin === findSelectedPin()) return;
-      const ports = mergePorts(pin.ports, listEligiblePorts(state));
+      const ports = mergePorts(pin.ports, listPorts(state));
       if (ports.length === pin.ports.length) return;
       pin.ports = ports;
       await runAll(pins.save, reconcile);
@@ -193,10 +195,14 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     return pins.find(selected);
   }
 
+  function listPorts(state: LocalPreviewPortState): number[] {
+    return listEligiblePorts(state).filter((port) => !deps.reservedPorts.includes(port));
+  }
+
   /** None while the port state is another machine's. */
   function listSelectedPorts(): number[] {
     const isSelected = selected && portState?.executionInstanceId === selected.executionInstanceId;
-    return isSelected ? listEligiblePorts(portState!) : [];
+    return isSelected ? listPorts(portState!) : [];
   }
 
   /** Null while nobody can tell which ports the selected machine has: its addresses stay then. */
@@ -236,12 +242,12 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       if (!hasAll && !isDisposed) {
         retryTimer = setTimeout(() => queuePass({ onlyChanges: true }).catch(() => {}), LISTENER_RETRY_MS).unref();
       }
-      routeStatuses = readRouteStatuses();
+      obstacles = findObstacles();
       publish({ onlyChanges });
     });
   }
 
-  function readRouteStatuses(): LocalPreviewRouteStatuses {
+  function findObstacles(): LocalPreviewObstacles {
     return new Map(
       pins
         .list()
@@ -249,8 +255,8 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
           pin.ports.map((port) => [
             getLocalPreviewRouteKey(pin, port),
             listeners.isServing(port, deriveLocalPreviewHostnameLabel(pin.executionInstanceId))
-              ? "ready"
-              : "local_port_in_use",
+              ? null
+              : listeners.explainAbsence(port),
           ]),
         ),
     );
@@ -271,7 +277,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       executionInstanceId: selected?.executionInstanceId ?? null,
       pin: findSelectedPin(),
       reportedPorts: listSelectedPorts(),
-      routeStatuses,
+      obstacles,
     });
   }
 

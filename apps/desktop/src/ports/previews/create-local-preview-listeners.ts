@@ -4,6 +4,7 @@ import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isOwnForward } from "../claims/port-lease-record.ts";
+import { describePortRefusal } from "../entries/describe-port-refusal.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
   type OrdinaryRoute,
@@ -34,11 +35,16 @@ export interface LocalPreviewListenersDeps extends MachineTunnels, LeasedListene
 export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
   const holderInstanceId = `desktop-local-preview-${randomBytes(8).toString("hex")}`;
   const listeners = new Map<number, PortListener>();
+  /** Why ports can't be had, where that is known. */
+  const refusals = new Map<number, string | null>();
   let isClosed = false;
 
   return {
     isServing: (port: number, hostnameLabel: string): boolean =>
       listeners.get(port)?.routes.has(hostnameLabel) === true,
+
+    explainAbsence: (port: number): string =>
+      refusals.get(port) ?? `localhost:${port} is in use by another local process.`,
 
     /** Opens and closes listeners until they serve these routes. False when a port can't be had now. */
     async serve(desired: ReadonlyMap<number, LocalPreviewRoutes>): Promise<boolean> {
@@ -113,9 +119,10 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
         listeners.set(port, { routes, plainRoutes: new Map(), leased: result.listener });
         return true;
       }
+      refusals.delete(port);
       if (result.snapshot.record && isOwnForward(result.snapshot.record)) deps.onHeldByOwnForward(port);
-    } catch {
-      // The next try tells whether the port is free by then.
+    } catch (error) {
+      refusals.set(port, describePortRefusal(error, port));
     }
     return false;
   }
