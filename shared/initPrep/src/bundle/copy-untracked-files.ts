@@ -1,15 +1,15 @@
-import { join, posix } from "node:path";
+import { join } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { assertInRepository } from "../git/assert-in-repository.ts";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
-import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
+import { isNestedRepoEntry, isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { createEntryCopier } from "./create-entry-copier.ts";
-import { walkPayloadEntries } from "./payload-entries.ts";
 import type { RepoPayload } from "./repo-payload.ts";
+import { streamNestedRepoFiles } from "./stream-nested-repo-files.ts";
 import { streamSubmoduleChanges } from "./stream-submodule-changes.ts";
 
 /** Copies the untracked files that nobody left out and no payload has taken, and takes them. Gives the bytes copied. */
@@ -45,13 +45,7 @@ export async function copyUntrackedFiles({
     const source = join(repoRoot, path);
     if (await isAppleDoubleSidecarFile(source)) return;
     ownership.add(path);
-    if (!path.endsWith("/")) {
-      sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
-      return;
-    }
-    // A repository of its own, which git doesn't look into.
-    for await (const entry of walkPayloadEntries(source, repoRoot)) {
-      sizeBytes += copyEntry({ ...entry, relativePath: posix.join(path, entry.relativePath) }) ?? 0;
-    }
+    if (isNestedRepoEntry(path)) await streamNestedRepoFiles(source, (file) => copyUnlessTaken(path + file));
+    else sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
   }
 }

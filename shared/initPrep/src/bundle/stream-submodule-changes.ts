@@ -2,8 +2,7 @@ import { isBehindLink } from "../git/is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "../git/list-submodules.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import type { OnEntry } from "../git/stream-null-separated-command.ts";
-import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
-import { isAutoExcludedName } from "../project/untracked-defaults.ts";
+import { streamUntrackedRepoFiles } from "./stream-nested-repo-files.ts";
 
 const CHANGED_FILES = ["diff", "--name-only", "--no-renames", "--diff-filter=d", "--ignore-submodules=all", "HEAD"];
 
@@ -21,9 +20,7 @@ export async function streamSubmoduleChanges(repoRoot: string, onPath: OnEntry):
     // Git may have looked only into the index, or into another folder that the settings name.
     const onFile = (file: string) => (isBehindLink(folder, file) ? undefined : onPath(`${path}/${file}`));
     await streamGitNullSeparatedPaths(folder, CHANGED_FILES, { onPath: onFile });
-    await streamGitNullSeparatedPaths(folder, UNTRACKED_FILES, {
-      onPath: (file) => (file.split("/").some(isAutoExcludedName) ? undefined : onFile(file)),
-    });
+    await streamUntrackedRepoFiles(folder, onFile);
     await streamSubmoduleChanges(folder, onFile);
   }
 }

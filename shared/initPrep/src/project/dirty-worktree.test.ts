@@ -5,13 +5,14 @@ import { readDirtyWorktreeState, readGitHeadInfo, readProjectDirtyWorktreeState 
 
 test("local changes are counted without the client's own files, dependencies and worktrees", async () => {
   const { root, createRepo, git, write } = createTestProject();
-  createRepo("repo", { "a.txt": "1", "b.txt": "1", "RC old": "renamed", ".forgebay/x": "1" });
+  createRepo("repo", { "a.txt": "1", "b.txt": "1", "RC old": "renamed", "build/old.go": "", ".forgebay/x": "1" });
   write({ "repo/a.txt": "2", "repo/b.txt": "2", "repo/.forgebay/x": "2", "repo/.forgebay/y": "" });
   git("repo", "add", "b.txt");
   git("repo", "mv", "RC old", "c.txt");
   write({ "repo/c.txt": "renamed and changed" });
   write({
     "repo/new.txt": "",
+    "repo/build/new.go": "",
     "repo/pkg/node_modules/x.js": "",
     "repo/.claude/worktrees/one/a.txt": "",
     "repo/sub/.claude/worktrees/one/a.txt": "",
@@ -20,14 +21,28 @@ test("local changes are counted without the client's own files, dependencies and
   createRepo("repo/nested");
   expect(await readDirtyWorktreeState(join(root, "repo"), false)).toEqual({
     copyLocalChanges: false,
-    stagedPathCount: 2,
+    stagedPathCount: 3,
     unstagedPathCount: 2,
     untrackedPathCount: 3,
-    stagedPathPreview: ["b.txt", "c.txt"],
+    stagedPathPreview: ["RC old", "b.txt", "c.txt"],
     unstagedPathPreview: ["a.txt", "c.txt"],
-    untrackedPathPreview: ["nested/", "new.txt", "sub/.claude/worktrees/one/a.txt"],
+    untrackedPathPreview: ["build/new.go", "new.txt", "sub/.claude/worktrees/one/a.txt"],
     pathPreviewLimit: 100,
     pathPreviewTruncated: false,
+  });
+});
+
+test("a partial clone shows its changes without what it has never fetched", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("origin", { "old.txt": "Ahoy\n".repeat(9) });
+  git("origin", "config", "uploadpack.allowFilter", "true");
+  write({ "origin/old.txt": "Ahoy\n".repeat(10) });
+  git("origin", "mv", "old.txt", "new.txt");
+  git("origin", "commit", "--quiet", "--all", "--message=Move");
+  git(".", "clone", "--quiet", "--filter=blob:none", `file://${root}/origin`, "clone");
+  git("clone", "reset", "--quiet", "--soft", "HEAD~1");
+  expect(await readDirtyWorktreeState(join(root, "clone"), null)).toMatchObject({
+    stagedPathPreview: ["new.txt", "old.txt"],
   });
 });
 

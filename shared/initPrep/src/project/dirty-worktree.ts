@@ -7,11 +7,11 @@ import {
 } from "../git/path-preview.ts";
 import { ignoreExit } from "../git/run-command.ts";
 import { streamGitNullSeparatedPaths, summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
-import { DEFAULT_EXCLUDE_ARGS } from "./find-collapsed-folders.ts";
+import { buildDefaultExcludeArgs, findSourceFolders } from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 import { type DesktopProjectLayoutRepo, getRepoPathPrefix } from "./project-layout.ts";
 import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
-import { isLinkedWorktreeEntry, isRepoInitArtifactPath } from "./untracked-defaults.ts";
+import { isNestedRepoEntry, isRepoInitArtifactPath } from "./untracked-defaults.ts";
 
 export interface GitHeadInfo {
   branch: string | null;
@@ -25,11 +25,11 @@ export async function readDirtyWorktreeState(
 ): Promise<DirtyWorktreeState> {
   const [changes, untracked] = await Promise.all([
     summarizeChanges(repoRoot),
-    summarizeGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...DEFAULT_EXCLUDE_ARGS], {
-      filterPath: (path) =>
-        !isRepoInitArtifactPath(path) &&
-        (!path.endsWith("/") || isLinkedWorktreeEntry(repoRoot, path).then((isLinked) => !isLinked)),
-    }),
+    findSourceFolders(repoRoot).then((sourceFolders) =>
+      summarizeGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...buildDefaultExcludeArgs(sourceFolders)], {
+        filterPath: (path) => !isRepoInitArtifactPath(path) && !isNestedRepoEntry(path),
+      }),
+    ),
   ]);
   return buildDirtyWorktreeState({ copyLocalChanges, ...changes, untracked });
 }
@@ -37,15 +37,14 @@ export async function readDirtyWorktreeState(
 /** What is staged, and what has changed since. */
 async function summarizeChanges(repoRoot: string) {
   const [staged, unstaged] = [createPathPreviewAccumulator(), createPathPreviewAccumulator()];
-  let isFormerName = false;
-  await streamGitNullSeparatedPaths(repoRoot, ["status", "--porcelain", "--untracked-files=no"], {
+  // To tell renamed files, git would compare contents, which a partial clone may lack.
+  const query = ["status", "--porcelain", "--untracked-files=no", "--no-renames"];
+  await streamGitNullSeparatedPaths(repoRoot, query, {
     onPath(entry) {
-      const [state, path] = [entry.slice(0, 2), entry.slice(3)];
-      const isCounted = !isFormerName && !isRepoInitArtifactPath(path);
-      // It follows a file that was renamed.
-      isFormerName = !isFormerName && /[RC]/.test(state);
-      if (isCounted && state[0] !== " ") staged.add(path);
-      if (isCounted && state[1] !== " ") unstaged.add(path);
+      const path = entry.slice(3);
+      if (isRepoInitArtifactPath(path)) return;
+      if (entry[0] !== " ") staged.add(path);
+      if (entry[1] !== " ") unstaged.add(path);
     },
   });
   return { staged, unstaged };

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import {
   DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
@@ -13,37 +13,45 @@ import { listIgnored } from "./list-ignored.ts";
 import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
 import { isAutoExcludedName, isRepoInitArtifactPath } from "./untracked-defaults.ts";
 
-const WITHOUT_AGENT_WORKTREES = buildUntrackedExactDirectoryExcludeArgs(DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS);
-
-/** Keep a listing out of what stays at home by default. */
-export const DEFAULT_EXCLUDE_ARGS = [
+const HEAVY_FOLDERS = [
   ...buildUntrackedExcludeArgs(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES),
-  ...WITHOUT_AGENT_WORKTREES,
+  ...buildUntrackedExactDirectoryExcludeArgs(DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS),
 ];
+const IN_HEAVY_FOLDERS = DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES.map((name) => `:(glob)**/${name}/**`);
 
-/** The outermost folders named like dependencies or build output that hold untracked files. Nobody goes through them. */
-export async function findHeavyFolders(repoRoot: string): Promise<string[]> {
+/**
+ * Finds the folders named like dependencies or build output of which git has a part: they hold source code after all, and so do
+ * new files there.
+ */
+export async function findSourceFolders(repoRoot: string): Promise<string[]> {
   const found = new Set<string>();
-  await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--directory", ...WITHOUT_AGENT_WORKTREES], {
+  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "--", ...IN_HEAVY_FOLDERS], {
     onPath(path) {
-      const folder = cutAtHeavyFolder(path);
-      if (folder) found.add(folder);
+      for (const folder of listHeavyFolders(path)) found.add(folder);
     },
   });
-  // Of a folder without tracked files that listing names only the folder itself.
-  const deeper: string[] = [];
-  await streamGitNullSeparatedPaths(
-    repoRoot,
-    [...UNTRACKED_FILES, "--ignored", "--directory", ...DEFAULT_EXCLUDE_ARGS],
-    {
-      onPath(path) {
-        const folder = cutAtHeavyFolder(path);
-        if (folder && path === `${folder}/` && !found.has(folder)) deeper.push(folder);
-      },
+  const ignored = await listIgnored(repoRoot, [...found], { hasIndex: false });
+  return [...found].filter((folder) => !ignored.has(folder));
+}
+
+/** Arguments that keep a listing of a repository out of what stays at home by default. */
+export function buildDefaultExcludeArgs(sourceFolders: readonly string[]): string[] {
+  const toPattern = (folder: string) => `!/${folder.replace(/[\\*?[]/g, "\\$&")}/`;
+  return [...HEAVY_FOLDERS, ...sourceFolders.flatMap((folder) => ["-x", toPattern(folder)])];
+}
+
+/** The outermost folders named like dependencies or build output of which git has nothing. Nobody goes through them. */
+export async function findHeavyFolders(repoRoot: string, excludeArgs: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--ignored", "--directory", ...excludeArgs], {
+    onPath(path) {
+      const folder = path.slice(0, -1);
+      if (path.endsWith("/") && isAutoExcludedName(basename(folder)) && !isRepoInitArtifactPath(path))
+        found.push(folder);
     },
-  );
-  const ignored = await listIgnored(repoRoot, deeper);
-  return [...found, ...deeper.filter((folder) => !ignored.has(folder))];
+  });
+  const ignored = await listIgnored(repoRoot, found);
+  return found.filter((folder) => !ignored.has(folder));
 }
 
 /** The folders in which coding agents keep worktrees, as far as they are there. */
@@ -64,10 +72,9 @@ export async function findAgentWorktreeFolders(repoRoot: string): Promise<string
   return [...found];
 }
 
-function cutAtHeavyFolder(path: string): string | null {
-  if (isRepoInitArtifactPath(path)) return null;
+/** Those that a file lies in. */
+function* listHeavyFolders(path: string): Generator<string> {
   for (let start = 0, end = path.indexOf("/"); end >= 0; start = end + 1, end = path.indexOf("/", start)) {
-    if (isAutoExcludedName(path.slice(start, end))) return path.slice(0, end);
+    if (isAutoExcludedName(path.slice(start, end))) yield path.slice(0, end);
   }
-  return null;
 }

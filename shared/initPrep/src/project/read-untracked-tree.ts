@@ -2,19 +2,25 @@ import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import {
+  classifyNestedRepo,
   isAutoExcludedName,
   isDefaultExcludedUntrackedSymlink,
-  isLinkedWorktreeEntry,
+  isNestedRepoEntry,
   isRepoInitArtifactPath,
 } from "./untracked-defaults.ts";
-import { type AddedFile, addUntrackedFile, createUntrackedFolder, type UntrackedFolder } from "./untracked-tree.ts";
+import {
+  type AddedFile,
+  addCollapsedFolder,
+  addUntrackedFile,
+  createUntrackedFolder,
+  findUntrackedFolder,
+  type UntrackedFolder,
+} from "./untracked-tree.ts";
 
 /** How many sizes one look reads. It counts the other files all the same. */
 export const DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS = 20_000;
 
 export const UNTRACKED_FILES = ["ls-files", "--others", "--exclude-standard"] as const;
-
-export const LINKED_WORKTREE_CLASSIFICATION = { autoExclude: true, heavyReason: "Git worktree" };
 
 /** Sizes read at a time. */
 const BATCH_SIZE = 64;
@@ -25,41 +31,45 @@ export interface UntrackedTarget {
   /** Goes before its paths, which then begin at the project's root. */
   prefix: string;
   args: readonly string[];
+  /** Of the repository: they are shown like any other. */
+  sourceFolders: readonly string[];
 }
 
-/** Puts the untracked files of all targets into one tree, and names the linked worktrees among them. */
+/** Puts the untracked files of all targets into one tree. */
 export async function readUntrackedTree({
   maxStats,
   targets,
 }: {
   maxStats: number;
   targets: readonly UntrackedTarget[];
-}): Promise<{ root: UntrackedFolder; linkedWorktrees: string[] }> {
+}): Promise<UntrackedFolder> {
   const root = createUntrackedFolder();
-  const linkedWorktrees: string[] = [];
   const sizes = createSizeReader(maxStats);
-  for (const { args, prefix, repoRoot } of targets) {
+  for (const { args, prefix, repoRoot, sourceFolders } of targets) {
     await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...args], {
       onPath(path) {
         if (isRepoInitArtifactPath(path)) return;
-        if (path.endsWith("/") || isAutoExcludedName(basename(path))) return addWithCare(path);
+        if (isNestedRepoEntry(path) || isAutoExcludedName(basename(path))) return addWithCare(path);
         return sizes.read(join(repoRoot, path), addUntrackedFile(root, prefix + path));
       },
     });
+    for (const path of sourceFolders) {
+      const folder = findUntrackedFolder(root, prefix + path);
+      if (folder) folder.isSource = true;
+    }
 
     async function addWithCare(path: string): Promise<void> {
-      const displayPath = (prefix + path).replace(/\/$/, "");
-      if (await isLinkedWorktreeEntry(repoRoot, path)) {
-        linkedWorktrees.push(displayPath);
+      if (isNestedRepoEntry(path)) {
+        addCollapsedFolder(root, prefix + path.slice(0, -1), await classifyNestedRepo(join(repoRoot, path)));
         return;
       }
-      const added = addUntrackedFile(root, displayPath);
+      const added = addUntrackedFile(root, prefix + path);
       added.file.autoExclude = await isDefaultExcludedUntrackedSymlink(join(repoRoot, path));
       await sizes.read(join(repoRoot, path), added);
     }
   }
   await sizes.settle();
-  return { root, linkedWorktrees };
+  return root;
 }
 
 function createSizeReader(maxStats: number) {

@@ -15,9 +15,15 @@ export function isRepoInitArtifactPath(path: string): boolean {
   return path === PROJECT_METADATA_DIR_NAME || path.startsWith(`${PROJECT_METADATA_DIR_NAME}/`);
 }
 
-/** Whether git lists a whole folder, with "/" at its end, because it is a linked worktree of some repository. */
-export async function isLinkedWorktreeEntry(repoRoot: string, path: string): Promise<boolean> {
-  return path.endsWith("/") && !!(await readEntry(join(repoRoot, path, ".git")))?.isFile();
+/** Whether a listing names a folder, with "/" at its end: git looks into none that has a repository of its own. */
+export function isNestedRepoEntry(path: string): boolean {
+  return path.endsWith("/");
+}
+
+/** Such a folder stays at home unless the person wants it: its history would, and what it ignores would travel. */
+export async function classifyNestedRepo(folder: string): Promise<{ autoExclude: boolean; heavyReason: string }> {
+  const isLinkedWorktree = (await readEntry(join(folder, ".git")))?.isFile();
+  return { autoExclude: true, heavyReason: isLinkedWorktree ? "Git worktree" : "Git repository" };
 }
 
 /** A link named like a dependency or build folder stands for one. */

@@ -21,8 +21,13 @@ function flatten(nodes: readonly UntrackedTreeNode[]): UntrackedTreeNode[] {
 
 test("the tree shows what travels, and why the rest stays at home", async () => {
   const { root, createRepo, git, projectLayout, write } = createProject(".");
-  write({ "lib/dist/kept.js": "", ".gitignore": "ignored/\n" });
-  git(".", "add", "--all");
+  write({
+    "l[i]b/dist/kept.js": "",
+    "[ab]*/dist/kept.js": "",
+    "forced/out/kept.js": "",
+    ".gitignore": "ignored/\nout/\n",
+  });
+  git(".", "add", "--all", "--force");
   git(".", "commit", "--quiet", "--message=More");
   write({
     "docs/big.md": "12345",
@@ -30,7 +35,9 @@ test("the tree shows what travels, and why the rest stays at home", async () => 
     "coverage/index.html": "",
     "dist/app.js": "",
     "new/package/node_modules/x.js": "",
-    "lib/dist/more.js": "",
+    "l[i]b/dist/more.js": "",
+    "l[i]b/dist/deep/node_modules/x.js": "",
+    "forced/out/secret": "",
     "ignored/node_modules/x.js": "",
     ".claude/worktrees/one/build/x": "",
     ".forgebay/project.json": "",
@@ -56,10 +63,13 @@ test("the tree shows what travels, and why the rest stays at home", async () => 
     ["docs", null, false, 2],
     ["docs/big.md", null, false, 1],
     ["docs/small.md", null, false, 1],
-    ["lib", null, false, 0],
-    ["lib/dist", dependencies, true, 0],
+    ["l[i]b", null, false, 1],
+    ["l[i]b/dist", null, false, 1],
+    ["l[i]b/dist/deep", null, false, 0],
+    ["l[i]b/dist/deep/node_modules", dependencies, true, 0],
+    ["l[i]b/dist/more.js", null, false, 1],
     ["linked", "Git worktree", true, 0],
-    ["nested", null, false, 1],
+    ["nested", "Git repository", true, 0],
     ["new", null, false, 0],
     ["new/package", null, false, 0],
     ["new/package/node_modules", dependencies, true, 0],
@@ -68,8 +78,9 @@ test("the tree shows what travels, and why the rest stays at home", async () => 
   expect(tree.defaultExclusions.excludedPaths).toEqual([
     ...AGENT_FOLDERS,
     "dist/",
-    "lib/dist/",
+    "l[i]b/dist/deep/node_modules/",
     "linked/",
+    "nested/",
     "new/package/node_modules/",
     "venv",
   ]);

@@ -6,13 +6,18 @@ import {
   normalizeDesktopInitBundleUntrackedExclusions,
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { DEFAULT_EXCLUDE_ARGS, findAgentWorktreeFolders, findHeavyFolders } from "./find-collapsed-folders.ts";
+import {
+  buildDefaultExcludeArgs,
+  findAgentWorktreeFolders,
+  findHeavyFolders,
+  findSourceFolders,
+} from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 import { type DesktopProjectLayout, getRepoPathPrefix } from "./project-layout.ts";
 import {
   DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
-  LINKED_WORKTREE_CLASSIFICATION,
   readUntrackedTree,
+  type UntrackedTarget,
 } from "./read-untracked-tree.ts";
 import { addCollapsedFolder } from "./untracked-tree.ts";
 import { listUntrackedNodes, type UntrackedTreeNode } from "./untracked-tree-node.ts";
@@ -37,16 +42,14 @@ export async function enumerateUntrackedFileTree({
   projectLayout: Pick<DesktopProjectLayout, "repos">;
   maxStats?: number;
 }): Promise<UntrackedFileTree> {
-  const [{ linkedWorktrees, root }, collapsed] = await Promise.all([
-    readUntrackedTree({
-      maxStats,
-      targets: repos.map((repo) => ({
-        repoRoot: repo.repoRoot,
-        prefix: getRepoPathPrefix(repo),
-        args: DEFAULT_EXCLUDE_ARGS,
-      })),
-    }),
-    mapInParallel(repos, findCollapsedFolders),
+  const targets = await mapInParallel(repos, async (repo): Promise<UntrackedTarget> => {
+    const sourceFolders = await findSourceFolders(repo.repoRoot);
+    const args = buildDefaultExcludeArgs(sourceFolders);
+    return { repoRoot: repo.repoRoot, prefix: getRepoPathPrefix(repo), args, sourceFolders };
+  });
+  const [root, collapsed] = await Promise.all([
+    readUntrackedTree({ maxStats, targets }),
+    mapInParallel(targets, findCollapsedFolders),
   ]);
   for (const path of collapsed.flatMap(({ heavy }) => heavy)) {
     const name = path.slice(path.lastIndexOf("/") + 1);
@@ -55,7 +58,6 @@ export async function enumerateUntrackedFileTree({
   for (const path of collapsed.flatMap(({ agentWorktrees }) => agentWorktrees)) {
     addCollapsedFolder(root, path, AGENT_WORKTREE_CLASSIFICATION);
   }
-  for (const path of linkedWorktrees) addCollapsedFolder(root, path, LINKED_WORKTREE_CLASSIFICATION);
 
   const { descendantFileCount, sizeBytes, statedDescendantCount } = root;
   // An agent may make its worktrees later.
@@ -75,11 +77,11 @@ export async function enumerateUntrackedFileTree({
   };
 }
 
-async function findCollapsedFolders(repo: DesktopProjectLayout["repos"][number]) {
+async function findCollapsedFolders({ args, prefix, repoRoot }: UntrackedTarget) {
   const [heavy, agentWorktrees] = await Promise.all([
-    findHeavyFolders(repo.repoRoot),
-    findAgentWorktreeFolders(repo.repoRoot),
+    findHeavyFolders(repoRoot, args),
+    findAgentWorktreeFolders(repoRoot),
   ]);
-  const toDisplayPath = (path: string) => getRepoPathPrefix(repo) + path;
+  const toDisplayPath = (path: string) => prefix + path;
   return { heavy: heavy.map(toDisplayPath), agentWorktrees: agentWorktrees.map(toDisplayPath) };
 }

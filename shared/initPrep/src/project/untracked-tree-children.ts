@@ -2,13 +2,15 @@ import {
   DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR,
   DESKTOP_INIT_UNTRACKED_TREE_VERSION,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { findSourceFolders } from "./find-collapsed-folders.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
 import { type DesktopProjectLayout, getRepoPathPrefix } from "./project-layout.ts";
 import {
   DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
-  LINKED_WORKTREE_CLASSIFICATION,
   readUntrackedTree,
+  type UntrackedTarget,
 } from "./read-untracked-tree.ts";
-import { addCollapsedFolder, findUntrackedFolder } from "./untracked-tree.ts";
+import { findUntrackedFolder } from "./untracked-tree.ts";
 import { listUntrackedNodes, type UntrackedTreeNode } from "./untracked-tree-node.ts";
 
 export interface UntrackedTreeChildrenPage {
@@ -38,17 +40,16 @@ export async function enumerateUntrackedTreeChildren({
   const offset = readCount(asked.offset) ?? 0;
   const limit = readCount(asked.limit) ?? DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR;
 
-  const { linkedWorktrees, root } = await readUntrackedTree({
-    maxStats,
-    targets: repos.flatMap((repo) => {
-      const prefix = getRepoPathPrefix(repo);
-      if (!`${path}/`.startsWith(prefix)) return [];
-      const inRepo = path.slice(prefix.length);
-      // A name may hold what git takes for a pattern.
-      return [{ repoRoot: repo.repoRoot, prefix, args: inRepo ? ["--", `:(literal)${inRepo}`] : [] }];
-    }),
+  const owners = repos.filter((repo) => `${path}/`.startsWith(getRepoPathPrefix(repo)));
+  const targets = await mapInParallel(owners, async (repo): Promise<UntrackedTarget> => {
+    const { repoRoot } = repo;
+    const prefix = getRepoPathPrefix(repo);
+    const inRepo = path.slice(prefix.length);
+    // A name may hold what git takes for a pattern.
+    const args = inRepo ? ["--", `:(literal)${inRepo}`] : [];
+    return { repoRoot, prefix, args, sourceFolders: await findSourceFolders(repoRoot) };
   });
-  for (const worktree of linkedWorktrees) addCollapsedFolder(root, worktree, LINKED_WORKTREE_CLASSIFICATION);
+  const root = await readUntrackedTree({ maxStats, targets });
 
   const folder = findUntrackedFolder(root, path);
   const children = folder ? listUntrackedNodes(folder, { offset, limit }) : [];

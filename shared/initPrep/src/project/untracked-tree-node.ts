@@ -70,10 +70,10 @@ function buildFileNode({ autoExclude, label, path, sizeBytes }: UntrackedFile): 
 
 /** Without its children. */
 function buildFolderNode(folder: UntrackedFolder): UntrackedTreeNode {
-  const { collapse, descendantFileCount, entries, label, path, statedDescendantCount } = folder;
+  const { collapse, descendantFileCount, entries, isSource, label, path, statedDescendantCount } = folder;
   const { autoExclude, heavy, heavyReason } = collapse
     ? { ...collapse, heavy: true }
-    : classifyDesktopInitUntrackedDirectory({ name: label, descendantFileCount });
+    : classifyDesktopInitUntrackedDirectory({ name: isSource ? "" : label, descendantFileCount });
   return {
     path,
     label,

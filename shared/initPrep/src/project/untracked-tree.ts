@@ -10,6 +10,8 @@ export interface UntrackedFolder extends UntrackedExclusionNode {
   statedDescendantCount: number;
   /** Set when it is shown without what it holds. */
   collapse: Collapse | null;
+  /** Whatever its name says. */
+  isSource: boolean;
   entries: Map<string, UntrackedEntry>;
 }
 
@@ -38,6 +40,7 @@ export function createUntrackedFolder(path = "", collapse: Collapse | null = nul
     sizeBytes: 0,
     statedDescendantCount: 0,
     collapse,
+    isSource: false,
     entries,
     get children() {
       return entries.values();
