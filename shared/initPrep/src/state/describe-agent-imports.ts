@@ -1,11 +1,4 @@
-import {
-  asRecord,
-  isRecord,
-  type JsonRecord,
-  readChoice,
-  readNumber,
-  readRecord,
-} from "@orvane/forgebay-core/read-value";
+import { isRecord, type JsonRecord, readChoice, readNumber, readRecord } from "@orvane/forgebay-core/read-value";
 import type { AgentConfigItem } from "../agent-config/agent-config-item.ts";
 import { normalizeAgentConfigSelection } from "../agent-config/agent-config-selection.ts";
 import type { AgentThreadItem } from "../conversations/agent-thread-history.ts";
@@ -66,7 +59,7 @@ export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: 
     archived: item.archived === true,
     fileCount: readSize(item.fileCount),
     sizeBytes: readSize(item.sizeBytes),
-    warning: readWarning(item.warning),
+    warning: isRecord(item.warning) ? describeWarning(item.warning) : null,
   }));
   return {
     selection,
@@ -75,7 +68,7 @@ export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: 
       items: described,
       ...summarize(described, scan),
       warningCount: described.filter(({ warning }) => warning).length,
-      scanWarnings: Array.isArray(scan.scanWarnings) ? scan.scanWarnings.map((it) => readWarning(readRecord(it))) : [],
+      scanWarnings: Array.isArray(scan.scanWarnings) ? scan.scanWarnings.map(readRecord).map(describeWarning) : [],
       updatedAt: scan.scannedAt ?? new Date().toISOString(),
     },
   };
@@ -97,9 +90,7 @@ function summarize(items: { selected: boolean; sizeBytes: number }[], scan: Read
   };
 }
 
-function readWarning(value: unknown) {
-  const warning = asRecord(value);
-  if (!warning) return null;
+function describeWarning(warning: Readonly<JsonRecord>) {
   return {
     code: textOrNull(warning.code) ?? "unknown",
     message: textOrNull(warning.message) ?? "",

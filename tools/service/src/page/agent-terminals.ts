@@ -1,4 +1,9 @@
-import { clientMethod } from "./client-objects.ts";
+import {
+  type CodexTerminalEvent,
+  type CodexTerminalOpenResponse,
+  type CodexTerminalOpenResult,
+  client,
+} from "./client.ts";
 import { el, show } from "./dom.ts";
 import { describeFailure } from "./format.ts";
 import { createTerminalScreen, type TerminalScreen } from "./terminal-screen.ts";
@@ -23,20 +28,6 @@ interface AgentTerminal {
   isReplaying: boolean;
 }
 
-type TerminalEvent = { sessionId: string; clientThreadId: string } & (
-  | { type: "output"; sequence: number; data: string }
-  | { type: "state"; state: string; message: string | null }
-);
-interface OpenSession {
-  sessionId: string;
-  state: string;
-  replayBase64: string;
-  replaySequence: number;
-}
-type OpenAnswer =
-  | { ok: true; value: OpenSession }
-  | { ok: false; error: { message: string; candidate: { sessionId: string; threadTitle: string } | null } };
-
 /** Text with megabytes takes a second otherwise. The compiler doesn't know it yet. */
 const { fromBase64 } = Uint8Array as unknown as { fromBase64(text: string): Uint8Array };
 const PROGRESS: Record<string, string> = { opening: "Opening…", installing: "Installing Codex on this computer…" };
@@ -47,16 +38,17 @@ let isOffered: boolean | undefined;
 
 /** Asks the client once: the page waits for its answer. */
 export function canOpenAgentTerminals(): boolean {
-  isOffered ??= clientMethod("desktopCodexTerminal.isAvailable")?.() === true;
+  isOffered ??= client.desktopCodexTerminal?.isAvailable() ?? false;
   return isOffered;
 }
 
 /** The terminals in which people talk to Codex. They go on while another one is in view, and while none is. */
 export function createAgentTerminals() {
+  const inClient = client.desktopCodexTerminal!;
   const terminals = new Map<string, Promise<AgentTerminal>>();
   let place: HTMLElement | null = null;
   let inView: AgentTerminal | null = null;
-  clientMethod("desktopCodexTerminal.subscribe")?.(async (event: TerminalEvent) => {
+  client.desktopCodexTerminal?.subscribe(async (event) => {
     const terminal = await terminals.get(event.clientThreadId);
     if (terminal) follow(terminal, event);
   });
@@ -79,14 +71,15 @@ export function createAgentTerminals() {
   };
 
   function park(): void {
-    if (inView) ask("detach", inView);
+    if (inView) ask(inView, inClient.detach);
     place = null;
     inView = null;
   }
 
   async function create(where: HTMLElement, thread: TerminalThread): Promise<AgentTerminal> {
     // What the CLI asked of its terminal in the past was answered then.
-    const type = (data: string) => terminal.isReplaying || ask("input", terminal, { data });
+    const type = (data: string) =>
+      terminal.isReplaying || ask(terminal, (session) => inClient.input({ ...session, data }));
     const screen = await createTerminalScreen(where, () => type(CONTROL_V));
     const bar = el("header", { class: "terminal-bar" });
     const terminal: AgentTerminal = { thread, bar, screen, sessionId: null, sequence: 0, isReplaying: false };
@@ -97,7 +90,7 @@ export function createAgentTerminals() {
       if (text && !terminal.isReplaying) copy(new TextDecoder().decode(fromBase64(text)));
       return true;
     });
-    screen.terminal.onResize((size) => ask("resize", terminal, size));
+    screen.terminal.onResize((size) => ask(terminal, (session) => inClient.resize({ ...session, ...size })));
     return terminal;
   }
 
@@ -105,12 +98,17 @@ export function createAgentTerminals() {
   async function open(terminal: AgentTerminal): Promise<void> {
     const { codex, ...thread } = terminal.thread;
     const { cols, rows } = terminal.screen.terminal;
-    const way = codex ? { mode: "resume", ...codex } : { mode: "new_thread", startupAttemptId: crypto.randomUUID() };
-    const request = { ...thread, ...way, primaryInstanceId: thread.instanceId, allowWake: true, cols, rows };
     const openAgain = { "Open again": () => open(terminal) };
-    let answer: OpenAnswer;
+    let answer: CodexTerminalOpenResponse;
     try {
-      answer = (await clientMethod("desktopCodexTerminal.open")!(request)) as OpenAnswer;
+      answer = await inClient.open({
+        ...thread,
+        ...(codex ?? { startupAttemptId: crypto.randomUUID() }),
+        mode: codex ? "resume" : "new_thread",
+        primaryInstanceId: thread.instanceId,
+        allowWake: true,
+        ...{ cols, rows },
+      });
     } catch (error) {
       tell(terminal, describeFailure(error), openAgain);
       return;
@@ -121,13 +119,16 @@ export function createAgentTerminals() {
     }
     const { candidate, message } = answer.error;
     const closeOther = async () => {
-      await clientMethod("desktopCodexTerminal.close")?.(candidate);
+      if (candidate) await inClient.close(candidate);
       await open(terminal);
     };
     tell(terminal, message, candidate ? { [`Close “${candidate.threadTitle}”`]: closeOther } : openAgain);
   }
 
-  function takeUp(terminal: AgentTerminal, { replayBase64, replaySequence, sessionId, state }: OpenSession): void {
+  function takeUp(
+    terminal: AgentTerminal,
+    { replayBase64, replaySequence, sessionId, state }: CodexTerminalOpenResult,
+  ): void {
     // A page that was reloaded finds a session that is older than itself.
     if (terminal.sessionId !== sessionId) {
       begin(terminal, sessionId, replaySequence);
@@ -137,11 +138,11 @@ export function createAgentTerminals() {
       });
     }
     const { cols, rows } = terminal.screen.terminal;
-    ask("resize", terminal, { cols, rows });
+    ask(terminal, (session) => inClient.resize({ ...session, cols, rows }));
     tellState(terminal, state, null);
   }
 
-  function follow(terminal: AgentTerminal, event: TerminalEvent): void {
+  function follow(terminal: AgentTerminal, event: CodexTerminalEvent): void {
     const isNew = event.type === "state" && event.state === "opening" && event.sessionId !== terminal.sessionId;
     if (isNew) begin(terminal, event.sessionId, 0);
     if (event.sessionId !== terminal.sessionId) return;
@@ -160,8 +161,8 @@ export function createAgentTerminals() {
 
   function tellState(terminal: AgentTerminal, state: string, message: string | null): void {
     const { alias } = terminal.thread;
-    if (state === "ready") tell(terminal, `Codex on ${alias}`, { "End session": () => ask("close", terminal) });
-    else if (PROGRESS[state]) tell(terminal, PROGRESS[state], { Cancel: () => ask("close", terminal) });
+    if (state === "ready") tell(terminal, `Codex on ${alias}`, { "End session": () => ask(terminal, inClient.close) });
+    else if (PROGRESS[state]) tell(terminal, PROGRESS[state], { Cancel: () => ask(terminal, inClient.close) });
     else tell(terminal, message || "This session has ended.", { "Open again": () => open(terminal) });
   }
 }
@@ -190,8 +191,6 @@ function copy(text: string): void {
 }
 
 /** Whether a session is still there shows in what it tells. */
-function ask(method: string, { sessionId }: AgentTerminal, details: object = {}): void {
-  if (!sessionId) return;
-  const answer = clientMethod(`desktopCodexTerminal.${method}`)?.({ sessionId, ...details });
-  Promise.resolve(answer).catch(() => {});
+function ask({ sessionId }: AgentTerminal, request: (session: { sessionId: string }) => Promise<void>): void {
+  if (sessionId) request({ sessionId }).catch(() => {});
 }

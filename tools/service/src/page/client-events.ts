@@ -1,3 +1,4 @@
+import type { DesktopPageObjects } from "./client.ts";
 import { findClientObjects } from "./client-objects.ts";
 
 /** What a subscription has told so far. */
@@ -9,14 +10,18 @@ export interface ClientEvents {
   latest: { id: number; at: number; payload: unknown[] }[];
 }
 
+type Subscription = {
+  [Name in keyof DesktopPageObjects]-?: `${Name}.${keyof NonNullable<DesktopPageObjects[Name]> & string}`;
+}[keyof DesktopPageObjects];
+
 /** Subscriptions that change what the client does, need arguments or tell megabytes: a person starts them. */
-const ON_REQUEST = new Set([
+const ON_REQUEST = new Set<string>([
   "desktopShell.subscribeBeforeCloseFlushRequest",
   "desktopShell.subscribeSettingsRequested",
   "desktopInit.subscribeProgress",
   "desktopInit.subscribeLocalPrepSnapshot",
   "desktopCodexTerminal.subscribe",
-]);
+] satisfies Subscription[]);
 const KEPT = 20;
 
 /** Collects what the client tells the page, one entry for each subscription; the one that told last comes first. */

@@ -1,4 +1,4 @@
-import { clientMethod } from "./client-objects.ts";
+import { client, type SelectedPortState } from "./client.ts";
 import type { MachineSummary, PageState } from "./state.ts";
 
 export interface ClientLink {
@@ -23,13 +23,6 @@ export interface ClientLink {
   openCheckout(checkout: { url: string; title: string }): Promise<boolean>;
 }
 
-interface PortState {
-  executionInstanceId?: string | null;
-  entries?: PageState["portEntries"];
-  localhostOwner?: PageState["localhostOwner"];
-  localPreview?: PageState["localPreview"];
-}
-
 interface ClientListeners {
   flush(): boolean | Promise<unknown>;
   onNavigate(path: string): void;
@@ -39,6 +32,7 @@ interface ClientListeners {
 
 /** What the web application itself asks of the desktop client, and does for it. */
 export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: ClientListeners): ClientLink {
+  const { desktopAuth, desktopForgebay, desktopPasskey, desktopShell } = client;
   let told = "";
   let selection = describeSelection(undefined);
   let toldPasskeys = "null";
@@ -46,33 +40,24 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
   navigation.addEventListener("currententrychange", () => {
     toldPasskeys = "null";
   });
-  const takePorts = (value: unknown) => {
-    const {
-      entries = [],
-      executionInstanceId,
-      localhostOwner = null,
-      localPreview = null,
-    } = (value ?? {}) as PortState;
+  const takePorts = ({ entries, executionInstanceId, localhostOwner, localPreview }: SelectedPortState) => {
     // The client forgets the machine when it hears of a new sign-in, which can be after this page has selected one.
     if (executionInstanceId === null && selection.ports) tellPorts();
-    onPorts({ portEntries: entries, localhostOwner, localPreview });
+    onPorts({ portEntries: entries, localhostOwner, localPreview: localPreview ?? null });
   };
   const tellPorts = () =>
-    void ask("desktopForgebay.setPortRuntimeContext", selection.ports, { localhostOwnerAware: true });
-  clientMethod("desktopShell.subscribeBeforeCloseFlushRequest")?.(flush);
-  clientMethod("desktopShell.subscribeNavigationRequested")?.((request: { path: string }) => onNavigate(request.path));
-  clientMethod("desktopAuth.subscribeSignOutRequested")?.(onSignOut);
-  clientMethod("desktopForgebay.subscribePortState")?.(takePorts);
-  const openFindBar = clientMethod("desktopShell.openFindBar");
+    void ask(desktopForgebay?.setPortRuntimeContext(selection.ports, { localhostOwnerAware: true }));
+  desktopShell?.subscribeBeforeCloseFlushRequest(flush);
+  desktopShell?.subscribeNavigationRequested(({ path }) => onNavigate(path));
+  desktopAuth?.subscribeSignOutRequested(onSignOut);
+  desktopForgebay?.subscribePortState(takePorts);
   addEventListener("keydown", (event) => {
     const isFind = event.key === "f" && (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
-    if (!isFind || !openFindBar) return;
+    if (!isFind || !desktopShell) return;
     event.preventDefault();
-    openFindBar();
+    desktopShell.openFindBar();
   });
-  const chrome = clientMethod("desktopShell.getWindowChrome")?.() as
-    | { leadingInsetWidth: number; zoomFactor: number }
-    | undefined;
+  const chrome = desktopShell?.getWindowChrome();
   if (chrome)
     document.documentElement.style.setProperty("--window-inset", `${chrome.leadingInsetWidth / chrome.zoomFactor}px`);
 
@@ -84,57 +69,58 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
       if (text === told) return;
       told = text;
       selection = message;
-      void ask("desktopForgebay.setSelectedForgebayState", message.menu);
+      void ask(desktopForgebay?.setSelectedForgebayState(message.menu));
       tellPorts();
-      void ask("desktopForgebay.setLocalPreviewRuntimeContext", message.localPreview);
+      void ask(desktopForgebay?.setLocalPreviewRuntimeContext(message.localPreview));
       // A page that was reloaded comes back to the client's old machine, which sends no news.
-      if (machine) void ask("desktopForgebay.getPortState").then(takePorts);
+      if (machine) void ask(desktopForgebay?.getPortState().then(takePorts));
     },
     offerPasskeys(machine) {
-      const { grantScope, instanceId, provider, providerInstanceId } = machine ?? {};
-      const target = machine ? { grantScope, instanceId, provider, providerInstanceId } : null;
+      const target = machine ? describePasskeyTarget(machine) : null;
       const text = JSON.stringify(target);
       if (text === toldPasskeys) return;
       toldPasskeys = text;
-      void ask("desktopPasskey.setTarget", target);
+      void ask(desktopPasskey?.setTarget(target));
     },
     useAlternatePort: (port, isUsed) =>
-      void ask(`desktopForgebay.${isUsed ? "approveAlternatePort" : "unpinAlternatePort"}`, port),
-    keepLocalhost: (machine) =>
-      void ask(
-        "desktopForgebay.setLocalhostOwner",
-        machine && { context: describeSelection(machine).ports, label: machine.alias, clientThreadId: null },
-      ),
-    keepAddresses: async (areKept) => clientMethod("desktopForgebay.setLocalPreviewEnabled")?.(areKept),
-    wakeOnRequest: async (wakes) => clientMethod("desktopForgebay.setLocalPreviewWakeOnRequest")?.(wakes),
-    download: async (file) => ((await clientMethod("desktopShell.downloadUrl")?.(file)) ?? null) as string | null,
+      void ask(isUsed ? desktopForgebay?.approveAlternatePort(port) : desktopForgebay?.unpinAlternatePort(port)),
+    keepLocalhost(machine) {
+      const owner = machine && { context: describePorts(machine), label: machine.alias, clientThreadId: null };
+      void ask(desktopForgebay?.setLocalhostOwner(owner));
+    },
+    keepAddresses: async (areKept) => desktopForgebay?.setLocalPreviewEnabled(areKept),
+    wakeOnRequest: async (wakes) => desktopForgebay?.setLocalPreviewWakeOnRequest(wakes),
+    download: async (file) => (await desktopShell?.downloadUrl(file)) ?? null,
     watchSignInUrl(listener) {
       const timer = setInterval(async () => {
-        const url = await ask("desktopAuth.getSignInBrowserUrl");
-        if (typeof url === "string") listener(url);
+        const url = await ask(desktopAuth?.getSignInBrowserUrl());
+        if (url) listener(url);
       }, 1_000);
       return () => clearInterval(timer);
     },
-    cancelSignIn: () => void ask("desktopAuth.cancelSignInWithBrowser"),
+    cancelSignIn: () => void ask(desktopAuth?.cancelSignInWithBrowser()),
     forget({ alias, instanceId, providerInstanceId, project: { id: projectId, fingerprint: projectFingerprint } }) {
-      void ask("desktopForgebay.removeLocalPreviewExecutionInstance", instanceId);
-      void ask("desktopForgebay.cleanupDestroyedProject", {
-        alias,
-        providerInstanceId,
-        projectId,
-        projectFingerprint,
-      });
+      void ask(desktopForgebay?.removeLocalPreviewExecutionInstance(instanceId));
+      void ask(desktopForgebay?.cleanupDestroyedProject({ alias, providerInstanceId, projectId, projectFingerprint }));
     },
-    openCheckout: async (checkout) =>
-      (await clientMethod("desktopShell.openBillingCheckoutWindow")?.(checkout)) === true,
+    openCheckout: async (checkout) => (await desktopShell?.openBillingCheckoutWindow(checkout)) === true,
   };
 }
 
 function describeSelection(machine: MachineSummary | undefined) {
   if (!machine) return { menu: null, ports: null, localPreview: null };
-  const { alias, instanceId, provider, power, project } = machine;
-  const powerState = power === "running" ? "running" : "sleeping";
-  const ports = {
+  const { alias, instanceId, provider, power } = machine;
+  const powerState = power === "running" ? ("running" as const) : ("sleeping" as const);
+  const ports = describePorts(machine);
+  return {
+    menu: { alias, provider, powerState, resetTargetInstanceId: instanceId, resetTargetLabel: alias },
+    ports,
+    localPreview: { ...ports, powerState, sleepPending: false },
+  };
+}
+
+function describePorts({ alias, instanceId, project, provider }: MachineSummary) {
+  return {
     primaryAlias: alias,
     primaryInstanceId: instanceId,
     executionInstanceId: instanceId,
@@ -142,25 +128,18 @@ function describeSelection(machine: MachineSummary | undefined) {
     projectFingerprint: project.fingerprint,
     portForwarding: project.portForwarding ?? null,
   };
-  return {
-    menu: {
-      alias,
-      provider,
-      powerState,
-      resetTargetInstanceId: instanceId,
-      resetTargetLabel: alias,
-    },
-    ports,
-    localPreview: { ...ports, powerState, sleepPending: false },
-  };
 }
 
-/** A client that lacks the method, or refuses, leaves the page as it is. */
-async function ask(path: string, ...args: unknown[]): Promise<unknown> {
+function describePasskeyTarget({ grantScope, instanceId, provider, providerInstanceId }: MachineSummary) {
+  return { grantScope, instanceId, provider, providerInstanceId };
+}
+
+/** A client that refuses leaves the page as it is. */
+async function ask<Answer>(request: Promise<Answer> | undefined): Promise<Answer | null> {
   try {
-    return await clientMethod(path)?.(...args);
+    return (await request) ?? null;
   } catch (error) {
-    console.warn(`${path} was refused`, error);
+    console.warn("The desktop client refused", error);
     return null;
   }
 }

@@ -23,8 +23,8 @@ export function findClientObjects(): ClientObject[] {
     .filter(({ methods }) => methods.length > 0);
 }
 
-/** One method by its full path, such as "desktopShell.openExternal"; undefined when this client doesn't offer it. */
-export function clientMethod(path: string): Callable | undefined {
+/** One method by its full path, such as "desktopShell.openExternal". */
+function clientMethod(path: string): Callable | undefined {
   let member: unknown = window;
   for (const name of path.split(".")) member = (member as Record<string, unknown> | undefined)?.[name];
   return typeof member === "function" ? (member as Callable) : undefined;

@@ -1,19 +1,16 @@
-import { clientMethod } from "./client-objects.ts";
+import { client, type DesktopDebugLogCategory } from "./client.ts";
 
 /** The client's menu switches each of them. */
-export type DebugLog = (
-  category: "composer" | "daemon" | "disconnects" | "user-actions" | "workbench",
-  details: unknown,
-) => void;
+export type DebugLog = (category: DesktopDebugLogCategory, details: unknown) => void;
 
 /** Writes to the page's console, and wherever `note` puts it, what the person wants to follow. */
 export function createDebugLog(note: (source: string) => (details: unknown) => void): DebugLog {
-  let enabled: unknown[] = [];
-  const use = (categories: unknown) => {
-    enabled = Array.isArray(categories) ? categories : [];
+  let enabled: DesktopDebugLogCategory[] = [];
+  const use = (categories: DesktopDebugLogCategory[] | null) => {
+    enabled = categories ?? [];
   };
-  clientMethod("desktopShell.subscribeDesktopDebugLogCategoriesChange")?.(use);
-  void Promise.resolve(clientMethod("desktopShell.getDesktopDebugLogCategories")?.()).then(use, () => {});
+  client.desktopShell?.subscribeDesktopDebugLogCategoriesChange(use);
+  client.desktopShell?.getDesktopDebugLogCategories().then(use, () => {});
 
   return (category, details) => {
     if (!enabled.includes(category)) return;

@@ -1,4 +1,5 @@
 import { AGENT_CALLBACK_PORT } from "./agent-callback-port.ts";
+import type { DesktopPageObjects } from "./client.ts";
 import type { MachineSummary } from "./state.ts";
 
 export interface ExampleSurroundings {
@@ -8,11 +9,19 @@ export interface ExampleSurroundings {
   file: string;
 }
 
+/** A subscription's listener is no example: nobody can type it. */
+type ExamplesOf<Members> = {
+  [Name in keyof Members]?: NonNullable<Members[Name]> extends (...args: infer Args) => unknown
+    ? Partial<Args>
+    : ExamplesOf<Members[Name]>;
+};
+
 /** Arguments with which a method of the client can be tried, as a person would type them; none for one without any. */
 export function exampleArguments(path: string, surroundings: ExampleSurroundings): string {
-  const [object = "", name = ""] = path.split(/\.(.*)/s);
-  const isAboutProject = object === "desktopInit" && !name.startsWith("subscribe");
-  const values = listExamples(surroundings)[object]?.[name] ?? (isAboutProject ? [PROJECT] : []);
+  const isAboutProject = /^desktopInit\.(?!subscribe)/.test(path);
+  let found: unknown = listExamples(surroundings);
+  for (const name of path.split(".")) found = (found as Record<string, unknown> | undefined)?.[name];
+  const values = (found as unknown[] | undefined) ?? (isAboutProject ? [PROJECT] : []);
   return values.map((value) => JSON.stringify(value, null, 2)).join(",\n");
 }
 
@@ -31,9 +40,17 @@ const DATABASE = {
   engine: "postgres",
   displayLabel: "Main database",
   canAutomate: true,
-  source: { kind: "database_url", refs: [{ kind: "env_file", role: "url", value: ".env:DATABASE_URL" }] },
+  confidence: "high",
+  evidence: [".env"],
+  source: {
+    kind: "database_url",
+    refs: [{ kind: "env_file", role: "url", value: ".env:DATABASE_URL" }],
+    resolvedNonSecret: { host: "localhost", port: 5432, database: null, username: null, schema: null, sslMode: null },
+    locality: "local",
+  },
   target: { mode: "tcp_url", ref: null },
   restoreHint: { commandFamily: "pg_restore", expectedFormat: "custom" },
+  skipReason: null,
 };
 const GITHUB_REPOSITORY = {
   fullName: "harbor/api",
@@ -60,21 +77,23 @@ function describeMachine(machine: MachineSummary | undefined) {
       primaryAlias: alias,
       primaryInstanceId: instanceId,
       executionInstanceId: instanceId,
-      computeProvider: "e2b",
+      computeProvider: "e2b" as const,
       projectFingerprint: machine?.project.fingerprint ?? "fp-harbor-api",
     },
   };
 }
 
-/** By object and method. What isn't here takes no arguments, or a project alone. */
-function listExamples({ machine, file }: ExampleSurroundings): Record<string, Record<string, unknown[]>> {
+/** What isn't here takes no arguments, or a project alone. */
+function listExamples({ machine, file }: ExampleSurroundings): ExamplesOf<DesktopPageObjects> {
   const { alias, instanceId, providerInstanceId, threadId, ports } = describeMachine(machine);
   const owner = { context: ports, label: alias, clientThreadId: threadId };
   return {
     desktopTerminalSettings: {
       setAppThemeMode: ["dark"],
-      "editor.update": [{ section: "terminalTypography", values: { fontSize: 16 } }],
-      "editor.resetSection": ["terminalTypography"],
+      editor: {
+        update: [{ section: "terminalTypography", values: { fontSize: 16 } }],
+        resetSection: ["terminalTypography"],
+      },
     },
     desktopCodexTerminal: {
       open: [
@@ -237,9 +256,11 @@ function listExamples({ machine, file }: ExampleSurroundings): Record<string, Re
       uploadPickedFileToObjectTransfer: [{ pickedHandleId: HANDLE, uploadSession: {} }],
     },
     desktopTesting: {
-      "attachments.setNextPickLocalPaths": [["/home/me/example.csv"]],
-      "attachments.registerLocalPaths": [["/home/me/example.csv"]],
-      "projectSelection.setNextProjectDirectoryPath": [REPO.repoRoot],
+      attachments: {
+        setNextPickLocalPaths: [["/home/me/example.csv"]],
+        registerLocalPaths: [["/home/me/example.csv"]],
+      },
+      projectSelection: { setNextProjectDirectoryPath: [REPO.repoRoot] },
     },
   };
 }

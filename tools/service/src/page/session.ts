@@ -1,5 +1,5 @@
 import { createAccounts, readClaims, tokenKeys } from "./accounts.ts";
-import { clientMethod } from "./client-objects.ts";
+import { client } from "./client.ts";
 import { tokenStore } from "./token-store.ts";
 
 export interface Peers {
@@ -44,11 +44,10 @@ export function createSession({ backend, controlPlane }: Peers) {
 
   /** Signs one more account in and makes it the active one. An ordinary browser leaves this page for that. */
   async function signIn(): Promise<void> {
-    const signInWithBrowser = clientMethod("desktopAuth.signInWithBrowser");
-    if (signInWithBrowser) {
+    if (client.desktopAuth) {
       const namespace = await accounts.findEmpty();
       const { access, refresh } = tokenKeys(namespace);
-      await signInWithBrowser({
+      await client.desktopAuth.signInWithBrowser({
         controlPlaneUrl: controlPlane,
         tokenStorageKey: access,
         refreshTokenStorageKey: refresh,

@@ -1,5 +1,5 @@
 import { startApp } from "./app.ts";
-import { clientMethod } from "./client-objects.ts";
+import { client } from "./client.ts";
 
 interface PageConfiguration {
   backend: string;
@@ -14,7 +14,7 @@ if (fault !== "never-starts") {
   root.dataset.desktopBootstrapStarted = "true";
   if (fault !== "empty-root") {
     startApp(root, peers, { answersFlush: fault !== "no-flush" });
-    clientMethod("desktopShell.reportRendererPresentationReady")?.();
+    client.desktopShell?.reportRendererPresentationReady();
   }
 }
 if (fault === "busy") {

@@ -1,13 +1,15 @@
 import type { ComputerRequest, Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
 import type { Attachment, Attachments } from "./attachments/create-attachments.ts";
+import type { SelectedPortState } from "./client.ts";
 import type { ClientEvents } from "./client-events.ts";
 import type { ClientObject } from "./client-objects.ts";
 import type { PortRules } from "./ports/port-rules.ts";
 import type { Route } from "./route.ts";
 
 export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "updatedAt">;
-export type MachineSummary = Omit<Machine, "ownerId" | "initStatus" | "site" | "wakesAt"> & {
+export type MachineSummary = Omit<Machine, "ownerId" | "grantScope" | "initStatus" | "site" | "wakesAt"> & {
+  grantScope: NonNullable<Machine["grantScope"]>;
   threads: ThreadSummary[];
   site: SiteSummary;
 };
@@ -62,31 +64,6 @@ export interface ComputerAccessSetting {
   choice: "always" | "ask" | "off";
 }
 
-/** What became of a machine's port on this computer, as the desktop client reports it. */
-export interface PortEntry {
-  /** Names the machine. */
-  boxKey?: string;
-  remotePort: number;
-  localPort?: number | null;
-  status: string;
-  message?: string;
-  canApproveAlternate?: boolean;
-  canUnpinAlternate?: boolean;
-}
-
-/** The addresses that stay a machine's on this computer. */
-export interface LocalPreview {
-  executionInstanceId: string | null;
-  enabled: boolean;
-  wakeOnRequest: boolean;
-  entries: { remotePort: number; localUrl: string; status: string; message: string | null }[];
-}
-
-export interface LocalhostOwner {
-  executionInstanceId: string;
-  label: string;
-}
-
 /** What the client answered, or why it refused. */
 export interface ClientAnswer {
   text: string;
@@ -117,11 +94,11 @@ export interface PageState {
   clientEvents: ClientEvents[];
   chosenMethod: string | null;
   result: ClientAnswer | null;
-  portEntries: PortEntry[];
+  portEntries: SelectedPortState["entries"];
   /** The machine on which the account keeps localhost; without one it follows the selection. */
-  localhostOwner: LocalhostOwner | null;
+  localhostOwner: SelectedPortState["localhostOwner"];
   /** Null while the client has none of the machine to which its ports belong. */
-  localPreview: LocalPreview | null;
+  localPreview: SelectedPortState["localPreview"] | null;
   /** What goes out with the next requests, for all threads. */
   attachments: Attachment[];
   /** What became of the files that the person has just given; while the client prepares them, they can give up. */

@@ -1,18 +1,13 @@
 import type { Terminal } from "@xterm/xterm";
-import { clientMethod } from "./client-objects.ts";
+import { client, type DesktopSettingsState } from "./client.ts";
 import { el } from "./dom.ts";
-import { buildTerminalOptions, type TerminalBehavior, type TerminalSettingsState } from "./terminal-settings.ts";
+import { buildTerminalOptions, type TerminalBehavior } from "./terminal-settings.ts";
 
 export interface TerminalScreen {
   terminal: Terminal;
   /** Puts the screen into a place, which it fills, and has it take the keys. */
   showIn(place: HTMLElement): void;
 }
-
-type MenuChoice =
-  | { action: "clear" | "copy" | "dismissed" | "select_all" }
-  | { action: "paste"; text: string }
-  | { action: "paste_image"; base64: string };
 
 /** A terminal that looks, rings and offers its menu as the desktop client's settings say. `onPicture` hears of pasted ones. */
 export async function createTerminalScreen(
@@ -35,15 +30,16 @@ export async function createTerminalScreen(
   const fit = () => host.isConnected && addon.fit();
   new ResizeObserver(fit).observe(host);
 
-  const follow = (state: unknown) => {
-    if (!state) return;
-    terminal.options = buildTerminalOptions(state as TerminalSettingsState);
+  const follow = (state: DesktopSettingsState) => {
+    terminal.options = buildTerminalOptions(state);
     host.style.background = terminal.options.theme?.background ?? "";
-    behavior = (state as TerminalSettingsState).settings.terminal.behavior;
+    behavior = state.settings.terminal.behavior;
     fit();
   };
-  clientMethod("desktopTerminalSettings.subscribe")?.(follow);
-  follow(await clientMethod("desktopTerminalSettings.getState")?.());
+  if (client.desktopTerminalSettings) {
+    client.desktopTerminalSettings.subscribe(follow);
+    follow(await client.desktopTerminalSettings.getState());
+  }
 
   terminal.onBell(() => behavior && ring(host, behavior.bell));
   host.addEventListener(
@@ -65,7 +61,7 @@ export async function createTerminalScreen(
 
 function ring(host: HTMLElement, bell: TerminalBehavior["bell"]): void {
   const { audible, requestAppAttention, visual, visualOnlyWhenAudibleBellDisabled } = bell;
-  clientMethod("desktopShell.ringTerminalBell")?.({ audible, requestAppAttention });
+  void client.desktopShell?.ringTerminalBell({ audible, requestAppAttention });
   if (visual && !(audible && visualOnlyWhenAudibleBellDisabled)) {
     host.animate([{ filter: "invert(1)" }, { filter: "none" }], 150);
   }
@@ -77,16 +73,15 @@ async function showMenu(
   event: MouseEvent,
   onPicture: (picture: { size: number }) => void,
 ): Promise<void> {
-  const show = clientMethod("desktopShell.showTerminalContextMenu");
-  if (!show) return;
+  if (!client.desktopShell) return;
   event.preventDefault();
-  const choice = (await show({
+  const choice = await client.desktopShell.showTerminalContextMenu({
     selection: terminal.getSelection(),
     pasteUnavailableReason: null,
     supportsImagePaste: true,
     x: event.clientX,
     y: event.clientY,
-  })) as MenuChoice;
+  });
   if (choice.action === "paste") terminal.paste(choice.text);
   if (choice.action === "paste_image") onPicture({ size: atob(choice.base64).length });
   if (choice.action === "select_all") terminal.selectAll();

@@ -1,50 +1,8 @@
 import type { ITerminalOptions, ITheme } from "@xterm/xterm";
+import type { DesktopSettingsState } from "./client.ts";
 
-/** What terminals take from the desktop client's settings. */
-export interface TerminalSettingsState {
-  effectiveColorScheme: ColorScheme;
-  settings: {
-    terminal: {
-      appearance: {
-        cursorBlink: boolean;
-        cursorStyle: "bar" | "block" | "underline";
-        fontFamily: string;
-        fontSize: number;
-        fontWeight: number;
-        fontWeightBold: number;
-        letterSpacing: number;
-        lineHeight: number;
-        minimumContrastRatio: number;
-      };
-      colorScheme: { backgroundOverrides: Record<string, string> };
-      behavior: TerminalBehavior;
-    };
-  };
-}
-
-export interface TerminalBehavior {
-  bell: {
-    audible: boolean;
-    visual: boolean;
-    visualOnlyWhenAudibleBellDisabled: boolean;
-    requestAppAttention: boolean;
-  };
-  copyOnSelect: boolean;
-  drawBoldTextInBrightColors: boolean;
-  scrollback: number;
-  wordSeparator: string;
-}
-
-interface ColorScheme {
-  id: string;
-  ansi: string[];
-  background: string;
-  foreground: string;
-  cursor: string;
-  cursorAccent: string | null;
-  selectionBackground: string;
-  selectionForeground: string | null;
-}
+export type TerminalBehavior = DesktopSettingsState["settings"]["terminal"]["behavior"];
+type ColorScheme = DesktopSettingsState["effectiveColorScheme"];
 
 const COLORS = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"];
 const ANSI_COLORS = [...COLORS, ...COLORS.map((name) => `bright${name[0]!.toUpperCase()}${name.slice(1)}`)];
@@ -55,11 +13,11 @@ export function buildTerminalOptions({
   settings: {
     terminal: { appearance, behavior, colorScheme },
   },
-}: TerminalSettingsState): ITerminalOptions {
+}: DesktopSettingsState): ITerminalOptions {
   const { fontFamily, ...shape } = appearance;
   const { drawBoldTextInBrightColors, scrollback, wordSeparator } = behavior;
   return {
-    ...(shape as ITerminalOptions),
+    ...shape,
     ...{ drawBoldTextInBrightColors, scrollback, wordSeparator },
     // Quotes let a name begin with a digit; a list of names has its own.
     fontFamily: `${/[,'"]/.test(fontFamily) ? fontFamily : `"${fontFamily}"`}, monospace`,

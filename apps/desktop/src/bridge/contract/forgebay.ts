@@ -1,6 +1,5 @@
 import type { DestroyedProjectCleanup } from "@orvane/init-prep/selection/cleanup-destroyed-project";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
-import type { DesktopLocalhostOwner } from "../../settings/desktop-settings.ts";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 import type { Agent } from "./onboarding.ts";
@@ -14,10 +13,10 @@ export const forgebayChannels = {
     1,
   ),
   setPortRuntimeContext: request<
-    (context: DesktopPortRuntimeContext | null, options?: DesktopPortRuntimeContextOptions) => true
+    (context: PortRuntimeContextQuery | null, options?: DesktopPortRuntimeContextOptions) => true
   >("desktop-forgebay:set-port-runtime-context", 2),
-  setLocalhostOwner: request<(owner: DesktopLocalhostOwner | null) => true>("desktop-forgebay:set-localhost-owner", 1),
-  refreshLocalhostOwner: request<(owner: DesktopLocalhostOwner) => boolean>(
+  setLocalhostOwner: request<(owner: LocalhostOwnerQuery | null) => true>("desktop-forgebay:set-localhost-owner", 1),
+  refreshLocalhostOwner: request<(owner: LocalhostOwnerQuery) => boolean>(
     "desktop-forgebay:refresh-localhost-owner",
     1,
   ),
@@ -26,7 +25,7 @@ export const forgebayChannels = {
     1,
   ),
   releaseMcpCallbackPort: request<(holdId: string) => true>("desktop-forgebay:release-mcp-callback-port", 1),
-  setLocalPreviewRuntimeContext: request<(context: DesktopLocalPreviewRuntimeContext | null) => true>(
+  setLocalPreviewRuntimeContext: request<(context: LocalPreviewContextQuery | null) => true>(
     "desktop-forgebay:set-local-preview-runtime-context",
     1,
   ),
@@ -73,20 +72,34 @@ export interface DesktopSelectedForgebayState {
   resetTargetLabel: string | null;
 }
 
+/** A machine as pages name it. Without rules, the usual ones hold for its ports. */
+export interface PortRuntimeContextQuery extends Omit<DesktopPortRuntimeContext, "portForwarding"> {
+  portForwarding?: DesktopPortRuntimeContext["portForwarding"] | null;
+}
+
+export interface LocalPreviewContextQuery extends PortRuntimeContextQuery {
+  powerState: "running" | "sleeping" | null;
+  sleepPending: boolean;
+}
+
+export interface LocalhostOwnerQuery {
+  context: PortRuntimeContextQuery;
+  label: string;
+  /** Where the person has chosen it. */
+  clientThreadId: string | null;
+}
+
 export interface DesktopPortRuntimeContextOptions {
   /** Whether the page knows that localhost can be kept on a machine other than the selected one. */
   localhostOwnerAware: boolean;
 }
 
-export interface DesktopLocalPreviewRuntimeContext extends DesktopPortRuntimeContext {
-  powerState: "running" | "sleeping" | null;
-  sleepPending: boolean;
-}
+export type DesktopLocalPreviewRuntimeContext = DesktopPortRuntimeContext & LocalPreviewContextQuery;
 
 export interface McpCallbackHoldRequest {
   holdId: string;
   callbackPort: number;
-  context: DesktopPortRuntimeContext;
+  context: PortRuntimeContextQuery;
 }
 
 export type McpCallbackHoldResult =

@@ -110,6 +110,6 @@ export interface DesktopProjectDirectoryValidationRequest {
   alias: string | null;
   selectedPath: string;
   /** Null selects as the client does by default. */
-  selectedProjectRootEntryRelPaths: string[] | null;
-  selectedRepoRelPaths: string[] | null;
+  selectedProjectRootEntryRelPaths: readonly string[] | null;
+  selectedRepoRelPaths: readonly string[] | null;
 }

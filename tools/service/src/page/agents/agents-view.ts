@@ -3,7 +3,7 @@ import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES } from "../format.ts";
 import { signInPrompt } from "../sign-in-prompt.ts";
 import type { Actions, PageState } from "../state.ts";
-import type { AgentActions, AgentState, Method, Progress } from "./create-agents.ts";
+import type { AgentActions, AgentState, Method } from "./create-agents.ts";
 
 type Agent = Thread["agent"];
 type Viewer = NonNullable<NonNullable<PageState["overview"]>["viewer"]>;
@@ -96,7 +96,7 @@ function connection(
   ];
 }
 
-function explain(agent: Agent, { method }: Method, progress: Progress | null): Child {
+function explain(agent: Agent, { method }: Method, progress: AgentState["progress"]): Child {
   if (progress?.type === "codex_device_code") {
     const { userCode, verificationUrl } = progress;
     const link = el("a", { href: verificationUrl, target: "_blank" }, verificationUrl);

@@ -1,5 +1,5 @@
 import type { Thread } from "../../model/model.ts";
-import { clientMethod } from "../client-objects.ts";
+import { type AgentAuthRefreshQuery, client, type DesktopAgentAuthProgressEvent } from "../client.ts";
 import { describeFailure } from "../format.ts";
 import type { Actions, PageState } from "../state.ts";
 import { agentsView } from "./agents-view.ts";
@@ -7,23 +7,17 @@ import { agentsView } from "./agents-view.ts";
 type Agent = Thread["agent"];
 
 /** One way to connect an agent. */
-export interface Method {
-  method: string;
+export interface Method extends Required<Pick<AgentAuthRefreshQuery, "method">> {
   /** What the person does. */
   label: string;
   /** For one that needs a text: under which name the client takes it. */
-  secret?: string;
+  secret?: "anthropicApiKey" | "apiKey" | "claudeCodeOauthToken";
 }
-
-/** What the person needs while they finish a sign-in elsewhere. */
-export type Progress =
-  | { type: "codex_browser_login_url"; loginUrl: string }
-  | { type: "codex_device_code"; verificationUrl: string; userCode: string };
 
 export interface AgentState {
   /** How the person is connecting it right now. */
   connecting: Method | null;
-  progress: Progress | null;
+  progress: DesktopAgentAuthProgressEvent | null;
   failure: string | null;
 }
 
@@ -39,26 +33,27 @@ const CANCELED = "Desktop agent authentication canceled.";
 export function createAgents(onChange: () => void) {
   const idle = (): AgentState => ({ connecting: null, progress: null, failure: null });
   const states: Record<Agent, AgentState> = { codex: idle(), claude: idle() };
-  clientMethod("desktopOnboarding.subscribeAgentAuthEvent")?.((progress: Progress) => change("codex", { progress }));
+  const { desktopOnboarding } = client;
+  desktopOnboarding?.subscribeAgentAuthEvent((progress) => change("codex", { progress }));
 
   const steps: AgentActions = {
     async connect(agent, connecting, secret) {
       const { method, secret: name } = connecting;
       change(agent, { ...idle(), connecting });
-      await run(agent, "refreshAgentAuth", { method, ...(name && { [name]: secret }) });
+      await run(agent, () => desktopOnboarding?.refreshAgentAuth({ agent, method, ...(name && { [name]: secret }) }));
       change(agent, { connecting: null, progress: null });
     },
-    cancel: (agent) => run(agent, "cancelAgentAuth"),
+    cancel: (agent) => run(agent, () => desktopOnboarding?.cancelAgentAuth({ agent })),
     disconnect(agent) {
       change(agent, { failure: null });
-      return run(agent, "disconnectAgentAuth");
+      return run(agent, () => desktopOnboarding?.disconnectAgentAuth({ agent }));
     },
   };
   return (page: PageState, actions: Actions) => agentsView(page, actions, states, steps);
 
-  async function run(agent: Agent, operation: string, request: object = {}): Promise<void> {
+  async function run(agent: Agent, request: () => Promise<unknown> | undefined): Promise<void> {
     try {
-      await clientMethod(`desktopOnboarding.${operation}`)?.({ agent, ...request });
+      await request();
     } catch (error) {
       const failure = describeFailure(error);
       if (failure !== CANCELED) change(agent, { failure });

@@ -1,16 +1,11 @@
-import { clientMethod } from "../client-objects.ts";
+import { client, type PickedAttachment, type PickedAttachmentBatch } from "../client.ts";
 import { describeFailure } from "../format.ts";
 import type { PageState } from "../state.ts";
 
 /** A file or packed folder on its way to an agent. */
-export interface Attachment {
-  pickedHandleId: string;
+export interface Attachment extends PickedAttachment {
   /** The thread that it goes to, or the machine where one will begin. */
   draftKey: string;
-  name: string;
-  mimeType: string | null;
-  sizeBytes: number;
-  isImage: boolean;
   /** A data URL, once the client has given it. */
   thumbnail?: string;
   step:
@@ -21,11 +16,6 @@ export interface Attachment {
 }
 
 export type Attachments = ReturnType<typeof createAttachments>;
-
-interface Batch {
-  files: Omit<Attachment, "draftKey" | "step">[];
-  oversizedFolderName?: string | null;
-}
 
 interface AttachmentsDeps {
   state: PageState;
@@ -39,19 +29,21 @@ const MAX_THUMBNAIL_BYTES = 20_000_000;
 
 /** Takes files to the service as soon as the person has given them, one after the other. */
 export function createAttachments({ call, change, state }: AttachmentsDeps) {
+  const inClient = client.desktopAttachments!;
   let queue = Promise.resolve();
 
   return {
-    isOffered: clientMethod("desktopAttachments.pickFiles") !== undefined,
-    pick: (draftKey: string, kind: "Files" | "Folders") => take(draftKey, () => ask(`pick${kind}`)),
+    isOffered: client.desktopAttachments !== undefined,
+    pick: (draftKey: string, kind: "Files" | "Folders") =>
+      take(draftKey, kind === "Files" ? inClient.pickFiles : inClient.pickFolders),
     /** Dropped or pasted ones. What has no place on this computer, as a picture of the screen, comes as its bytes. */
     takeFiles: (draftKey: string, files: File[]) =>
       take(draftKey, async () => {
         try {
-          return await ask("adoptDroppedEntries", files);
+          return await inClient.adoptDroppedEntries(files);
         } catch (error) {
           if (!describeFailure(error).includes("is not a local file")) throw error;
-          return ask("importBrowserFiles", files);
+          return inClient.importBrowserFiles(files);
         }
       }),
     tryAgain(attachment: Attachment) {
@@ -60,7 +52,7 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
     },
     async takeBack({ pickedHandleId, step }: Attachment) {
       change({ attachments: state.attachments.filter((each) => each.pickedHandleId !== pickedHandleId) });
-      await ask("revokePickedFile", pickedHandleId);
+      await inClient.revokePickedFile(pickedHandleId);
       if (step.kind === "arrived") await giveUp(step.transferId, "taken_back");
     },
     /** Sends a request with the transfers that go along, which are done with when it has gone out. */
@@ -68,12 +60,12 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
       const sent = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
       const answer = await send(sent.flatMap(({ step }) => (step.kind === "arrived" ? [step.transferId] : [])));
       change({ attachments: state.attachments.filter((attachment) => attachment.draftKey !== draftKey) });
-      for (const { pickedHandleId } of sent) void ask("revokePickedFile", pickedHandleId);
+      for (const { pickedHandleId } of sent) void inClient.revokePickedFile(pickedHandleId);
       return answer;
     },
   };
 
-  async function take(draftKey: string, give: () => Promise<Batch>): Promise<void> {
+  async function take(draftKey: string, give: () => Promise<PickedAttachmentBatch>): Promise<void> {
     const tell = (text: string) => change({ attachmentNote: { draftKey, text } });
     let isGivenUp = false;
     const giveUp = () => {
@@ -84,7 +76,7 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
     try {
       const { files, oversizedFolderName } = await give();
       if (isGivenUp) {
-        for (const { pickedHandleId } of files) void ask("revokePickedFile", pickedHandleId);
+        for (const { pickedHandleId } of files) void inClient.revokePickedFile(pickedHandleId);
         return;
       }
       const attachments = files.map((file): Attachment => ({ ...file, draftKey, step: { kind: "waiting" } }));
@@ -100,8 +92,9 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
 
   function enqueue(attachment: Attachment): void {
     if (attachment.isImage && !attachment.thumbnail && attachment.sizeBytes <= MAX_THUMBNAIL_BYTES) {
-      ask<{ dataUrl: string }>("readPickedFile", attachment.pickedHandleId)
-        .then(({ dataUrl }) => update(attachment, { thumbnail: dataUrl }))
+      inClient
+        .readPickedFile(attachment.pickedHandleId)
+        .then(({ dataUrl }) => dataUrl && update(attachment, { thumbnail: dataUrl }))
         .catch(() => {});
     }
     queue = queue.then(() => send(attachment));
@@ -113,17 +106,14 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
     let transferId = "";
     try {
       update(attachment, { step: { kind: "sending", percent: 0 } });
-      const { sha256, sizeBytes } = await ask<{ sha256: string; sizeBytes: number }>(
-        "computePickedFileSha256",
-        pickedHandleId,
-      );
+      const { sha256, sizeBytes } = await inClient.computePickedFileSha256(pickedHandleId);
       if (sizeBytes === 0) throw new Error("This file is empty.");
       const uploadSession = await call<{ transferId: string; uploadStrategy: string }>(
         `${TRANSFERS}:createUploadSessionForViewer`,
         { contentType: mimeType, fileName: name, purpose: "thread_attachment", sha256, sizeBytes },
       );
       ({ transferId } = uploadSession);
-      const { completedParts } = await ask<{ completedParts: unknown[] }>("uploadPickedFileToObjectTransfer", {
+      const { completedParts } = await inClient.uploadPickedFileToObjectTransfer({
         pickedHandleId,
         uploadSession,
         onProgress: createProgressListener(attachment),
@@ -166,8 +156,4 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
       ),
     });
   }
-}
-
-async function ask<Answer = Batch>(method: string, ...args: unknown[]): Promise<Answer> {
-  return (await clientMethod(`desktopAttachments.${method}`)!(...args)) as Answer;
 }

@@ -1,12 +1,15 @@
+import { type ComputerAccessSettingsState, client } from "../client.ts";
 import { type Child, el } from "../dom.ts";
 import { signInPrompt } from "../sign-in-prompt.ts";
 import type { ComputerAccessOverview, PageState } from "../state.ts";
-import type { AllowedSource, ClientAccess, ComputerActions } from "./create-computer-access.ts";
+import type { ComputerActions } from "./create-computer-access.ts";
 import { requestForm } from "./request-form.ts";
 import { requestList } from "./request-list.ts";
 import { settingList } from "./setting-list.ts";
 
-const STATUS_TEXTS: Record<ClientAccess["status"], string> = {
+type AllowedSource = ComputerAccessSettingsState["alwaysAllow"][number];
+
+const STATUS_TEXTS: Record<ComputerAccessSettingsState["status"], string> = {
   account_mismatch: "On for another account",
   connecting: "Connecting…",
   moved: "Agents turn to another computer",
@@ -18,7 +21,7 @@ const STATUS_TEXTS: Record<ClientAccess["status"], string> = {
 
 export function computerView(
   page: PageState,
-  access: ClientAccess | null,
+  access: ComputerAccessSettingsState | null,
   failure: string | null,
   actions: ComputerActions,
 ): Child {
@@ -45,11 +48,12 @@ export function computerView(
 }
 
 function clientSection(
-  { alwaysAllow, listsReset, movedTo, phone, status }: ClientAccess,
+  { alwaysAllow, listsReset, movedTo, phone, status }: ComputerAccessSettingsState,
   actions: ComputerActions,
 ): Child {
-  const button = (label: string, method: string, argument?: unknown) =>
-    el("button", { onclick: () => actions.client(method, argument), "data-key": label }, label);
+  const inClient = client.desktopComputerAccess!;
+  const button = (label: string, request: () => Promise<unknown>) =>
+    el("button", { onclick: () => actions.client(request), "data-key": label }, label);
   const isOn = status !== "off" && status !== "moved";
   return el(
     "section",
@@ -59,9 +63,12 @@ function clientSection(
     el(
       "p",
       { class: "buttons" },
-      !isOn && button("Turn on…", "requestEnable"),
-      isOn && (status === "paused" ? button("Resume…", "setPaused", false) : button("Pause", "setPaused", true)),
-      isOn && button("Turn off", "turnOff"),
+      !isOn && button("Turn on…", () => inClient.requestEnable()),
+      isOn &&
+        (status === "paused"
+          ? button("Resume…", () => inClient.setPaused(false))
+          : button("Pause", () => inClient.setPaused(true))),
+      isOn && button("Turn off", () => inClient.turnOff()),
     ),
     listsReset && el("p", { class: "quiet" }, "What was always allowed could not be read, so agents ask again."),
     alwaysAllow.map((source) =>
@@ -69,7 +76,7 @@ function clientSection(
         "p",
         { class: "allowed", role: "group", "aria-label": source.name, "data-key": `${source.scope}:${source.id}` },
         el("span", {}, describeSource(source)),
-        el("button", { onclick: () => actions.client("removeAlwaysAllow", source) }, "Take back"),
+        el("button", { onclick: () => actions.client(() => inClient.removeAlwaysAllow(source)) }, "Take back"),
       ),
     ),
     phone &&
@@ -77,7 +84,7 @@ function clientSection(
         "p",
         { class: "allowed" },
         el("span", {}, `${phone.name} may approve requests`),
-        el("button", { onclick: () => actions.client("turnOffPhoneApproval") }, "Turn off"),
+        el("button", { onclick: () => actions.client(() => inClient.turnOffPhoneApproval()) }, "Turn off"),
       ),
   );
 }

@@ -1,5 +1,6 @@
+import type { Thread } from "../../model/model.ts";
 import type { BackendLink } from "../backend-link.ts";
-import { clientMethod } from "../client-objects.ts";
+import { client, type DesktopPageObjects } from "../client.ts";
 
 /** What a person reads for a code of the client or of the service. */
 const FAILURES: Record<string, string> = {
@@ -13,12 +14,12 @@ const FAILURES: Record<string, string> = {
   superseded: "A newer sign-in replaced this one.",
 };
 
-export type OutsideAccount = keyof typeof ACCOUNTS;
+export type OutsideAccount = keyof ReturnType<typeof describeAccounts>;
 
-const ACCOUNTS = {
-  aws: { method: "AwsIdentityCenterPkce", start: "awsIdentityCenterPkce:startForViewer" },
-  googleCloud: { method: "GoogleCloudPkce", start: "googleCloud:startForViewer" },
-};
+export interface McpSignIn {
+  agent: Thread["agent"];
+  connectionId: string;
+}
 
 /** Has the service begin a sign-in and the client finish it. The service alone sees what comes of it. */
 export async function connectAccount(
@@ -27,31 +28,46 @@ export async function connectAccount(
   { call }: Pick<BackendLink, "call">,
   signal: AbortSignal,
 ): Promise<void> {
-  const { method, start } = ACCOUNTS[account];
-  const { flowId, redirectUri } = await ask<{ flowId: string; redirectUri: string }>(`prepare${method}`, details);
-  const cancel = () => void ask(`cancel${method}`, { flowId }).catch(console.warn);
-  signal.addEventListener("abort", cancel);
-  if (signal.aborted) return cancel();
+  const { authorize, cancel, prepare, start } = describeAccounts(client.desktopShell!)[account];
+  const { flowId, redirectUri } = await take(prepare({ region: "", ...details }));
+  const giveUp = () => void take(cancel({ flowId })).catch(console.warn);
+  signal.addEventListener("abort", giveUp);
+  if (signal.aborted) return giveUp();
   const attempt = await call<{ attemptId: string; authorizationUrl: string }>(start, { ...details, redirectUri });
-  const { failureCode } = await ask<{ failureCode?: string }>(`authorize${method}`, { ...attempt, flowId });
-  if (failureCode) throw new Error(explain(failureCode));
+  const completion = await take(authorize({ ...attempt, flowId }));
+  if (completion.state !== "connected") throw new Error(explain(completion.failureCode));
+}
+
+function describeAccounts(shell: DesktopPageObjects["desktopShell"]) {
+  return {
+    aws: {
+      start: "awsIdentityCenterPkce:startForViewer",
+      prepare: shell.prepareAwsIdentityCenterPkce,
+      authorize: shell.authorizeAwsIdentityCenterPkce,
+      cancel: shell.cancelAwsIdentityCenterPkce,
+    },
+    googleCloud: {
+      start: "googleCloud:startForViewer",
+      prepare: shell.prepareGoogleCloudPkce,
+      authorize: shell.authorizeGoogleCloudPkce,
+      cancel: shell.cancelGoogleCloudPkce,
+    },
+  };
 }
 
 /** Has the client sign an agent in to an MCP server. */
-export async function connectMcpServer(
-  server: { agent: string; connectionId: string },
-  signal: AbortSignal,
-): Promise<void> {
-  const cancel = async () => clientMethod("desktopShell.cancelMcpOauth")!(server);
-  signal.addEventListener("abort", () => void cancel().catch(console.warn));
-  await ask("authorizeMcpOauth", server);
+export async function connectMcpServer(server: McpSignIn, signal: AbortSignal): Promise<void> {
+  const { authorizeMcpOauth, cancelMcpOauth } = client.desktopShell!;
+  signal.addEventListener("abort", () => void cancelMcpOauth(server).catch(console.warn));
+  await take(authorizeMcpOauth(server));
 }
 
-async function ask<Value>(method: string, request: object): Promise<Value> {
-  const outcome = await clientMethod(`desktopShell.${method}`)!(request);
-  const { errorCode, ok, value } = outcome as { ok: boolean; value: Value; errorCode: string };
-  if (!ok) throw new Error(explain(errorCode));
-  return value;
+async function take<Value>(
+  answer: Promise<{ ok: true; value: Value } | { ok: false; errorCode: string }>,
+): Promise<Value> {
+  const outcome = await answer;
+  if (!outcome.ok) throw new Error(explain(outcome.errorCode));
+  return outcome.value;
 }
 
 function explain(code: string): string {

@@ -1,16 +1,10 @@
-import { clientMethod } from "../client-objects.ts";
+import { client, type DesktopEmbeddedIdeState } from "../client.ts";
 import { el, show } from "../dom.ts";
 import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
 import type { MachineSummary } from "../state.ts";
 
-interface IdeState {
-  errorCode: string | null;
-  phase: "closed" | "connecting" | "error" | "occluded" | "parked" | "ready" | "reconnecting";
-  visible: boolean;
-}
-
-const FAILURES: Record<string, string> = {
+const FAILURES: { [Code in DesktopEmbeddedIdeState["errorCode"] & string]?: string } = {
   local_port_in_use: "Another Orvane on this computer has an editor open. Quit that one first.",
   remote_unavailable: "The machine’s editor doesn’t answer.",
   renderer_crashed: "The editor has crashed.",
@@ -20,24 +14,25 @@ let isOffered: boolean | undefined;
 
 /** Asks the client once: the page waits for its answer. */
 export function canShowIde(): boolean {
-  isOffered ??= (clientMethod("desktopRuntime.getCapabilities")?.() as string[] | undefined)?.includes("embeddedIdeV1");
-  return isOffered === true;
+  isOffered ??= client.desktopRuntime?.getCapabilities().includes("embeddedIdeV1") ?? false;
+  return isOffered;
 }
 
 export function reloadIde(): void {
-  void ask("reload");
+  void client.desktopEmbeddedIde?.reload();
 }
 
 /** The place over which the client lays a machine's editor. */
 export const ideFrame = defineForeignElement("ide-frame", (place, { alias, instanceId }: MachineSummary) => {
-  const target = { alias, computeProvider: "e2b", executionInstanceId: instanceId };
+  const ide = client.desktopEmbeddedIde!;
+  const target = { alias, computeProvider: "e2b", executionInstanceId: instanceId } as const;
   let isCovered = false;
   /** This page's entry in its history, once the editor is there. */
   let openedAt: string | undefined;
   let wantsKeys = true;
-  const sizes = new ResizeObserver(() => void ask("setBounds", measure(place)));
+  const sizes = new ResizeObserver(() => void ide.setBounds(measure(place)));
   const covers = new MutationObserver(() => void makeWay());
-  const stopListening = clientMethod("desktopEmbeddedIde.subscribe")?.(tell) as () => void;
+  const stopListening = ide.subscribe(tell);
   sizes.observe(place);
   covers.observe(document.body, { attributes: true, attributeFilter: ["open"], childList: true, subtree: true });
   void open();
@@ -45,34 +40,34 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
     sizes.disconnect();
     covers.disconnect();
     stopListening();
-    void ask("park");
+    void ide.park();
   };
 
   async function open(): Promise<void> {
     isCovered = false;
     openedAt = undefined;
-    const showing = ask("show", { target, bounds: measure(place) });
+    const showing = ide.show({ target, bounds: measure(place) });
     void makeWay();
     try {
       await showing;
       // Until then there was nothing to give another size.
-      await ask("setBounds", measure(place));
+      await ide.setBounds(measure(place));
     } catch (error) {
       showFailure(describeFailure(error));
     }
   }
 
-  function tell({ errorCode, phase, visible }: IdeState): void {
+  function tell({ errorCode, phase, visible }: DesktopEmbeddedIdeState): void {
     const here = navigation.currentEntry?.id;
     if (phase === "ready" || phase === "occluded") openedAt = here;
     // The client closes it, among other things, when this page changes its address.
     if (phase === "closed" && openedAt !== here) void open();
     else if (phase === "closed") showFailure("The editor was closed.");
-    else if (phase === "error") showFailure(FAILURES[errorCode ?? ""] ?? "The editor can’t be opened.");
+    else if (phase === "error") showFailure((errorCode && FAILURES[errorCode]) ?? "The editor can’t be opened.");
     else show(place, phase.endsWith("connecting") && el("p", { role: "status" }, `Opening the editor on ${alias}…`));
     if (!visible || !wantsKeys) return;
     wantsKeys = false;
-    void ask("focus");
+    void ide.focus();
   }
 
   function showFailure(text: string): void {
@@ -84,15 +79,11 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
     const occluded = document.querySelector("dialog[open]") !== null;
     if (occluded === isCovered) return;
     isCovered = occluded;
-    await ask("setOcclusion", { id: "workbench", occluded });
+    await ide.setOcclusion({ id: "workbench", occluded });
   }
 });
 
 function measure(place: Element) {
   const { x, y, width, height } = place.getBoundingClientRect();
   return { x, y, width, height };
-}
-
-async function ask(method: string, ...args: unknown[]): Promise<unknown> {
-  return clientMethod(`desktopEmbeddedIde.${method}`)?.(...args);
 }

@@ -1,12 +1,16 @@
+import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
 import { problemPanel } from "../problem-panel.ts";
 import type { Actions } from "../state.ts";
-import type { ProjectSnapshot } from "./local-projects.ts";
 import type { NewProjectState } from "./new-project-state.ts";
 import { projectStages } from "./project-stages.ts";
 
 /** A project that the client has taken up, until a machine has it or the person gives it up. */
-export function begunProject({ problem }: NewProjectState, { repo }: ProjectSnapshot, actions: Actions): Child {
+export function begunProject(
+  { problem }: NewProjectState,
+  { repo }: Pick<AnyLocalPrepSnapshot, "repo">,
+  actions: Actions,
+): Child {
   return el(
     "div",
     { class: "begun-project", "data-key": repo.projectId },

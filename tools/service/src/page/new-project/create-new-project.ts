@@ -1,10 +1,10 @@
 import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
 import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
+import { client } from "../client.ts";
 import { describeFailure } from "../format.ts";
 import { forgetReviewChoices } from "../project-setup/review-choices.ts";
 import type { Actions, PageState } from "../state.ts";
 import { findObstacle, hasBegun } from "./find-obstacle.ts";
-import { localProjects, type Selection } from "./local-projects.ts";
 import type { Choice, NewProjectActions, NewProjectState, Preview, Step } from "./new-project-state.ts";
 import { newProjectView } from "./new-project-view.ts";
 
@@ -18,6 +18,8 @@ const CHECK_DELAY_MS = 400;
 
 /** Takes a project from its folder to the point where the client prepares it for a machine, and back. */
 export function createNewProject(page: PageState, onChange: () => void) {
+  const desktopInit = client.desktopInit!;
+  const desktopOnboarding = client.desktopOnboarding!;
   const state: NewProjectState = {
     step: { kind: "choose" },
     typedPath: "",
@@ -38,20 +40,20 @@ export function createNewProject(page: PageState, onChange: () => void) {
     pick: () =>
       run(async (wait) => {
         show({ kind: "look", path: null });
-        const { canceled, result } = await wait(localProjects.pick());
+        const { canceled, result } = await wait(desktopOnboarding.pickProjectDirectory());
         if (canceled) startOver();
         else await open(result, wait);
       }),
     look: (path) =>
       run(async (wait) => {
         show({ kind: "look", path });
-        await open(await wait(localProjects.look({ selectedPath: path })), wait);
+        await open(await wait(desktopOnboarding.validateProjectDirectory({ selectedPath: path })), wait);
       }),
     choose: (change) =>
       run(async (wait) => {
         const choice = { ...readPreview().choice, ...change };
         show({ ...readPreview(), choice });
-        const { error } = await wait(localProjects.checkName(choice.name));
+        const { error } = await wait(desktopOnboarding.validateProjectAlias(choice.name));
         if (error || change.name !== undefined) changeState({ problem: error && { ...error, isAboutName: true } });
         if (error) return;
         // One look at a time: in a big folder each takes a while.
@@ -66,7 +68,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
         const { choice, repo } = state.step;
         const agents = page.overview?.viewer?.agents ?? [];
         const snapshot = await wait(
-          localProjects.begin({
+          desktopInit.initializeLocalPrep({
             ...buildSelection(choice),
             repo,
             copyLocalChanges: choice.takesChanges,
@@ -78,12 +80,12 @@ export function createNewProject(page: PageState, onChange: () => void) {
     goOn: (repo) =>
       run(async (wait) => {
         changeState({ isBusy: true, problem: null });
-        show({ kind: "begun", snapshot: await wait(localProjects.goOn({ repo })) });
+        show({ kind: "begun", snapshot: await wait(desktopInit.getLocalPrepSnapshot({ repo })) });
       }),
     giveUp: (repo) =>
       run(async (wait) => {
         changeState({ isBusy: true, problem: null });
-        await wait(localProjects.giveUp({ repo }));
+        await wait(desktopInit.destroyLocalState({ repo }));
         forgetReviewChoices(repo.projectId);
         startOver();
       }),
@@ -105,7 +107,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
 
   /** Its machine may have it by now, or be gone again. */
   async function leaveEnded(step: Extract<Step, { kind: "begun" }>): Promise<void> {
-    const begun = await localProjects.listBegun().catch(() => null);
+    const begun = await desktopOnboarding.listInProgressSetups().catch(() => null);
     const isEnded = begun?.every(({ repo }) => repo.projectId !== step.snapshot.repo.projectId);
     if (isEnded && state.step === step) startOver();
   }
@@ -115,13 +117,13 @@ export function createNewProject(page: PageState, onChange: () => void) {
     changeState({ problem: null });
     void run(async (wait) => {
       // Local projects belong to an account: the client refuses to list them for nobody.
-      if (page.overview?.viewer) changeState({ begun: await wait(localProjects.listBegun()) });
+      if (page.overview?.viewer) changeState({ begun: await wait(desktopOnboarding.listInProgressSetups()) });
     });
   }
 
   async function open(result: DesktopProjectValidationResult, wait: Wait): Promise<void> {
     if (result.ok && hasBegun(result)) {
-      show({ kind: "begun", snapshot: await wait(localProjects.goOn(result)) });
+      show({ kind: "begun", snapshot: await wait(desktopInit.getLocalPrepSnapshot(result)) });
       return;
     }
     const path = state.step.kind === "preview" ? state.step.project.projectRoot : result.repo?.repoRoot;
@@ -134,7 +136,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
 
   function lookAgain(): Promise<DesktopProjectValidationResult> {
     const { choice, project } = readPreview();
-    const look = localProjects.look({
+    const look = desktopOnboarding.validateProjectDirectory({
       ...buildSelection(choice),
       alias: choice.name,
       selectedPath: project.projectRoot,
@@ -206,7 +208,7 @@ function buildPreview(result: PreviewedProject, before: Step): Preview {
   };
 }
 
-function buildSelection({ repos, rootEntries }: Choice): Selection {
+function buildSelection({ repos, rootEntries }: Choice) {
   return { selectedRepoRelPaths: repos, selectedProjectRootEntryRelPaths: rootEntries };
 }
 

@@ -2,8 +2,8 @@ import type { DirtyWorktreeState } from "@orvane/init-prep/git/path-preview";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
 import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
+import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { Problem } from "../problem-panel.ts";
-import type { ProjectSnapshot } from "./local-projects.ts";
 
 export interface NewProjectState {
   step: Step;
@@ -21,7 +21,7 @@ export type Step =
   /** Null while the folder picker is open. */
   | { kind: "look"; path: string | null }
   | Preview
-  | { kind: "begun"; snapshot: ProjectSnapshot };
+  | { kind: "begun"; snapshot: Pick<AnyLocalPrepSnapshot, "repo"> };
 
 /** A folder as a machine would get it. Nothing has been written into it. */
 export interface Preview {

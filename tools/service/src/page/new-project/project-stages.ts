@@ -1,5 +1,7 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { AnyLocalPrepSnapshot, DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { RedactedLocalPrepError } from "@orvane/init-prep/state/redacted-error";
+import { client } from "../client.ts";
 import { type Child, el, show } from "../dom.ts";
 import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
@@ -12,7 +14,7 @@ import { projectChoices } from "../project-choices/project-choices.ts";
 import { createFileActions } from "../project-setup/create-file-actions.ts";
 import { createScanActions } from "../project-setup/create-scan-actions.ts";
 import { hasBundle } from "../project-setup/has-bundle.ts";
-import { localSetup, type SetupSnapshot } from "../project-setup/local-setup.ts";
+import { isOnItsWay } from "../project-setup/is-on-its-way.ts";
 import { createReviewChoices } from "../project-setup/review-choices.ts";
 import { reviewView } from "../project-setup/review-view.ts";
 import { scansView } from "../project-setup/scans-view.ts";
@@ -32,7 +34,9 @@ export function projectStages(repo: RepoIdentity, { ask, go }: Pick<Actions, "as
 }
 
 function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void {
-  let snapshot: SetupSnapshot | null = null;
+  const desktopInit = client.desktopInit!;
+  let snapshot: DesktopLocalPrepSnapshot | null = null;
+  let isGivenUp = false;
   let failure: string | null = null;
   let lastPlace: Place | null = null;
   const project = { repo, readSnapshot: () => snapshot!, ask: askClient };
@@ -42,21 +46,24 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
   const files = createFileActions(project);
   const scans = createScanActions(project);
   const leavePage = leaveToPage(repo);
-  const stopFollowing = localSetup.follow({ repo }, take);
-  void askClient(() => localSetup.read({ repo }));
+  const stopFollowing = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
+  void askClient(() => desktopInit.getLocalPrepSnapshot({ repo }));
   return () => {
     stopFollowing();
     initJob.stop();
     leavePage();
   };
 
-  function take(next: SetupSnapshot): void {
-    snapshot = next;
-    if (next.upload) initJob.follow();
+  function take(next: AnyLocalPrepSnapshot): void {
+    isGivenUp = !isOnItsWay(next);
+    if (isOnItsWay(next)) {
+      snapshot = next;
+      initJob.follow();
+    }
     draw();
   }
 
-  async function askClient(request: () => Promise<SetupSnapshot>): Promise<void> {
+  async function askClient(request: () => Promise<AnyLocalPrepSnapshot>): Promise<void> {
     failure = null;
     const answer = request();
     draw();
@@ -69,8 +76,8 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
   }
 
   function draw(): void {
-    if (!snapshot || snapshot.phase === "destroyed") {
-      const message = failure ?? (snapshot ? "The project is being given up." : "");
+    if (!snapshot || isGivenUp) {
+      const message = failure ?? (isGivenUp ? "The project is being given up." : "");
       show(target, el("div", { class: "sheet-content" }, message));
       return;
     }
@@ -97,7 +104,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
     lastPlace = place;
   }
 
-  function findPlace(snapshot: SetupSnapshot): Place {
+  function findPlace(snapshot: DesktopLocalPrepSnapshot): Place {
     // It opens when all scans have ended once.
     if (snapshot.approvals.env_files.status !== "needs_review") return "scans";
     if (initJob.isFollowing()) return "machine";
@@ -105,7 +112,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
     return isBundleOpen ? "bundle" : "review";
   }
 
-  function showPlace(snapshot: SetupSnapshot, place: Place): { content: Child; footer: Child } {
+  function showPlace(snapshot: DesktopLocalPrepSnapshot, place: Place): { content: Child; footer: Child } {
     switch (place) {
       case "scans":
         return scansView(snapshot, scans);
@@ -128,7 +135,7 @@ function describeProblem({ databaseDumpFailures, message, userMessage }: Redacte
   };
 }
 
-function filesOutsideGit({ dirtyWorktree, repo }: SetupSnapshot): Child {
+function filesOutsideGit({ dirtyWorktree, repo }: DesktopLocalPrepSnapshot): Child {
   return [
     el(
       "section",

@@ -1,7 +1,8 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { AnyLocalPrepSnapshot, DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
+import { client } from "../client.ts";
 import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
-import { localSetup, type SetupSnapshot } from "../project-setup/local-setup.ts";
-import { localProjects } from "./local-projects.ts";
+import { isOnItsWay } from "../project-setup/is-on-its-way.ts";
 
 /** The projects that are followed here or shown by their own page, by their ids; each with what ends the following. */
 const projects = new Map<string, () => void>();
@@ -11,7 +12,8 @@ const projects = new Map<string, () => void>();
  * and the bundles would stay on this computer.
  */
 export async function followUnseenSetups(): Promise<void> {
-  for (const { repo } of await localProjects.listBegun()) if (!projects.has(repo.projectId)) follow(repo);
+  const begun = await client.desktopOnboarding!.listInProgressSetups();
+  for (const { repo } of begun) if (!projects.has(repo.projectId)) follow(repo);
 }
 
 /** Leaves a project to its own page, until the returned function is called. */
@@ -30,7 +32,8 @@ export function forgetUnseenSetups(): void {
 }
 
 function follow(repo: RepoIdentity): void {
-  let snapshot: SetupSnapshot;
+  const desktopInit = client.desktopInit!;
+  let snapshot: DesktopLocalPrepSnapshot;
   let isOver = false;
   let stopFollowing = () => {};
   const end = () => {
@@ -38,15 +41,16 @@ function follow(repo: RepoIdentity): void {
     stopFollowing();
     initJob.stop();
   };
-  const take = (next: SetupSnapshot) => {
+  const take = (next: AnyLocalPrepSnapshot) => {
+    if (!isOnItsWay(next)) return;
     snapshot = next;
     if (next.phase === "complete") end();
-    else if (next.upload && !isOver) initJob.follow();
+    else if (!isOver) initJob.follow();
   };
   // The project's own page says what is wrong.
-  const ask = (request: () => Promise<SetupSnapshot>) => request().then(take, () => {});
+  const ask = (request: () => Promise<AnyLocalPrepSnapshot>) => request().then(take, () => {});
   const initJob = createInitJobFollower({ ask, onChange: () => {}, readSnapshot: () => snapshot, repo });
   projects.set(repo.projectId, end);
-  stopFollowing = localSetup.follow({ repo }, take);
-  void ask(() => localSetup.read({ repo }));
+  stopFollowing = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
+  void ask(() => desktopInit.getLocalPrepSnapshot({ repo }));
 }

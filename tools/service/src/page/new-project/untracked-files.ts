@@ -1,11 +1,11 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
 import type { UntrackedTreeNode } from "@orvane/init-prep/project/untracked-tree-node";
+import { client } from "../client.ts";
 import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { describeFailure } from "../format.ts";
 import { showName } from "../show-name.ts";
-import { localProjects } from "./local-projects.ts";
 
 type Page = Pick<UntrackedTreeChildrenPage, "children" | "nextOffset">;
 
@@ -21,7 +21,8 @@ class UntrackedFiles extends HTMLElement {
     const { repo } = this;
     const summary = el("p", { role: "status" });
     const loadRoots = async () => {
-      const { roots, sizeApproximate, totalFileCount, totalSizeBytes } = await localProjects.listUntracked({ repo });
+      const { roots, sizeApproximate, totalFileCount, totalSizeBytes } =
+        await client.desktopInit!.enumerateUntrackedFileTree({ repo });
       const listed = roots.reduce((sum, { descendantFileCount }) => sum + descendantFileCount, 0);
       summary.textContent =
         roots.length === 0 ? "None." : describeSize(totalFileCount, totalSizeBytes, sizeApproximate);
@@ -80,7 +81,8 @@ function entry(node: UntrackedTreeNode, repo: RepoIdentity, isTop = false): HTML
 
   const list = el("ul");
   // From the start, where not all is here: pages have an order of their own.
-  const loadPage = (offset: number) => localProjects.listUntrackedIn({ repo, dirPath: path, offset });
+  const loadPage = (offset: number) =>
+    client.desktopInit!.enumerateUntrackedTreeChildren({ repo, dirPath: path, offset });
   const fill = () => {
     if (list.childElementCount > 0) return;
     if (childrenTruncated) list.append(listEnd(loadPage, repo));

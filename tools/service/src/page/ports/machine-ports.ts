@@ -1,10 +1,11 @@
+import type { DesktopPortEntryStatus } from "../client.ts";
 import { type Child, el } from "../dom.ts";
 import type { Actions, MachineSummary, PageState } from "../state.ts";
 import { portRules } from "./port-rules.ts";
 import { stableAddresses } from "./stable-addresses.ts";
 
 /** Why a port has no local address, where the client gives no reason of its own. */
-const ABSENCES: Record<string, string> = {
+const ABSENCES: { [Status in DesktopPortEntryStatus]?: string } = {
   excluded_by_default: "The project doesn't forward this port.",
   excluded_by_rule: "The project doesn't forward this port.",
   forwarding_disabled: "The project forwards no ports.",

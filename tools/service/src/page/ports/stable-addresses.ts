@@ -1,8 +1,9 @@
+import type { LocalPreviewRouteStatus } from "../client.ts";
 import { type Child, el } from "../dom.ts";
 import type { Actions, MachineSummary, PageState } from "../state.ts";
 import { checkbox } from "./checkbox.ts";
 
-const REMARKS: Record<string, string> = {
+const REMARKS: { [Status in LocalPreviewRouteStatus]?: string } = {
   app_not_detected: "Nothing listens there now.",
   unavailable: "Not ready yet.",
 };

@@ -1,9 +1,9 @@
 import type { BundleInventoryCategoryName } from "@orvane/init-prep/bundle/bundle-inventory-category";
 import type { BundleInventoryItem } from "@orvane/init-prep/bundle/inventory-tree";
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { PreparedBundleRecord } from "@orvane/init-prep/state/prepared-bundle";
 import { describeSize, formatBytes } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
-import type { SetupSnapshot } from "../project-setup/local-setup.ts";
 import { showName } from "../show-name.ts";
 import type { BundleActions } from "./create-bundle-actions.ts";
 
@@ -22,7 +22,10 @@ const CATEGORIES: Record<BundleInventoryCategoryName, string> = {
 const LARGEST_COUNT = 8;
 
 /** A bundle while it is made, once it is ready, and on its way. */
-export function bundleView(snapshot: SetupSnapshot, actions: BundleActions): { content: Child; footer: Child } {
+export function bundleView(
+  snapshot: DesktopLocalPrepSnapshot,
+  actions: BundleActions,
+): { content: Child; footer: Child } {
   const { bundle, currentMessage, phase, upload } = snapshot;
   const back = el("button", { onclick: actions.showReview }, "Back to the review");
   if (!bundle) {

@@ -1,5 +1,5 @@
+import { client } from "../client.ts";
 import type { ProjectRequests } from "../project-setup/create-scan-actions.ts";
-import { localSetup } from "../project-setup/local-setup.ts";
 import type { ReviewChoiceActions } from "../project-setup/review-choices.ts";
 
 export type BundleActions = ReturnType<typeof createBundleActions>;
@@ -12,6 +12,7 @@ export function createBundleActions({
   readSnapshot,
   repo,
 }: ProjectRequests & { choices: ReviewChoiceActions; onChange(): void }) {
+  const desktopInit = client.desktopInit!;
   let isAtReview = false;
   let waiting = 0;
   const describeProject = () => ({ repo, selectedAgents: readSnapshot().selectedAgents });
@@ -37,10 +38,10 @@ export function createBundleActions({
       const { approval } = choices.read();
       const copyLocalChanges = readSnapshot().dirtyWorktree?.copyLocalChanges !== false;
       isAtReview = false;
-      return askOnce(() => localSetup.prepare({ ...describeProject(), ...approval!, copyLocalChanges }));
+      return askOnce(() => desktopInit.prepareBundle({ ...describeProject(), ...approval!, copyLocalChanges }));
     },
-    upload: () => askOnce(() => localSetup.upload(describeProject())),
+    upload: () => askOnce(() => desktopInit.uploadPreparedBundle(describeProject())),
     /** Gives the machine up, and not the project. */
-    rebuild: () => askOnce(() => localSetup.rebuild(describeProject())),
+    rebuild: () => askOnce(() => desktopInit.resetForBundleRebuild(describeProject())),
   };
 }

@@ -1,12 +1,24 @@
+import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
+import { client } from "../client.ts";
 import type { ProjectRequests } from "../project-setup/create-scan-actions.ts";
-import { type InitJob, localSetup, type SetupSnapshot } from "../project-setup/local-setup.ts";
 
 export type InitJobFollower = ReturnType<typeof createInitJobFollower>;
+
+/** The service's work on the project's machine. */
+export interface InitJob {
+  jobId: string;
+  phase: string;
+  status: string;
+  lastError?: { message?: string } | null;
+  remoteDecryptPublicKey?: unknown;
+  uploadManifest?: { encryption: { keyEnvelopeStatus: string } } | null;
+}
 
 const RETRY_MS = 5_000;
 
 /** Follows the service's work on a machine, and has the client do its part as soon as it is wanted. */
 export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: ProjectRequests & { onChange(): void }) {
+  const desktopInit = client.desktopInit!;
   /** The last one that the client named; empty while the service has no bundle. */
   let jobId = "";
   let job: InitJob | null = null;
@@ -26,17 +38,23 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
       jobId = known?.jobId ?? "";
       job = known;
       asked = "";
-      if (known) stop = localSetup.followJob(describeJob(), (progress) => "job" in progress && take(progress.job));
+      if (known) stop = desktopInit.subscribeProgress(describeJob(), hear);
     },
     isFollowing: () => jobId !== "",
     /** Null once the service has given it up. */
     readJob: () => job,
-    retry: () => ask(() => localSetup.retryJob(describeJob()).then(readSnapshot)),
+    retry: () => ask(() => desktopInit.retryRecoverableFailure(describeJob()).then(readSnapshot)),
     stop(): void {
       asked = "";
       stop();
     },
   };
+
+  /** The client passes on what the service says. */
+  function hear(progress: unknown): void {
+    const { job: next } = progress as { job?: InitJob | null };
+    if (next !== undefined) take(next);
+  }
 
   function take(next: InitJob | null): void {
     job = next;
@@ -61,17 +79,23 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
 
   function findWanted(backendJob: InitJob): Wanted | null {
     const { phase, remoteDecryptPublicKey: remotePublicKey, uploadManifest } = backendJob;
-    if (phase === "complete") return { name: "finish", request: () => localSetup.finish({ repo, backendJob }) };
+    if (phase === "complete")
+      return { name: "finish", request: () => desktopInit.finalizeAfterCompletion({ repo, backendJob }) };
     if (phase === "awaiting_decrypt_key_envelope" && remotePublicKey) {
-      return { name: "send the key", request: () => localSetup.sendKey({ repo, remotePublicKey }) };
+      return {
+        name: "send the key",
+        request: () => desktopInit.sendLocalDecryptKeyEnvelope({ repo, remotePublicKey }),
+      };
     }
     const isExtracted = uploadManifest?.encryption.keyEnvelopeStatus === "extracted";
-    return isExtracted ? { name: "clean up", request: () => localSetup.cleanUp({ repo, backendJob }) } : null;
+    return isExtracted
+      ? { name: "clean up", request: () => desktopInit.cleanupAfterRemoteExtraction({ repo, backendJob }) }
+      : null;
   }
 }
 
 /** What the machine needs of the client. */
 interface Wanted {
   name: string;
-  request(): Promise<SetupSnapshot>;
+  request(): Promise<AnyLocalPrepSnapshot>;
 }

@@ -1,8 +1,8 @@
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
-import type { InitJob, SetupSnapshot } from "../project-setup/local-setup.ts";
 import type { Actions } from "../state.ts";
 import type { BundleActions } from "./create-bundle-actions.ts";
-import type { InitJobFollower } from "./follow-init-job.ts";
+import type { InitJob, InitJobFollower } from "./follow-init-job.ts";
 
 const STEPS: [phase: string, title: string][] = [
   ["remote_provisioning", "Make the machine"],
@@ -23,7 +23,7 @@ export interface MachineActions extends Pick<Actions, "ask" | "go"> {
 
 /** How the service makes a machine of the bundle. */
 export function machineView(
-  { phase, repo: { alias } }: Pick<SetupSnapshot, "phase" | "repo">,
+  { phase, repo: { alias } }: Pick<DesktopLocalPrepSnapshot, "phase" | "repo">,
   { ask, bundle, go, initJob }: MachineActions,
 ): { content: Child; footer: Child } {
   const job = initJob.readJob();

@@ -1,14 +1,17 @@
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { checklist } from "../checklist.ts";
 import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES } from "../format.ts";
 import { showName } from "../show-name.ts";
-import type { ChoicesSnapshot, FoundSetting, Selection } from "./local-choices.ts";
-import { changeSelection, listChosen } from "./selection.ts";
+import { changeSelection, listChosen, type Selection } from "./selection.ts";
+
+type FoundSettings = NonNullable<DesktopLocalPrepSnapshot["agentConfig"]>;
+type FoundSetting = FoundSettings["items"][number];
 
 /** The settings of coding agents on this computer, one list for each agent. */
 export function agentSettings(
-  { items, parseWarnings }: NonNullable<ChoicesSnapshot["agentConfig"]>,
+  { items, parseWarnings }: FoundSettings,
   selection: Selection,
   onChoose: (selection: Selection) => unknown,
 ): Child {

@@ -1,14 +1,17 @@
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { checklist } from "../checklist.ts";
 import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES, ago } from "../format.ts";
 import { showName } from "../show-name.ts";
-import type { ChoicesSnapshot, FoundConversation, Selection } from "./local-choices.ts";
-import { changeSelection, listChosen } from "./selection.ts";
+import { changeSelection, listChosen, type Selection } from "./selection.ts";
+
+type FoundConversations = NonNullable<DesktopLocalPrepSnapshot["agentThreadHistory"]>;
+type FoundConversation = FoundConversations["items"][number];
 
 /** Earlier conversations with coding agents, those about the project first. */
 export function conversations(
-  { items, scanWarnings }: NonNullable<ChoicesSnapshot["agentThreadHistory"]>,
+  { items, scanWarnings }: FoundConversations,
   selection: Selection,
   limit: number,
   { onChoose, onShowMore }: { onChoose(selection: Selection): unknown; onShowMore(): unknown },

@@ -1,4 +1,4 @@
-import type { Selection } from "./local-choices.ts";
+import type { Selection } from "./selection.ts";
 
 /** Sends a choice that people change quickly: one at a time, the newest last, and shows it at once. */
 export function createLatestChoice(send: (selection: Selection) => Promise<unknown>) {

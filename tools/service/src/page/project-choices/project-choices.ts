@@ -1,13 +1,15 @@
 import type { GitSigningMode } from "@orvane/init-prep/git-access/git-signing-plan";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { AnyLocalPrepSnapshot, DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
+import { client } from "../client.ts";
 import { type Child, el, show } from "../dom.ts";
 import { defineForeignElement } from "../foreign-element.ts";
 import { describeFailure } from "../format.ts";
+import { isOnItsWay } from "../project-setup/is-on-its-way.ts";
 import type { Actions } from "../state.ts";
 import { agentSettings } from "./agent-settings.ts";
 import { conversations } from "./conversations.ts";
 import { createLatestChoice } from "./create-latest-choice.ts";
-import { type ChoicesSnapshot, localChoices } from "./local-choices.ts";
 import { publicKeys } from "./public-keys.ts";
 import { signedCommits } from "./signed-commits.ts";
 
@@ -24,19 +26,24 @@ export function projectChoices(repo: RepoIdentity, { ask }: Pick<Actions, "ask">
 }
 
 function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
-  let snapshot: ChoicesSnapshot | null = null;
+  const desktopInit = client.desktopInit!;
+  let snapshot: DesktopLocalPrepSnapshot | null = null;
   let failure: string | null = null;
   let isBusy = false;
   let wantedMode: GitSigningMode | null = null;
   let conversationLimit = CONVERSATIONS_AT_ONCE;
-  const settings = createLatestChoice((selection) => localChoices.chooseSettings({ repo, selection }).then(take));
-  const threads = createLatestChoice((selection) => localChoices.chooseConversations({ repo, selection }).then(take));
-  const stop = localChoices.follow({ repo }, take);
-  void attempt(() => localChoices.read({ repo }).then(take));
+  const settings = createLatestChoice((selection) =>
+    desktopInit.setAgentConfigSelection({ repo, selection }).then(take),
+  );
+  const threads = createLatestChoice((selection) =>
+    desktopInit.setAgentThreadImportSelection({ repo, selection }).then(take),
+  );
+  const stop = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
+  void attempt(() => desktopInit.getLocalPrepSnapshot({ repo }).then(take));
   return stop;
 
-  function take(next: ChoicesSnapshot): void {
-    snapshot = next;
+  function take(next: AnyLocalPrepSnapshot): void {
+    if (isOnItsWay(next)) snapshot = next;
     draw();
   }
 
@@ -51,12 +58,12 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
   }
 
   /** For what takes a while: nothing else of this kind begins meanwhile. */
-  async function attemptAlone(work: () => Promise<ChoicesSnapshot>): Promise<void> {
+  async function attemptAlone(work: () => Promise<AnyLocalPrepSnapshot>): Promise<void> {
     if (isBusy) return draw();
     isBusy = true;
     await attempt(async () => {
       try {
-        snapshot = await work();
+        take(await work());
       } finally {
         isBusy = false;
         wantedMode = null;
@@ -68,7 +75,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
     show(target, failure && el("p", { class: "failed", role: "alert" }, failure), snapshot && drawSnapshot(snapshot));
   }
 
-  function drawSnapshot(found: ChoicesSnapshot): Child {
+  function drawSnapshot(found: DesktopLocalPrepSnapshot): Child {
     const { agentConfig, agentThreadHistory, gitSigningSetup, warnings } = found;
     // A look that failed has found nothing, which doesn't mean that there is nothing. The project's warnings tell of it.
     const hasFailed = (look: string) => warnings.some(({ code }) => code === `desktop_agent_${look}_scan_failed`);
@@ -90,7 +97,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
         signedCommits(gitSigningSetup, wantedMode, chooseSigning),
         publicKeys(gitSigningSetup.publicKeys, isBusy, ({ fingerprint, format, host }) =>
           attemptAlone(() =>
-            localChoices.recordRegistration({ repo, format, host, publicKeyFingerprint: fingerprint }),
+            desktopInit.recordGitSigningHostVerification({ repo, format, host, publicKeyFingerprint: fingerprint }),
           ),
         ),
       ],
@@ -113,14 +120,14 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
 
   /** The client may have ended in the middle of it. */
   function lookAgain(): void {
-    void attemptAlone(() => localChoices.lookAgain({ repo }));
+    void attemptAlone(() => desktopInit.skipLocalPrepScans({ repo }));
   }
 
   function chooseSigning(mode: GitSigningMode): void {
     const choose = () =>
       attemptAlone(() => {
         wantedMode = mode;
-        return localChoices.chooseSigning({ repo, mode, copyConfirmed: mode === "copy" });
+        return desktopInit.setGitSigningSetup({ repo, mode, copyConfirmed: mode === "copy" });
       });
     if (mode !== "copy") return void choose();
     // Until the person has confirmed it, the earlier choice stands.

@@ -1,4 +1,5 @@
-import type { Selection } from "./local-choices.ts";
+/** Ids, and whether each travels. */
+export type Selection = Readonly<Record<string, boolean>>;
 
 interface Item {
   id: string;

@@ -1,5 +1,5 @@
+import { client } from "../client.ts";
 import type { ProjectRequests } from "./create-scan-actions.ts";
-import { localSetup } from "./local-setup.ts";
 
 /** The machine's copy of a file, while the person changes it. */
 export interface EditedFile {
@@ -14,10 +14,11 @@ export type FileActions = ReturnType<typeof createFileActions>;
 
 /** What people can do about the setup files that a machine gets. */
 export function createFileActions({ ask, readSnapshot, repo }: ProjectRequests) {
+  const desktopInit = client.desktopInit!;
   let edited: EditedFile | null = null;
   /** For requests after which the project is as it was. */
   const askAside = (request: () => Promise<unknown>) => ask(() => request().then(readSnapshot));
-  const open = (file: Pick<EditedFile, "id" | "title">, request: typeof localSetup.readFile) =>
+  const open = (file: Pick<EditedFile, "id" | "title">, request: typeof desktopInit.readEnvStaging) =>
     askAside(async () => {
       const { content } = await request({ repo, envFileId: file.id });
       edited = { id: file.id, title: file.title, content, version: (edited?.version ?? 0) + 1 };
@@ -26,15 +27,15 @@ export function createFileActions({ ask, readSnapshot, repo }: ProjectRequests) 
     readEdited: () => edited,
     add: () =>
       ask(async () => {
-        const answer = await localSetup.addFile({ repo });
+        const answer = await desktopInit.addEnvFile({ repo });
         return "cancelled" in answer ? readSnapshot() : answer;
       }),
-    remove: (envFileId: string) => ask(() => localSetup.removeFile({ repo, envFileId })),
-    edit: (file: Pick<EditedFile, "id" | "title">) => open(file, localSetup.readFile),
-    reset: (file: EditedFile) => open(file, localSetup.resetFile),
+    remove: (envFileId: string) => ask(() => desktopInit.removeEnvFile({ repo, envFileId })),
+    edit: (file: Pick<EditedFile, "id" | "title">) => open(file, desktopInit.readEnvStaging),
+    reset: (file: EditedFile) => open(file, desktopInit.resetEnvStaging),
     save: ({ id }: EditedFile, content: string) =>
       askAside(async () => {
-        await localSetup.writeFile({ repo, envFileId: id, content });
+        await desktopInit.writeEnvStaging({ repo, envFileId: id, content });
         edited = null;
       }),
     close: () =>

@@ -1,11 +1,11 @@
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { expect, test, vi } from "vitest";
 import { createScanActions } from "./create-scan-actions.ts";
-import type { SetupSnapshot } from "./local-setup.ts";
 
 test("what failed is repeated also where another section's scan has succeeded since", async () => {
   const rescanSetupReview = vi.fn();
-  vi.stubGlobal("window", { desktopInit: { rescanSetupReview } });
+  vi.stubGlobal("desktopInit", { rescanSetupReview });
   const snapshot = {
     phase: "awaiting_setup_review",
     scanState: { services: { category: "services", status: "reviewable", error: null } },
@@ -15,8 +15,8 @@ test("what failed is repeated also where another section's scan has succeeded si
         { section: "services", scanCategory: "services", status: "failed" },
       ],
     },
-  } as unknown as SetupSnapshot;
-  const ask = async (request: () => Promise<SetupSnapshot>) => void (await request());
+  } as unknown as DesktopLocalPrepSnapshot;
+  const ask = async (request: () => Promise<unknown>) => void (await request());
   await createScanActions({ ask, readSnapshot: () => snapshot, repo: {} as RepoIdentity }).repeatFailed();
   const rescanRequest = { scope: "section", sections: ["services"], scanCategories: ["services"] };
   expect(rescanSetupReview).toHaveBeenCalledWith(

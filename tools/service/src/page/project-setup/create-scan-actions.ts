@@ -4,21 +4,23 @@ import type {
   DesktopInitSetupReviewSection,
 } from "@orvane/forgebay-core/init-contract/scans";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
+import type { AnyLocalPrepSnapshot, DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { LocalPrepScanRow } from "@orvane/init-prep/state/local-prep-state";
-import { localSetup, type SetupSnapshot } from "./local-setup.ts";
+import { client } from "../client.ts";
 
 export interface ProjectRequests {
   repo: RepoIdentity;
   /** The project as the page shows it. */
-  readSnapshot(): SetupSnapshot;
+  readSnapshot(): DesktopLocalPrepSnapshot;
   /** Asks the client, and shows what became of the project or why the client refused. */
-  ask(request: () => Promise<SetupSnapshot>): Promise<void>;
+  ask(request: () => Promise<AnyLocalPrepSnapshot>): Promise<void>;
 }
 
 export type ScanActions = ReturnType<typeof createScanActions>;
 
 /** What people can do about a project's scans. */
 export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) {
+  const desktopInit = client.desktopInit!;
   const stopping = new Set<DesktopInitScanCategory>();
   /** Beside scans that run. */
   const retrying = new Set<DesktopInitScanCategory>();
@@ -44,13 +46,15 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     scanAll: () => scan(readRows().filter(({ status }) => status === "queued")),
     scan: (category: DesktopInitScanCategory) => scan([{ category }]),
     leaveOut: (category: DesktopInitScanCategory) =>
-      askInTurn(() => localSetup.leaveOut({ ...describeScans(), scanCategories: [category] })),
+      askInTurn(() => desktopInit.skipLocalPrepScans({ ...describeScans(), scanCategories: [category] })),
     /** Leaves out what hasn't run yet. */
-    goOn: () => askInTurn(() => localSetup.leaveOut(describeScans())),
+    goOn: () => askInTurn(() => desktopInit.skipLocalPrepScans(describeScans())),
 
     async stop(category: DesktopInitScanCategory): Promise<void> {
       stopping.add(category);
-      await ask(() => localSetup.stop({ repo, scanCategory: category }).finally(() => stopping.delete(category)));
+      await ask(() =>
+        desktopInit.stopLocalPrepScan({ repo, scanCategory: category }).finally(() => stopping.delete(category)),
+      );
     },
     repeatFailed: () => repeat(readRows().filter(hasFailed)),
     tryAgain: (category: DesktopInitScanCategory) => repeat([readSnapshot().scanState[category]]),
@@ -71,7 +75,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     },
   };
 
-  function askInTurn(request: () => Promise<SetupSnapshot>): Promise<void> {
+  function askInTurn(request: () => Promise<AnyLocalPrepSnapshot>): Promise<void> {
     waiting++;
     const turn = last.then(request).finally(() => waiting--);
     last = turn.catch(() => {});
@@ -86,7 +90,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
 
   function scan(rows: { category: DesktopInitScanCategory }[]): Promise<void> {
     const scanCategories = rows.map(({ category }) => category);
-    return askInTurn(() => localSetup.scan({ ...describeScans(), scanCategories }));
+    return askInTurn(() => desktopInit.runLocalPrepScans({ ...describeScans(), scanCategories }));
   }
 
   /** A scan that one section has repeated with success may have failed for another one before. */
@@ -105,7 +109,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     if (!rows.every(isInterrupted)) {
       return rescan("section", findFailedSections(scanCategories), "The last scan failed. Run it again.");
     }
-    const retry = () => localSetup.retry({ ...describeProject(), retryRequest: { scanCategories } });
+    const retry = () => desktopInit.retryFailedSetupScans({ ...describeProject(), retryRequest: { scanCategories } });
     if (readSnapshot().phase !== "local_scan_running") return askInTurn(retry);
     // A double click asks once.
     if (scanCategories.some((category) => retrying.has(category))) return Promise.resolve();
@@ -125,7 +129,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     const sections = targets.map(({ section }) => section);
     const scanCategories = [...new Set(targets.map(({ scanCategory }) => scanCategory))];
     const rescanRequest = { scope, sections, scanCategories, feedback };
-    return askInTurn(() => localSetup.rescan({ ...describeProject(), rescanRequest }));
+    return askInTurn(() => desktopInit.rescanSetupReview({ ...describeProject(), rescanRequest }));
   }
 }
 

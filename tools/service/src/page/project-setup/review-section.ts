@@ -1,12 +1,12 @@
 import type { DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
 import type { SetupReviewItem, SetupReviewSection } from "@orvane/init-prep/plan/setup-review-state";
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
 import { showName } from "../show-name.ts";
 import { travels } from "./approval.ts";
 import type { FileActions } from "./create-file-actions.ts";
 import type { ScanActions } from "./create-scan-actions.ts";
 import { fileEditor } from "./file-editor.ts";
-import type { SetupSnapshot } from "./local-setup.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import type { ReviewChoiceActions } from "./review-choices.ts";
 
@@ -29,7 +29,7 @@ export interface ReviewActions {
 /** One subject of the review, with what the scans have found for it. */
 export function reviewSection(
   section: SetupReviewSection,
-  { phase, scanState, setupReviewState }: SetupSnapshot,
+  { phase, scanState, setupReviewState }: DesktopLocalPrepSnapshot,
   { choices, files, scans }: ReviewActions,
 ): Child {
   const { errorMessage, items, scanCategory, section: name, status, title } = section;

@@ -1,7 +1,7 @@
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
 import { isApproved } from "./approval.ts";
 import { hasBundle } from "./has-bundle.ts";
-import type { SetupSnapshot } from "./local-setup.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import { type ReviewActions, reviewSection } from "./review-section.ts";
 
@@ -14,7 +14,7 @@ interface NextStep {
 
 /** What the scans have found, for the person to change and approve. */
 export function reviewView(
-  snapshot: SetupSnapshot,
+  snapshot: DesktopLocalPrepSnapshot,
   actions: ReviewActions & { bundle: NextStep },
 ): { content: Child; footer: Child } {
   const { phase, scanState, setupReviewState: review } = snapshot;

@@ -1,9 +1,9 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { LocalPrepScanRow } from "@orvane/init-prep/state/local-prep-state";
 import { type Child, el } from "../dom.ts";
 import { showName } from "../show-name.ts";
 import { isInterrupted, type ScanActions } from "./create-scan-actions.ts";
-import type { SetupSnapshot } from "./local-setup.ts";
 
 const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> = {
   env_and_secrets: ["Env files and secrets", "What the programs need to know, and git leaves out"],
@@ -14,7 +14,10 @@ const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> =
 };
 
 /** The five scans, each with what it does, and what the person can do about it. */
-export function scanList({ phase, scanState, setupReviewState }: SetupSnapshot, actions: ScanActions): Child {
+export function scanList(
+  { phase, scanState, setupReviewState }: DesktopLocalPrepSnapshot,
+  actions: ScanActions,
+): Child {
   const isRunning = phase === "local_scan_running";
   const disabled = !isRunning && actions.isWaiting();
   return el(

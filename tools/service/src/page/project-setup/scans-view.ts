@@ -1,10 +1,10 @@
+import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
 import type { ScanActions } from "./create-scan-actions.ts";
-import type { SetupSnapshot } from "./local-setup.ts";
 import { scanList } from "./scan-list.ts";
 
 /** The first scans of a project: before, while and after they run. */
-export function scansView(snapshot: SetupSnapshot, actions: ScanActions): { content: Child; footer: Child } {
+export function scansView(snapshot: DesktopLocalPrepSnapshot, actions: ScanActions): { content: Child; footer: Child } {
   const { codexInstalling, currentMessage, phase, scanState } = snapshot;
   const rows = Object.values(scanState);
   const isRunning = phase === "local_scan_running";
