@@ -31,8 +31,18 @@ test.each<[string, (onboarding: Onboarding) => unknown, unknown]>([
   ],
   [
     "a selection",
-    (onboarding) => onboarding.validateProjectDirectory({ path: "/p", selectedRepoRelPaths: [" a "] } as never),
-    [["projectSelection.validateProjectDirectory", { ...directory, selectedRepoRelPaths: ["a"] }]],
+    (onboarding) =>
+      onboarding.validateProjectDirectory({
+        path: "/p",
+        selectedProjectRootEntryRelPaths: ["Icon\r"],
+        selectedRepoRelPaths: [" a "],
+      } as never),
+    [
+      [
+        "projectSelection.validateProjectDirectory",
+        { ...directory, selectedProjectRootEntryRelPaths: ["Icon\r"], selectedRepoRelPaths: ["a"] },
+      ],
+    ],
   ],
   [
     "a selection of numbers",

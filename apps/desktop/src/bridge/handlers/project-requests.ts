@@ -15,12 +15,14 @@ export function normalizeDesktopProjectDirectoryValidationRequest(
 ): DesktopProjectDirectoryValidationRequest {
   if (typeof value === "string") return normalizeDesktopProjectDirectoryValidationRequest({ selectedPath: value });
   const request = record(value, "Invalid desktop project directory validation request.");
+  const repos = readSelection(request.selectedRepoRelPaths, "Invalid desktop project selected repo paths.");
   return {
     alias: readText(request.alias) || null,
     selectedPath: normalizeDesktopProjectDirectoryPath(
       typeof request.selectedPath === "string" ? request.selectedPath : request.path,
     ),
-    selectedRepoRelPaths: readSelection(request.selectedRepoRelPaths, "Invalid desktop project selected repo paths."),
+    selectedRepoRelPaths: repos?.map((path) => path.trim()) ?? null,
+    // As they are: macOS keeps a folder's own icon in a file whose name ends with a line end.
     selectedProjectRootEntryRelPaths: readSelection(
       request.selectedProjectRootEntryRelPaths,
       "Invalid desktop project selected root entry paths.",
@@ -40,6 +42,6 @@ function readSelection(value: unknown, message: string): string[] | null {
   if (value === null || value === undefined) return null;
   return list(value, message).map((path) => {
     if (typeof path !== "string") throw new Error(message);
-    return path.trim();
+    return path;
   });
 }
