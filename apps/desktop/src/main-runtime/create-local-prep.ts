@@ -14,6 +14,7 @@ export interface LocalPrepDeps extends Pick<WindowAccess, "getWindowRuntime" | "
   accounts: Pick<Accounts, "homeDir" | "resolveDesktopAccountScope" | "controlPlaneClient">;
   crashReports: CrashReporter;
   platform: Pick<Platform, "app">;
+  prepareGit(): Promise<void>;
 }
 
 /** The way of a project from its folder to a machine. */
@@ -22,6 +23,7 @@ export function createLocalPrep({
   crashReports,
   getWindowRuntime,
   platform: { app },
+  prepareGit,
   sendMainWindowEvent,
 }: LocalPrepDeps) {
   const { isPackaged } = app;
@@ -38,6 +40,7 @@ export function createLocalPrep({
     onActiveLocalWorkChange: () => getWindowRuntime().broadcastDesktopUpdaterState(),
     onEvent: (snapshot) => sendMainWindowEvent("desktop-init:local-prep-snapshot", snapshot),
     reportRecoverableError: (report) => reportLocalPrepError(crashReports, report),
+    prepareGit,
     prepareScanExecution: createDesktopLocalScanExecutionPreparer({
       codexAuthHomeProvider: (accountScope) => resolveManagedCodexAuthHomeDir({ accountScope, homeDir, isPackaged }),
       controlPlaneClient,

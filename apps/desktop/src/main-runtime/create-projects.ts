@@ -1,13 +1,14 @@
 import { cleanupDestroyedDesktopProjectState } from "@orvane/init-prep/selection/cleanup-destroyed-project";
 import { createDesktopProjectSelectionService } from "@orvane/init-prep/selection/create-desktop-project-selection-service";
 import { DEFAULT_SELECTED_AGENTS } from "@orvane/init-prep/selection/remote-preflight";
+import { createShellPathAdoption } from "@orvane/init-prep/state/create-shell-path-adoption";
 import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/forgebay.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 
-export interface ProjectsDeps extends LocalPrepDeps {
+export interface ProjectsDeps extends Omit<LocalPrepDeps, "prepareGit"> {
   forgetProjectPorts(projectFingerprint: string): Promise<void>;
   platform: Pick<Platform, "app" | "dialog">;
 }
@@ -15,12 +16,14 @@ export interface ProjectsDeps extends LocalPrepDeps {
 /** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
 export function createProjects(deps: ProjectsDeps) {
   const { homeDir, resolveDesktopAccountScope, controlPlaneClient } = deps.accounts;
-  const { describeActiveLocalWork, localPrep, stopLocalWork } = createLocalPrep(deps);
+  const prepareGit = createShellPathAdoption();
+  const { describeActiveLocalWork, localPrep, stopLocalWork } = createLocalPrep({ ...deps, prepareGit });
   const projectSelection = createDesktopProjectSelectionService<PlatformWindow>({
     accountScopeProvider: resolveDesktopAccountScope,
     activeLocalWorkProvider: describeActiveLocalWork,
     dialog: deps.platform.dialog,
     homeDir,
+    prepareGit,
     remotePreflight: controlPlaneClient.preflightDesktopInitProject,
     selectedAgentsProvider: async () =>
       (await controlPlaneClient.fetchViewerCodingAgentPreference()).codingAgents ?? DEFAULT_SELECTED_AGENTS,

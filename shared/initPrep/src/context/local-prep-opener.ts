@@ -30,6 +30,8 @@ export interface LocalPrepOpenerDeps extends PersonalPlaces {
   accountScopeProvider(): Promise<ForgebayAccountScope | null>;
   activeWork: ReturnType<typeof createActiveLocalWork>;
   env?: NodeJS.ProcessEnv;
+  /** Awaited before git looks at a project. */
+  prepareGit?(): Promise<void>;
   onEvent(snapshot: AnyLocalPrepSnapshot): void;
 }
 
@@ -40,6 +42,7 @@ export function createLocalPrepOpener({
   env = process.env,
   homeDir,
   onEvent,
+  prepareGit = async () => {},
   userDataPath,
 }: LocalPrepOpenerDeps) {
   /** The same for all operations on one account's project. */
@@ -48,6 +51,7 @@ export function createLocalPrepOpener({
   return async function openLocalPrep(request: { readonly repo?: unknown }): Promise<LocalPrepContext> {
     const repo = normalizeRepo(request.repo);
     const accountScope = await accountScopeProvider();
+    await prepareGit();
     const { projectId, repoRoot } = repo;
     const project = { accountScope, homeDir, projectId };
     // Before anything is written there: an account that has the project already takes nothing over.

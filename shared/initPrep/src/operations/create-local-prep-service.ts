@@ -60,6 +60,8 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged">, 
   /** Lets people choose among an agent's skills. */
   individualAgentSkills?: boolean;
   isPackaged?: boolean;
+  /** Awaited before git looks at a project. */
+  prepareGit?(): Promise<void>;
   /** Hears when the first work begins and when the last has ended. */
   onActiveLocalWorkChange?(): void;
   /** Hears of every change of a project. */
@@ -84,6 +86,7 @@ export function createDesktopLocalPrepService({
   localScanRunner,
   onActiveLocalWorkChange = () => {},
   onEvent = () => {},
+  prepareGit,
   prepareScanExecution,
   repoSshVerifyTimeoutMs = REPO_SSH_VERIFY_TIMEOUT_MS,
   uploadTiming,
@@ -91,7 +94,15 @@ export function createDesktopLocalPrepService({
   userDataPath,
 }: LocalPrepServiceDeps) {
   const activeWork = createActiveLocalWork({ onChange: onActiveLocalWorkChange });
-  const open = createLocalPrepOpener({ accountScopeProvider, activeWork, env, homeDir, onEvent, userDataPath });
+  const open = createLocalPrepOpener({
+    accountScopeProvider,
+    activeWork,
+    env,
+    homeDir,
+    onEvent,
+    prepareGit,
+    userDataPath,
+  });
   const operation =
     <Request extends Sent<ProjectRequest>, Answer>(
       run: (context: LocalPrepContext, request: Request) => Promise<Answer>,

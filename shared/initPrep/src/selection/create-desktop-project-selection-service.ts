@@ -28,6 +28,8 @@ export interface ProjectSelectionDeps<Window>
   /** Rejects when nobody is signed in. */
   accountScopeProvider?: () => Promise<ForgebayAccountScope | null>;
   selectedAgentsProvider?: () => Promise<SelectedAgents>;
+  /** Awaited before git looks at a folder. */
+  prepareGit?: () => Promise<void>;
   processProbe?: ProcessProbe;
 }
 
@@ -52,6 +54,7 @@ export function createDesktopProjectSelectionService<Window>({
   accountScopeProvider = async () => null,
   dialog,
   homeDir,
+  prepareGit = async () => {},
   processProbe,
   remotePreflight = null,
   selectedAgentsProvider = async () => DEFAULT_SELECTED_AGENTS,
@@ -97,6 +100,7 @@ export function createDesktopProjectSelectionService<Window>({
     const accountScope = await accountScopeProvider();
     const accountKey = accountScope?.accountKey;
     const selectedAgents = await selectedAgentsProvider();
+    await prepareGit();
     return validateDesktopProjectDirectory({
       ...deps,
       ...request,

@@ -2,6 +2,7 @@ import { chmodSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
+import { createShellPathAdoption } from "./create-shell-path-adoption.ts";
 import { captureShellEnvironment } from "./shell-environment.ts";
 
 test("the variables of the user's shell come on top, and no shell stops anything", async () => {
@@ -19,4 +20,21 @@ test("the variables of the user's shell come on top, and no shell stops anything
   const given = { captured: false, env: { A: "1", B: "1" } };
   expect(await capture("echo broken >&2; exit 1")).toMatchObject({ ...given, reason: "broken" });
   expect(await capture("exit 0", "win32")).toMatchObject({ ...given, reason: "unsupported_platform" });
+});
+
+test("a client that was opened from the Dock finds the person's programs", async () => {
+  const { root, write } = createTestProject();
+  write({
+    shell: "#!/bin/sh\n[ -e $HOME/slow ] && rm $HOME/slow && exit 1\nprintf 'PATH=/opt/homebrew/bin\\0B=2\\0'\n",
+  });
+  write({ slow: "" });
+  chmodSync(join(root, "shell"), 0o700);
+  const env: NodeJS.ProcessEnv = { HOME: root, PATH: process.env.PATH, SHELL: join(root, "shell") };
+  const before = { ...env };
+  await createShellPathAdoption({ env, platform: "linux" })();
+  const adopt = createShellPathAdoption({ env, platform: "darwin" });
+  await adopt();
+  expect(env).toEqual(before);
+  await Promise.all([adopt(), adopt()]);
+  expect(env).toEqual({ ...before, PATH: "/opt/homebrew/bin" });
 });
