@@ -182,6 +182,21 @@ test("the person's own filters stay on, also under a name that the repository ta
   expect(existsSync(join(project.root, "trace"))).toBe(false);
 });
 
+test("the plain text of files that git has encrypted is no change", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("repo", { ".gitattributes": "*.key filter=git-crypt\n", "a.txt": "" });
+  // Stands in for git-crypt, which sets itself up like this.
+  git("repo", "config", "filter.git-crypt.clean", "tr a-z n-za-m");
+  write({ "repo/new name.key": "secret" });
+  git("repo", "add", "--all");
+  git("repo", "commit", "--quiet", "--message=Key");
+  write({ "repo/a.txt": "changed", "repo/new name.key": "another secret" });
+  const diff = await inspectGit(join(root, "repo"), ["diff", "HEAD"]);
+  expect(diff).toContain("+changed");
+  expect(diff).not.toContain("secret");
+});
+
 test("a file that changed in the moment in which git noted it counts as changed", async () => {
   const project = createTestProject();
   project.createRepo("repo");

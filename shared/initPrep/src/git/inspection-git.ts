@@ -42,8 +42,11 @@ export async function withInspectionGit<Result>(
     const index = join(folder, "index");
     const { gitDir } = await locateGitDir(repoRoot);
     const [overrides] = await Promise.all([overrideRepositoryPrograms(repoRoot), copyIndex(gitDir, index)]);
+    const safeArgs = [...withoutHooks, ...overrides];
     // Where it found no repository, git would go on to the folders above, of whose programs nothing is known.
-    return await run([...withoutHooks, ...overrides, ...args], { ...env, GIT_DIR: gitDir, GIT_INDEX_FILE: index });
+    const safeEnv = { ...env, GIT_DIR: gitDir, GIT_INDEX_FILE: index };
+    await passOverEncryptedFiles(repoRoot, safeArgs, safeEnv);
+    return await run([...safeArgs, ...args], safeEnv);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
@@ -83,6 +86,24 @@ function isContentFree(args: readonly string[]): boolean {
   return CONTENT_FREE_COMMANDS.some(
     ([name, ...options]) => name === args[0] && options.every((option) => args.includes(option)),
   );
+}
+
+/**
+ * Files that git-crypt and its like keep encrypted in git: without the program, their plain text would pass for a change, and
+ * travel as one. `safeArgs` turn the program off, and `env` names an index that may be changed.
+ */
+async function passOverEncryptedFiles(
+  repoRoot: string,
+  safeArgs: readonly string[],
+  env: NodeJS.ProcessEnv,
+): Promise<void> {
+  const filters = safeArgs.flatMap((arg) => /^filter\.([\w-]*crypt[\w-]*)\.clean=$/i.exec(arg)?.[1] ?? []);
+  if (filters.length === 0) return;
+  const pathspecs = filters.map((filter) => `:(top,attr:filter=${filter})`);
+  const input = await runGit(repoRoot, ["ls-files", "-z", "--", ...pathspecs], { env, maxBuffer: MAX_ANSWER_BYTES });
+  // A split index would be written to the repository.
+  const update = ["-c", "core.splitIndex=false", "update-index", "--assume-unchanged", "-z", "--stdin"];
+  await runGit(repoRoot, [...safeArgs, ...update], { env, input });
 }
 
 async function copyIndex(gitDir: string, copy: string): Promise<void> {
