@@ -35,6 +35,12 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.press("Control+s");
   await editor.tells("Saved");
 
+  const paste = `navigator.clipboard.readText().catch(({ name }) => name)`;
+  await editor.read(`navigator.clipboard.writeText("git status")`);
+  expect(await editor.read(paste)).toBe("NotAllowedError");
+  await editor.press("Control+Shift+v");
+  expect(await editor.read(paste)).toBe("git status");
+
   expect((await fetch(EDITOR_ORIGIN)).status).toBe(401);
   const knock = `new Promise((resolve) => {
     const socket = new WebSocket("${EDITOR_ORIGIN.replace("http", "ws")}/files");

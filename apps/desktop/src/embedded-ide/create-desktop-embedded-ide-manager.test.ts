@@ -57,8 +57,10 @@ function openDesk() {
     gateways.push(gateway);
     return { ...gateway, origin: ORIGIN, port: 29_997, target: target(alias) };
   });
+  const showMessageBox = vi.fn(async () => ({ response: 0, checkboxChecked: false }));
   const manager = createDesktopEmbeddedIdeManager({
     createGateway,
+    dialog: { showMessageBox },
     gatewayPort: 29_997,
     getMainWindow: () => window.platform,
     onStateChange: (state) => states.push(state),
@@ -79,6 +81,7 @@ function openDesk() {
     manager,
     opened,
     sessions,
+    showMessageBox,
     states,
     window,
     /** Has the next gateway wait for the call of what this gives. */
@@ -215,7 +218,7 @@ test("the page that shows the IDE says where, and what lies over it", async () =
 });
 
 test("only the gateway hears the capability, and only the clipboard opens to the page", async () => {
-  const { gateways, manager, sessions, showReady } = openDesk();
+  const { gateways, manager, sessions, showMessageBox, showReady } = openDesk();
   const { page } = await showReady();
   const [session] = sessions.values() as unknown as [FakeSession];
   const capability = gateways[0]!.capability;
@@ -229,12 +232,28 @@ test("only the gateway hears the capability, and only the clipboard opens to the
   const check = (contents: unknown, permission: string, origin = `${ORIGIN}/`) =>
     session.rules.check!(contents, permission, origin);
   expect(check(page, "clipboard-sanitized-write")).toBe(true);
-  expect(check(page, "clipboard-read")).toBe(false);
+  const press = (key: string, modifiers: object) => {
+    page.emit("before-input-event", {}, { type: "keyDown", key, ...modifiers });
+    return [check(page, "clipboard-read"), check(page, "clipboard-read", "https://frame.example/")];
+  };
+  expect(press("v", {})).toEqual([false, false]);
+  for (const [key, modifiers] of [
+    ["V", { control: true, shift: true }],
+    ["v", { meta: true }],
+    ["Insert", { shift: true }],
+  ] as const) {
+    expect(press(key, modifiers)).toEqual([true, false]);
+    vi.advanceTimersByTime(1_000);
+    expect(check(page, "clipboard-read")).toBe(false);
+  }
   expect(check(page, "clipboard-sanitized-write", "https://frame.example/")).toBe(false);
   expect(check(null, "clipboard-sanitized-write")).toBe(false);
-  const download = cancellable({});
-  session.emit("will-download", download);
-  expect(download.defaultPrevented).toBe(true);
+  for (let count = 0; count < 3; count += 1) {
+    const download = cancellable({});
+    session.emit("will-download", download);
+    expect(download.defaultPrevented).toBe(true);
+  }
+  expect(showMessageBox).toHaveBeenCalledOnce();
 
   await manager.dispose();
   expect(session.headersFor(`${ORIGIN}/a`)).toBeUndefined();

@@ -21,7 +21,7 @@ export const DESKTOP_EMBEDDED_IDE_PARK_DURATION_MS = 5 * 60 * 1000;
 export interface DesktopEmbeddedIdeManagerOptions
   extends Pick<
       IdeOptions,
-      "gatewayPort" | "openProxySocket" | "openValidatedExternalUrl" | "session" | "WebContentsView"
+      "dialog" | "gatewayPort" | "openProxySocket" | "openValidatedExternalUrl" | "session" | "WebContentsView"
     >,
     Partial<Pick<IdeOptions, "allowDevTools" | "createGateway" | "log" | "runtimeDirectory">> {
   getMainWindow(): PlatformWindow | null;

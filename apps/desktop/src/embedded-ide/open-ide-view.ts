@@ -1,3 +1,5 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { PlatformDialog } from "../platform/dialog.ts";
 import type { PlatformEvent, Rectangle } from "../platform/events.ts";
 import type { PlatformSession } from "../platform/session.ts";
 import type { KeyInput, PlatformWebContents } from "../platform/web-contents.ts";
@@ -8,11 +10,14 @@ import { type IdeLinks, keepIdeOnGateway } from "./keep-ide-on-gateway.ts";
 import { type IdePageLoads, loadIdePage } from "./load-ide-page.ts";
 
 const BACKGROUND_COLOR = "#09090b";
+/** A page could ask for ever. */
+const DOWNLOAD_NOTICE_PAUSE_MS = 10_000;
 
 export interface IdeViewOptions extends IdeLinks, IdePageLoads {
   allowDevTools: boolean;
   bounds: Rectangle;
   capability: string;
+  dialog: Pick<PlatformDialog, "showMessageBox">;
   partition: string;
   session: PlatformSession;
   WebContentsView: PlatformViewClass;
@@ -25,13 +30,20 @@ export function openIdeView(options: IdeViewOptions) {
   const { partition, session, window } = options;
   const host = window.webContents;
   const view = new options.WebContentsView({
-    webPreferences: { ...SANDBOXED_PAGE, devTools: options.allowDevTools, partition },
+    webPreferences: {
+      ...SANDBOXED_PAGE,
+      devTools: options.allowDevTools,
+      // It loads while it is hidden, and the person writes elsewhere.
+      focusOnNavigation: false,
+      partition,
+    },
   });
   const page = view.webContents;
   let { bounds } = options;
   let returnsKeys = false;
+  let toldOfDownloadsAt = Number.NEGATIVE_INFINITY;
 
-  const releaseSession = guardIdeSession(session, { ...options, page });
+  const releaseSession = guardIdeSession(session, { ...options, onDownload: tellOfDownloads, page });
   view.setBackgroundColor(BACKGROUND_COLOR);
   view.setBounds(bounds);
   view.setVisible(false);
@@ -72,6 +84,16 @@ export function openIdeView(options: IdeViewOptions) {
       }
     },
   };
+
+  function tellOfDownloads(): void {
+    if (!window.isFocused() || performance.now() - toldOfDownloadsAt < DOWNLOAD_NOTICE_PAUSE_MS) return;
+    toldOfDownloadsAt = performance.now();
+    const message = "The editor can't save files on this computer.";
+    const detail = "Ask an agent for the file, and download it from the thread.";
+    options.dialog
+      .showMessageBox(window, { type: "info", message, detail, buttons: ["OK"] })
+      .catch((error) => options.log("download", { error: errorMessage(error), status: "untold" }));
+  }
 
   /** Whoever types in the IDE goes on in the window's page while it is hidden, and then comes back. */
   function setVisible(isVisible: boolean): void {

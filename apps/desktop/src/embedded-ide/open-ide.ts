@@ -10,7 +10,10 @@ import { type IdeView, type IdeViewOptions, openIdeView } from "./open-ide-view.
 
 export interface IdeOptions
   extends MachineTunnels,
-    Pick<IdeViewOptions, "allowDevTools" | "onChange" | "openValidatedExternalUrl" | "WebContentsView" | "window"> {
+    Pick<
+      IdeViewOptions,
+      "allowDevTools" | "dialog" | "onChange" | "openValidatedExternalUrl" | "WebContentsView" | "window"
+    > {
   /** In the pixels of the window's page. */
   bounds: Rectangle;
   createGateway: typeof createDesktopEmbeddedIdeGateway;

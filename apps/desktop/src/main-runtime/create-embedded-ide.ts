@@ -14,7 +14,7 @@ import type { RuntimePart } from "./runtime-parts.ts";
 export interface EmbeddedIdeDeps extends MachineTunnels, Pick<WindowAccess, "getMainWindow" | "sendMainWindowEvent"> {
   accounts: Pick<Accounts, "controlPlaneClient">;
   externalOpener: ExternalOpener;
-  platform: Pick<Platform, "app" | "session" | "WebContentsView">;
+  platform: Pick<Platform, "app" | "dialog" | "session" | "WebContentsView">;
   runtimeProfile: DesktopRuntimeProfile;
   settings: Pick<SettingsRuntime, "resolveCurrentDaemonSocketPath">;
 }
@@ -25,13 +25,14 @@ export function createEmbeddedIde({
   externalOpener: { openValidatedExternalUrl },
   getMainWindow,
   openProxySocket,
-  platform: { app, session, WebContentsView },
+  platform: { app, dialog, session, WebContentsView },
   runtimeProfile,
   sendMainWindowEvent,
   settings,
 }: EmbeddedIdeDeps) {
   const manager = createDesktopEmbeddedIdeManager({
     allowDevTools: runtimeProfile === "dev",
+    dialog,
     gatewayPort: resolveDesktopEmbeddedIdeGatewayPort(app),
     getMainWindow,
     log: (event, details) => console.info("[desktop-embedded-ide]", event, details),

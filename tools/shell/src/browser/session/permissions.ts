@@ -39,12 +39,13 @@ const PERMISSIONS: [permission: string, type: Protocol.Browser.PermissionType, m
 
 /**
  * Chromium tells nobody when a page asks for a permission, and without a screen it refuses. So the client's check
- * handler is asked beforehand, for each site, and Chromium keeps its answers.
+ * handler is asked beforehand, for each site, and Chromium keeps its answers, until the client grants more on a request.
  */
 export function createPermissions(
   connection: Promise<ProtocolConnection>,
   openContext: () => Promise<string | undefined>,
 ): Permissions {
+  const grantedTypes = new Map<string, Protocol.Browser.PermissionType[]>();
   let mayUse: CheckHandler | null = null;
   let onRequest: RequestHandler | null = null;
   let onDisplayMedia: DisplayMediaHandler | null = null;
@@ -71,7 +72,11 @@ export function createPermissions(
         }
         const details = { isMainFrame: frame?.parent === null, requestingUrl };
         const media = permission === "media" ? { mediaTypes, securityOrigin } : {};
-        if (onRequest) onRequest(contents, permission, resolve, { ...details, ...media });
+        const answer = async (isGranted: boolean) => {
+          if (isGranted) await grantMore(requestingUrl, permission);
+          resolve(isGranted);
+        };
+        if (onRequest) onRequest(contents, permission, answer, { ...details, ...media });
         else resolve(true);
       }),
     settle(contents, url) {
@@ -88,8 +93,16 @@ export function createPermissions(
     },
   };
 
+  async function grantMore(url: string, permission: string): Promise<void> {
+    const { origin } = new URL(url);
+    const types = PERMISSIONS.filter(([name]) => name === permission).map(([, type]) => type);
+    const granted = grantedTypes.get(origin);
+    if (granted && !types.every((type) => granted.includes(type))) await grant(origin, [...granted, ...types]);
+  }
+
   /** Chromium refuses all others from then on. */
   async function grant(origin: string, permissions: Protocol.Browser.PermissionType[]): Promise<void> {
+    grantedTypes.set(origin, permissions);
     const contextId = await openContext();
     const context = contextId ? { browserContextId: contextId } : {};
     // Chromium may have ended.
