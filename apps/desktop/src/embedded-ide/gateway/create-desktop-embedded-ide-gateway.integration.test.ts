@@ -28,8 +28,12 @@ let unframed: net.Socket | undefined;
 /** What the IDE has been asked. */
 const seen: { headers: string[]; body: string; target: string }[] = [];
 
+const used = new WeakSet<net.Socket>();
+
 const ide = http.createServer(async (request, response) => {
   const { method, rawHeaders, socket, url } = request;
+  if (url === "/late" && used.has(socket)) return void socket.end();
+  used.add(socket);
   const lie = url && LIES[url];
   if (lie) return void socket.end(lie);
   if (url === "/unframed") {
@@ -158,6 +162,18 @@ test("a WebSocket of the IDE's own page reaches the IDE, until the machine falls
   const lines = [`Host: 127.0.0.1:${gateway.port}`, right];
   expect(await send("GET /", lines)).toMatch(/^HTTP\/1.1 502 .*Embedded IDE unavailable.\n/s);
   expect(service.control.store.model.machines[0]!.power).toBe("sleeping");
+});
+
+test("a request that meets the end of an idle connection is sent again, unless it could do something twice", async () => {
+  const ask = async (method: string, path: string) => {
+    const headers = { "x-orvane-ide-capability": capability };
+    const request = http.request(gateway.origin + path, { headers, method }).end();
+    const [answer] = (await once(request, "response")) as [http.IncomingMessage];
+    await text(answer);
+    return answer.statusCode;
+  };
+  expect([await ask("GET", "/"), await ask("GET", "/late")]).toEqual([207, 207]);
+  expect([await ask("GET", "/"), await ask("POST", "/late")]).toEqual([207, 502]);
 });
 
 test.each(Object.keys(LIES))("a machine that lies with %s ends that request alone", async (target) => {

@@ -1,4 +1,10 @@
-import { type IncomingMessage, type RequestOptions, type ServerResponse, request as sendRequest } from "node:http";
+import {
+  type ClientRequest,
+  type IncomingMessage,
+  type RequestOptions,
+  type ServerResponse,
+  request as sendRequest,
+} from "node:http";
 import { buildForwardedHeaders } from "./build-forwarded-request.ts";
 import { refuse } from "./refuse.ts";
 
@@ -20,22 +26,42 @@ export function relayHttpRequest({
   response: ServerResponse;
 }): void {
   let isOver = false;
-  const { method, rawHeaders, url } = request;
-  const relayed = sendRequest({
-    ...address,
-    headers: buildForwardedHeaders(rawHeaders),
-    method,
-    path: url,
-    setHost: false,
-  });
+  const { headers, method = "GET", rawHeaders, url } = request;
+  const hasBody = headers["content-length"] !== undefined || headers["transfer-encoding"] !== undefined;
+  const isRepeatable = ["GET", "HEAD"].includes(method) && !hasBody;
+  let relayed = send(address);
+  request.pipe(relayed);
   response.once("close", () => {
     if (response.writableFinished) return;
     isOver = true;
     relayed.destroy();
   });
-  // An answer that is none, such as a change of protocol, only ends the request.
-  relayed.on("error", fail).once("close", fail);
-  relayed.once("response", (answer) => {
+
+  function send(way: typeof address): ClientRequest {
+    const sent = sendRequest({
+      ...way,
+      headers: buildForwardedHeaders(rawHeaders),
+      method,
+      path: url,
+      setHost: false,
+    });
+    // An answer that is none, such as a change of protocol, only ends the request.
+    sent.on("error", lose).once("close", lose).once("response", take);
+    return sent;
+
+    function lose(): void {
+      if (sent !== relayed) return;
+      if (isOver || !isRepeatable || !sent.reusedSocket || response.headersSent) {
+        fail();
+        return;
+      }
+      // The server ended the idle connection at that moment, and a browser asks again only where it sees that itself.
+      relayed = send({ ...address, agent: false });
+      relayed.end();
+    }
+  }
+
+  function take(answer: IncomingMessage): void {
     const { "content-length": length, "transfer-encoding": encoding } = answer.headers;
     const breaks = countBreaks();
     answer.on("error", fail).once("end", () => {
@@ -51,8 +77,7 @@ export function relayHttpRequest({
       fail();
       relayed.destroy();
     }
-  });
-  request.pipe(relayed);
+  }
 
   function fail(): void {
     end(response.headersSent ? "interrupted" : "unavailable");
