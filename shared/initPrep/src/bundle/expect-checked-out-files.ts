@@ -9,7 +9,9 @@ const MAX_LIST_BYTES = 1024 * 1024 * 1024;
 
 const CHANGED_FILES = ["diff", "--name-only", "-z", "--no-renames", "--diff-filter=a", "--ignore-submodules=all"];
 /** They decide what git makes of the others, and so have to be there first. */
-const ATTRIBUTES = ["ls-files", "-z", "--", ":(glob)**/.gitattributes"];
+const ATTRIBUTES = ["ls-files", "-t", "-z", "--", ":(glob)**/.gitattributes"];
+/** Before the path of a file that a sparse checkout leaves out. Git refuses to check it out. */
+const LEFT_OUT = "S ";
 
 /**
  * A patch has to fit what git reads from the file that a machine has checked out. That isn't what git has stored if the file
@@ -57,7 +59,11 @@ export async function expectCheckedOutFiles({
       timeoutMs: TIMEOUT_MS,
     });
   const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
-  await run(checkOut, await list(ATTRIBUTES));
+  const attributes = (await list(ATTRIBUTES)).filter((entry) => !entry.startsWith(LEFT_OUT));
+  await run(
+    checkOut,
+    attributes.map((entry) => entry.slice(LEFT_OUT.length)),
+  );
   await run(checkOut, changed);
   await run(["update-index", "-z", "--stdin"], changed);
   return ownEnv;

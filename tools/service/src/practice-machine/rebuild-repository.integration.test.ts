@@ -257,6 +257,7 @@ function hideChanges({ createRepo, git, root, write }: TestProject) {
     "a.env": "1\n",
     "b.env": "1\n",
     "both.txt": "1\n",
+    "left-out/.gitattributes": "*.txt text\n",
     "left-out/c.txt": "1\n",
     "folder-to-file/kept/empty.txt": "",
   });
