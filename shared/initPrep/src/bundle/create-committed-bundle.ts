@@ -13,8 +13,8 @@ export async function createCommittedBundle({
   repoRoot,
   shallowFile,
 }: {
-  /** Comes along even if the person amends it meanwhile: the local changes build on it. Null on a branch without commits. */
-  headCommit: string | null;
+  /** Comes along even if the person amends it meanwhile: the local changes build on it. */
+  headCommit: string;
   payloadRoot: string;
   repoRoot: string;
   /** Says where the history ends, for `--shallow-file`. */
@@ -23,8 +23,7 @@ export async function createCommittedBundle({
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
   const stashes = (await readGit(repoRoot, ["stash", "list", "--no-show-signature", "--format=%H"]))?.split("\n") ?? [];
-  const commits = headCommit ? [headCommit, ...stashes] : stashes;
-  const args = ["--shallow-file", shallowFile, "bundle", "create", path, "--all", ...commits];
+  const args = ["--shallow-file", shallowFile, "bundle", "create", path, "--all", headCommit, ...stashes];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;
 }

@@ -2,7 +2,6 @@ import { join } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
-import { readGit } from "../git/inspection-git.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../project/dirty-worktree.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
@@ -27,31 +26,27 @@ export async function createRepoPayloads(
   repo: RepoPayload,
   options: LocalChangeOptions,
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
-  const [repoHead, shallowFile] = await Promise.all([readGitHeadInfo(repo.repoRoot), captureShallowBoundary(repo)]);
+  const repoHead = await readGitHeadInfo(repo.repoRoot);
   const headCommit = repoHead.commit;
+  const history = headCommit ? { headCommit, shallowFile: await captureShallowBoundary(repo) } : null;
   const [hasLfsManifest] = await runTogether(
     () => createLfsWorktreePayloads(repo),
-    () => stageMetadata(repo),
+    () => stageMetadata(repo, !!history),
     async () => {
-      // A new branch may have no commit yet, and others do.
-      const hasHistory = headCommit || (await readGit(repo.repoRoot, ["rev-list", "--all", "--max-count=1"]));
-      if (hasHistory) await stageHistory(repo, { headCommit, shallowFile });
+      if (history) await stageHistory(repo, history);
     },
     async () => {
       // It takes the untracked files that would travel as local changes.
-      if (!headCommit) await stageUnbornFiles(repo, options);
+      if (!history) await stageUnbornFiles(repo, options);
       await writeDirtyPayloads({ ...options, repo, headCommit });
     },
   );
   // Only now: a file that the person adds meanwhile isn't in the patches, and travels as the untracked one that it was.
-  if (headCommit) await streamTrackedPaths(repo.repoRoot, repo.ownership.add);
+  if (history) await streamTrackedPaths(repo.repoRoot, repo.ownership.add);
   return { hasLfsManifest, repoHead };
 }
 
-async function stageHistory(
-  repo: RepoPayload,
-  history: { headCommit: string | null; shallowFile: string },
-): Promise<void> {
+async function stageHistory(repo: RepoPayload, history: { headCommit: string; shallowFile: string }): Promise<void> {
   const { displayPrefix, totals } = repo;
   const sizeBytes = await createCommittedBundle({ ...repo, ...history });
   totals.committedGitBytes += sizeBytes;
@@ -63,7 +58,7 @@ async function stageHistory(
   });
 }
 
-/** Such a repository is nothing but its files. */
+/** A repository without a commit on its branch is nothing but its files, whatever other branches have. */
 async function stageUnbornFiles(
   repo: RepoPayload,
   { copyUntrackedIndependently, includeUntrackedArchives, untrackedExclusionMatcher }: LocalChangeOptions,
@@ -78,9 +73,12 @@ async function stageUnbornFiles(
   repo.totals.committedGitBytes += sizeBytes;
 }
 
-async function stageMetadata({ displayPrefix, payloadRoot, repoRoot, totals }: RepoPayload): Promise<void> {
+async function stageMetadata(
+  { displayPrefix, payloadRoot, repoRoot, totals }: RepoPayload,
+  hasHistory: boolean,
+): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
-  await copyRepositoryGitMetadata({ repoRoot, metadataRoot });
+  await copyRepositoryGitMetadata({ hasHistory, repoRoot, metadataRoot });
   const sizeBytes = directorySize(metadataRoot);
   totals.gitMetadataBytes += sizeBytes;
   totals.repositoryInventoryAccumulator.addInventoryFile({

@@ -10,6 +10,8 @@ import { ignoreExit, runGit } from "./run-command.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
 type Entry = (typeof ENTRIES)[number];
+/** Without their commits, git takes them for damaged. */
+const NAMES_OF_COMMITS: readonly Entry[] = ["packed-refs", "logs"];
 
 /** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
 const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
@@ -22,9 +24,12 @@ const NOTHING_TO_REMOVE = 5;
 
 /** Copies what the machine needs of a repository's git directory besides the commits. */
 export async function copyRepositoryGitMetadata({
+  hasHistory = true,
   repoRoot,
   metadataRoot,
 }: {
+  /** Whether the commits travel. */
+  hasHistory?: boolean;
   repoRoot: string;
   metadataRoot: string;
 }): Promise<void> {
@@ -32,6 +37,7 @@ export async function copyRepositoryGitMetadata({
   const [place, sources] = await Promise.all([locateGitDir(repoRoot), resolveGitPaths(repoRoot, ENTRIES)]);
   for (const [index, entry] of ENTRIES.entries()) {
     const source = sources[index]!;
+    if (!hasHistory && NAMES_OF_COMMITS.includes(entry)) continue;
     if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
     await copyEntry(source, copy, entry);
@@ -48,7 +54,7 @@ export async function copyRepositoryGitMetadata({
     const projectId = await readGit(repoRoot, query);
     await (projectId ? edit("--replace-all", PROJECT_ID, projectId) : unset(PROJECT_ID));
   }
-  if (await exists(resolve(place.commonDir, "reftable"))) {
+  if (hasHistory && (await exists(resolve(place.commonDir, "reftable")))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
   await copyEmbeddedGitDirs(repoRoot, metadataRoot);

@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readGit } from "./inspection-git.ts";
 import { isFile } from "./is-file.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 
@@ -12,20 +13,41 @@ export interface LocalPrepWarning {
   details?: Readonly<Record<string, unknown>>;
 }
 
-/** Names the repositories whose history isn't whole. */
-export async function readShallowRepoWarnings({
-  repos,
-}: {
-  repos: readonly { displayName: string; relPath: string; repoRoot: string }[];
-}): Promise<LocalPrepWarning[]> {
-  const boundaries = await Promise.all(repos.map(({ repoRoot }) => readShallowBoundary(repoRoot)));
-  const names = repos
-    .filter((_repo, index) => boundaries[index])
+interface Repo {
+  displayName: string;
+  relPath: string;
+  repoRoot: string;
+  /** Null without a commit on the current branch. */
+  rootCommit: string | null;
+}
+
+/** Names the repositories whose history doesn't travel, or isn't whole. */
+export async function readHistoryWarnings({ repos }: { repos: readonly Repo[] }): Promise<LocalPrepWarning[]> {
+  const [shallow, leftOut] = await Promise.all([
+    findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
+    findNames(repos, ({ repoRoot, rootCommit }) =>
+      rootCommit ? null : readGit(repoRoot, ["rev-list", "--all", "--max-count=1"]),
+    ),
+  ]);
+  const warnings: LocalPrepWarning[] = [];
+  const warn = (code: string, title: string, message: string) =>
+    warnings.push({ code, severity: "warning", title, message });
+  if (shallow.length > 0) {
+    const noun = shallow.length === 1 ? "repository" : "repositories";
+    warn("shallow_git_history", "Limited Git history", `Shallow ${noun}: ${shallow.join(", ")}.`);
+  }
+  if (leftOut.length > 0) {
+    const message = `The current branch has no commit yet in ${leftOut.join(", ")}. Commit there first to take all branches along.`;
+    warn("unborn_git_branch", "Other branches stay here", message);
+  }
+  return warnings;
+}
+
+async function findNames(repos: readonly Repo[], test: (repo: Repo) => unknown): Promise<string[]> {
+  const answers = await Promise.all(repos.map(test));
+  return repos
+    .filter((_repo, index) => answers[index])
     .map(({ displayName, relPath }) => (relPath === "." ? displayName : relPath));
-  if (names.length === 0) return [];
-  const noun = names.length === 1 ? "repository" : "repositories";
-  const message = `Shallow ${noun}: ${names.join(", ")}.`;
-  return [{ code: "shallow_git_history", severity: "warning", title: "Limited Git history", message }];
 }
 
 /** Keeps the boundary of a shallow history. Gives the path for git's `--shallow-file`; no file there means all of it. */

@@ -1,6 +1,6 @@
 import { resolveDesktopInitPendingDataKeyPath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { readShallowRepoWarnings } from "../git/shallow-history.ts";
+import { readHistoryWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createLocalPrepState } from "../state/local-prep-state.ts";
@@ -38,7 +38,7 @@ export async function initializeLocalPrep(
         }
         const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
           readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
-          readShallowRepoWarnings(projectLayout),
+          readHistoryWarnings(projectLayout),
         ]);
         return context.replaceState(
           createLocalPrepState({

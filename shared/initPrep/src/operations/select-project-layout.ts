@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { readShallowRepoWarnings } from "../git/shallow-history.ts";
+import { readHistoryWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { normalizeSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
@@ -26,7 +26,7 @@ export async function selectProjectLayout(
     const projectLayout = await context.claimLayout({ selectedProjectRootEntryRelPaths, selectedRepoRelPaths });
     const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
       readProjectDirtyWorktreeState(projectLayout, null),
-      readShallowRepoWarnings(projectLayout),
+      readHistoryWarnings(projectLayout),
     ]);
     await context.changeState((state) => {
       clearPreparedBundleAfterBundleAffectingChange(state, "project selection");

@@ -7,7 +7,7 @@ import {
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
-import { readShallowRepoWarnings } from "../git/shallow-history.ts";
+import { readHistoryWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
 import { enumerateUntrackedFileTree } from "../project/untracked-file-tree.ts";
 import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
@@ -32,7 +32,7 @@ export async function stageProjectBundle(
   const projectLayout = await context.claimLayout();
   const [dirtyWorktree, shallowRepoWarnings, untrackedExclusions, shell] = await runTogether(
     () => readProjectDirtyWorktreeState(projectLayout, null),
-    () => readShallowRepoWarnings(projectLayout),
+    () => readHistoryWarnings(projectLayout),
     async () =>
       request.untrackedExclusions ??
       (await enumerateUntrackedFileTree({ projectLayout, maxStats: 0 })).defaultExclusions,

@@ -51,7 +51,7 @@ const HISTORY = [
 test.each<[name: string, arrange: (project: TestProject) => void, same: string[]]>([
   ["every kind of change", changeEverything, [...LOCAL_CHANGES, ...HISTORY, "show stash@{1}", "submodule status"]],
   ["no commit yet", startProject, LOCAL_CHANGES],
-  ["a new branch beside others", startBranch, [...LOCAL_CHANGES, ...HISTORY]],
+  ["a new branch beside others", startBranch, [...LOCAL_CHANGES, "branch --show-current"]],
   ["a shallow clone", cloneShallowly, [...LOCAL_CHANGES, ...HISTORY]],
   ["a linked worktree with a detached HEAD", linkWorktree, [...LOCAL_CHANGES, ...HISTORY]],
   ["a merge with conflicts", leaveConflicts, HISTORY],

@@ -27,15 +27,14 @@ export async function rebuildRepository({
   const objectFormat = await git(...readSetting, "extensions.objectFormat");
   await git("init", "--quiet", "--template=", `--object-format=${objectFormat}`);
   if (repoHead.branch) await git("symbolic-ref", "HEAD", `refs/heads/${repoHead.branch}`);
-  // Other branches may have a history where this one has none yet.
-  if (await exists(payload("committed.git.bundle"))) {
+  if (repoHead.commit) {
     // Else git would miss what lies beyond it.
     await copy("git-metadata/shallow", ".git/shallow");
     await git("fetch", "--quiet", "--update-head-ok", payload("committed.git.bundle"), "+refs/*:refs/*");
     if (defaultBranch) {
       await git("symbolic-ref", "refs/remotes/origin/HEAD", `refs/remotes/origin/${defaultBranch}`);
     }
-    if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit!);
+    if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit);
   }
   await copy("git-metadata", ".git");
   if (repoHead.commit) await git("-c", "core.logAllRefUpdates=false", "reset", "--quiet", "--hard", repoHead.commit);
