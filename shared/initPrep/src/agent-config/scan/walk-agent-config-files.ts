@@ -16,6 +16,7 @@ export interface AgentConfigFileEntry {
 interface WaitingEntry {
   path: string;
   relativePath: string;
+  target: Target;
   /** Real paths of the folders around it. */
   ancestors: ReadonlySet<string>;
 }
@@ -39,18 +40,17 @@ export async function* walkAgentConfigFiles({
   onExternalLink?(warning: AgentConfigFileWarning): void;
 }): AsyncGenerator<AgentConfigFileEntry> {
   const waiting: WaitingEntry[] = [
-    { path: root, relativePath: "", ancestors: new Set(enclosingFolder ? [enclosingFolder] : []) },
+    {
+      path: root,
+      relativePath: "",
+      target: await resolveEntry(root),
+      ancestors: new Set(enclosingFolder ? [enclosingFolder] : []),
+    },
   ];
   for (let entry = waiting.pop(); entry; entry = waiting.pop()) {
     // A link may lead to any number of files.
     throwIfStopped();
-    const { path, relativePath, ancestors } = entry;
-    const target = await resolveEntry(path).catch((error: unknown) => {
-      if (relativePath && isMissing(error)) return null;
-      throw error;
-    });
-    // Deleted since its folder was listed.
-    if (!target) continue;
+    const { path, relativePath, target, ancestors } = entry;
     if ("code" in target) {
       const message = `Skipped symbolic link with a missing or circular target: ${path}`;
       onWarning({ relativePath, code: target.code, message });
@@ -65,23 +65,28 @@ export async function* walkAgentConfigFiles({
       yield { sourcePath, relativePath, stat: info };
       continue;
     }
-    const folder = await realpath(sourcePath);
+    // Only on the way to the root may links be left.
+    const folder = relativePath ? sourcePath : await realpath(sourcePath);
     if (ancestors.has(folder)) {
       onWarning({ relativePath, code: "symlink_cycle", message: `Skipped circular directory link: ${path}` });
       continue;
     }
     const around = new Set([...ancestors, folder]);
-    for (const name of await readdir(folder)) {
-      if (name === ".trash" && !relativePath) continue;
-      waiting.push({ path: join(folder, name), relativePath: join(relativePath, name), ancestors: around });
+    const names = (await readdir(folder)).filter((name) => name !== ".trash" || relativePath);
+    // All at once: a wait for each of a skill's dependencies takes many times as long.
+    const targets = await Promise.all(names.map((name) => resolveEntry(join(folder, name)).catch(ignoreMissing)));
+    for (const [index, name] of names.entries()) {
+      const target = targets[index];
+      if (!target) continue;
+      waiting.push({ path: join(folder, name), relativePath: join(relativePath, name), target, ancestors: around });
     }
     yield { sourcePath: folder, relativePath, stat: info };
   }
 }
 
-async function resolveEntry(
-  path: string,
-): Promise<{ isLink: boolean; sourcePath: string; info: Stats } | Pick<AgentConfigFileWarning, "code">> {
+type Target = { isLink: boolean; sourcePath: string; info: Stats } | Pick<AgentConfigFileWarning, "code">;
+
+async function resolveEntry(path: string): Promise<Target> {
   const info = await lstat(path);
   if (!info.isSymbolicLink()) return { isLink: false, sourcePath: path, info };
   try {
@@ -92,6 +97,12 @@ async function resolveEntry(
     if ((error as NodeJS.ErrnoException).code === "ELOOP") return { code: "symlink_cycle" };
     throw error;
   }
+}
+
+/** A tool may have deleted it since its folder was listed. */
+function ignoreMissing(error: unknown): null {
+  if (isMissing(error)) return null;
+  throw error;
 }
 
 function leadsOut(root: string, target: string): boolean {

@@ -1,11 +1,16 @@
-import { copyFile, mkdir, realpath, stat } from "node:fs/promises";
+import { copyFileSync, mkdirSync, statSync } from "node:fs";
+import { mkdir, realpath } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
 import type { CopyInventory } from "../../bundle/create-entry-copier.ts";
 import { isAppleDoubleSidecarFile } from "../../git/is-apple-double-sidecar-file.ts";
 import type { AgentConfigFileWarning } from "../agent-config-item.ts";
+import { isMissing } from "../scan/read-file-if-exists.ts";
 import { walkAgentConfigFiles } from "../scan/walk-agent-config-files.ts";
 
-/** Copies a file or a folder, with the contents of links in their place. False when there was nothing to copy. */
+/**
+ * Copies a file or a folder, with the contents of links in their place. False when there was nothing to copy. Belongs in a
+ * worker: it holds up its thread while it copies.
+ */
 export async function copyAgentConfigPath({
   sourcePath,
   destinationPath,
@@ -25,16 +30,22 @@ export async function copyAgentConfigPath({
   for await (const entry of walkAgentConfigFiles({ sourcePath, enclosingFolder, onWarning })) {
     const destination = join(destinationPath, entry.relativePath);
     if (entry.stat.isDirectory()) {
-      await mkdir(destination, { recursive: true, mode: 0o700 });
+      mkdirSync(destination, { recursive: true, mode: 0o700 });
     } else {
       // Sockets can't be copied, and a pipe would keep its reader waiting for ever.
       if (!entry.stat.isFile() || (await isAppleDoubleSidecarFile(entry.sourcePath))) continue;
-      await copyFile(entry.sourcePath, destination);
+      try {
+        copyFileSync(entry.sourcePath, destination);
+      } catch (error) {
+        // A tool may have deleted it since its folder was listed.
+        if (isMissing(error)) continue;
+        throw error;
+      }
       inventoryAccumulator?.addInventoryFile({
         kind: inventoryKind,
         path: [inventoryDisplayPath, ...entry.relativePath.split(sep)].filter(Boolean).join("/"),
         // The source may have grown meanwhile.
-        sizeBytes: (await stat(destination)).size,
+        sizeBytes: statSync(destination).size,
       });
     }
     copied = true;
