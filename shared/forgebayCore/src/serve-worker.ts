@@ -11,6 +11,8 @@ export type WorkerMessage<Result> =
 
 /** The other side of `runInWorker`: does the job for which the thread was started. What it takes and gives is plain data. */
 export function serveWorker<Input, Result>(job: (input: Input) => Promise<Result>): void {
+  // Electron would take every *.asar file of people's projects for a folder.
+  process.noAsar = true;
   const port = parentPort!;
   const post = (message: WorkerMessage<Result>) => port.postMessage(message);
   // The client's log hears only the main thread.

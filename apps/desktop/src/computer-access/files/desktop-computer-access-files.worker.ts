@@ -4,6 +4,9 @@ import type { FileSteps, StepReply, StepRequest } from "./file-steps.ts";
 import { inspectCopy } from "./worker/inspect-copy.ts";
 import { prepareCopy } from "./worker/prepare-copy.ts";
 
+// Electron would take every *.asar file that people copy for a folder.
+process.noAsar = true;
+
 const steps: FileSteps = { inspect: inspectCopy, prepare: prepareCopy };
 const { parentPort } = process as unknown as { parentPort: PlatformParentPort };
 
