@@ -1,4 +1,5 @@
 import { type CopyInventory, createEntryCopier } from "./create-entry-copier.ts";
+import type { LeftOutFiles } from "./find-left-out-files.ts";
 import { walkPayloadEntries } from "./payload-entries.ts";
 
 export interface PayloadCopy extends CopyInventory {
@@ -6,6 +7,7 @@ export interface PayloadCopy extends CopyInventory {
   destinationPath: string;
   /** The folder from which on ignored names count. */
   sourceRoot: string;
+  leftOut?: Pick<LeftOutFiles, "has">;
 }
 
 /** Copies a file, a link as a link, or a folder with all that may travel. Gives the bytes copied. */

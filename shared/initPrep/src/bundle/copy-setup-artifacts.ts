@@ -15,6 +15,7 @@ import {
 import { copyPathWithInventory } from "./copy-path-with-inventory.ts";
 import { copyPathWithRepoPayloadExclusions } from "./copy-path-with-repo-payload-exclusions.ts";
 import { copyStagedEditableSetupFile } from "./copy-staged-editable-setup-file.ts";
+import type { LeftOutFiles } from "./find-left-out-files.ts";
 import type { InventoryLeaf } from "./inventory-leaf.ts";
 import { listSetupArtifacts, type SetupArtifact, type SetupArtifactKind } from "./list-setup-artifacts.ts";
 import type { ProjectPayloadOwnership } from "./payload-ownership.ts";
@@ -49,6 +50,7 @@ export interface SetupArtifactsPayload {
 interface SetupArtifactsStaging {
   envStagingDir: string;
   homeDir: string;
+  leftOut?: LeftOutFiles;
   /** As the person approved it. */
   plan: SetupPlan;
   /** What the repositories' payloads hold. */
@@ -126,7 +128,7 @@ async function leadsOut(folder: string, path: string): Promise<boolean> {
 
 /** Gives the bytes copied, or null when there was nothing to copy. */
 async function copyArtifact(
-  { envStagingDir, projectPayloadOwnership, projectRoot }: SetupArtifactsStaging,
+  { envStagingDir, leftOut, projectPayloadOwnership, projectRoot }: SetupArtifactsStaging,
   inventoryAccumulator: BundleInventoryCategoryAccumulator,
   { copy, entry, kind }: SetupArtifact,
   { sourcePath, targetPath }: SetupArtifactSource,
@@ -144,7 +146,7 @@ async function copyArtifact(
   if (await leadsOut(projectRoot, sourcePath)) {
     throw new Error("A link leads to it from the project, and it lies elsewhere. Leave it out.");
   }
-  const payload = { ...inventory, sourcePath, sourceRoot: sourcePath, destinationPath };
+  const payload = { ...inventory, leftOut, sourcePath, sourceRoot: sourcePath, destinationPath };
   if (kind === "extra_artifact" && targetPath !== null) {
     const { copied, sizeBytes } = await copyPathWithRepoPayloadExclusions({
       ...payload,

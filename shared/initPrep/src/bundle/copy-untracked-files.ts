@@ -17,7 +17,7 @@ export async function copyUntrackedFiles({
   destinationRoot,
   includeSubmoduleChanges = false,
   inventoryAccumulator,
-  repo: { displayPrefix, ownership, repoRoot },
+  repo: { displayPrefix, leftOut, ownership, repoRoot },
   untrackedExclusionMatcher,
 }: {
   destinationRoot: string;
@@ -32,6 +32,7 @@ export async function copyUntrackedFiles({
     inventoryAccumulator,
     inventoryDisplayPath: displayPrefix,
     inventoryKind: "file",
+    leftOut,
   });
   let sizeBytes = 0;
   await streamGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, { onPath: copyUnlessTaken });

@@ -3,6 +3,7 @@ import { dirname, join, relative } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
+import { type LeftOutFiles, NOTHING_LEFT_OUT } from "./find-left-out-files.ts";
 import { type InventoryLeafKind, normalizeInventoryDisplayPath } from "./inventory-leaf.ts";
 
 /** How a copy shows in the inventory. */
@@ -14,8 +15,8 @@ export interface CopyInventory {
 }
 
 /**
- * Copies a file, a link or an empty folder to its place below the destination, and gives the bytes copied; null when there
- * is no such thing any more. Many small files take a tenth of the time without a wait for each, so this belongs in a worker.
+ * Copies a file, a link or an empty folder to its place below the destination, and gives the bytes copied; null when it is
+ * left out, or gone. Many small files take a tenth of the time without a wait for each, so this belongs in a worker.
  */
 export type EntryCopier = (entry: { path: string; relativePath: string }) => number | null;
 
@@ -24,13 +25,15 @@ export function createEntryCopier({
   inventoryAccumulator,
   inventoryDisplayPath,
   inventoryKind,
-}: CopyInventory & { destinationPath: string }): EntryCopier {
+  leftOut = NOTHING_LEFT_OUT,
+}: CopyInventory & { destinationPath: string; leftOut?: Pick<LeftOutFiles, "has"> }): EntryCopier {
   const displayRoot = normalizeInventoryDisplayPath(inventoryDisplayPath);
   let madeFolder = "";
   return copyEntry;
 
   function copyEntry({ path, relativePath }: Parameters<EntryCopier>[0]): number | null {
     throwIfStopped();
+    if (leftOut.has(path)) return null;
     const destination = join(destinationPath, relativePath);
     // Nobody finds a file by a name in another encoding, as old archives leave it, but perhaps another one behind a link.
     const isStrange = path.includes("\ufffd");

@@ -15,7 +15,7 @@ const LFS_PATHS = ":(attr:filter=lfs)";
 export interface LfsWorktreeManifest {
   version: 1;
   generatedAt: string;
-  /** With those that are missing here. */
+  /** With those that are missing here or left out. */
   detectedPathCount: number;
   copiedPathCount: number;
   totalBytes: number;
@@ -30,6 +30,7 @@ export interface LfsWorktreeManifest {
 /** Copies the files that Git LFS manages, as they are now. Answers whether there are any, and so a manifest. */
 export async function createLfsWorktreePayloads({
   displayPrefix,
+  leftOut,
   payloadRoot,
   repoRoot,
   totals: { lfsWorktree },
@@ -40,7 +41,7 @@ export async function createLfsWorktreePayloads({
   const copy = async (path: string) => {
     detectedPathCount += 1;
     const entry = await lstat(join(repoRoot, path)).catch(() => null);
-    if (!entry?.isFile() || isBehindLink(repoRoot, path)) return;
+    if (!entry?.isFile() || isBehindLink(repoRoot, path) || leftOut.has(join(repoRoot, path))) return;
     const sizeBytes = await copyPathIntoRoot({
       sourceRoot: repoRoot,
       destinationRoot,

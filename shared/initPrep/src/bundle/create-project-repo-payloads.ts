@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
@@ -14,9 +14,11 @@ import {
 } from "../project/project-layout.ts";
 import { type AggregateRepoPayloadState, createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
 import { assertOwnHistory } from "./assert-own-history.ts";
-import { copyPathIntoRoot } from "./copy-path-into-root.ts";
+import { createEntryCopier } from "./create-entry-copier.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
 import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
+import { type LeftOutFiles, NOTHING_LEFT_OUT } from "./find-left-out-files.ts";
+import { walkPayloadEntries } from "./payload-entries.ts";
 import {
   createProjectPayloadOwnership,
   createRepoPayloadOwnership,
@@ -51,6 +53,7 @@ export interface ProjectRepoPayloads {
 export async function createProjectRepoPayloads({
   dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false },
   gitSigningSetup,
+  leftOut = NOTHING_LEFT_OUT,
   projectLayout,
   repoSshSetup,
   setupArtifactProjectPaths = [],
@@ -59,6 +62,7 @@ export async function createProjectRepoPayloads({
 }: Pick<LocalChangeOptions, "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & { copyUntrackedIndependently?: boolean };
   gitSigningSetup: GitSigningDecision | null;
+  leftOut?: LeftOutFiles;
   projectLayout: ProjectLayout;
   repoSshSetup: RepoSshSetup | null;
   /** Come by themselves, from the project's root. */
@@ -73,7 +77,7 @@ export async function createProjectRepoPayloads({
     () => mapInParallel(projectLayout.repos, stageRepo),
     async () => {
       if (projectLayout.projectRootIsGitRepo) return;
-      await createProjectRootPayloads({ projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
+      await createProjectRootPayloads({ leftOut, projectLayout, projectPayloadOwnership, repoPayloads, stagingRoot });
     },
   );
   return { projectRepos, projectPayloadOwnership, repoPayloads };
@@ -88,7 +92,7 @@ export async function createProjectRepoPayloads({
     }
     await assertOwnHistory({ projectRoot: projectLayout.projectRoot, repoRoot });
     const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
-    const repo = { displayPrefix, ownership, payloadRoot, repoRoot, totals: repoPayloads };
+    const repo = { displayPrefix, leftOut, ownership, payloadRoot, repoRoot, totals: repoPayloads };
     const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, options);
     projectPayloadOwnership.addRepoOwnership({ repoPayloadOwnership: ownership, repoRelPath: relPath });
     return {
@@ -113,27 +117,33 @@ type ProjectLayout = Pick<
   "projectRoot" | "projectRootIsGitRepo" | "repos" | "selectedProjectRootEntryRelPaths"
 >;
 
+/** Copies and takes what no setup artifact brings: of that, the machine gets what the person has made of it. */
 async function createProjectRootPayloads({
+  leftOut,
   projectLayout: { projectRoot, selectedProjectRootEntryRelPaths },
   projectPayloadOwnership,
   repoPayloads,
   stagingRoot,
 }: Pick<ProjectRepoPayloads, "projectPayloadOwnership" | "repoPayloads"> & {
+  leftOut: LeftOutFiles;
   projectLayout: ProjectLayout;
   stagingRoot: string;
 }): Promise<void> {
-  const destinationRoot = await ensurePrivateFolder(join(stagingRoot, "project-root/files"));
-  for (const relativePath of selectedProjectRootEntryRelPaths) {
-    const candidatePath = join(projectRoot, relativePath);
-    if (projectPayloadOwnership.has(relativePath)) continue;
+  const copyEntry = createEntryCopier({
+    destinationPath: await ensurePrivateFolder(join(stagingRoot, "project-root/files")),
+    inventoryAccumulator: repoPayloads.repositoryInventoryAccumulator,
+    inventoryDisplayPath: "",
+    inventoryKind: "file",
+    leftOut,
+  });
+  for (const name of selectedProjectRootEntryRelPaths) {
+    const candidatePath = join(projectRoot, name);
     if (!(await shouldCopyDesktopInitPath({ candidatePath, sourceRoot: projectRoot }))) continue;
-    const sizeBytes = await copyPathIntoRoot({
-      sourceRoot: projectRoot,
-      destinationRoot,
-      relativePath,
-      inventoryAccumulator: repoPayloads.repositoryInventoryAccumulator,
-    });
-    repoPayloads.committedGitBytes += sizeBytes;
-    projectPayloadOwnership.add(relativePath);
+    for await (const { path, type } of walkPayloadEntries(candidatePath, projectRoot)) {
+      const relativePath = relative(projectRoot, path);
+      if (projectPayloadOwnership.has(relativePath)) continue;
+      repoPayloads.committedGitBytes += copyEntry({ path, relativePath }) ?? 0;
+      if (!type.isDirectory()) projectPayloadOwnership.add(relativePath);
+    }
   }
 }

@@ -1,4 +1,5 @@
 import type { AggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
+import type { LeftOutFiles } from "./find-left-out-files.ts";
 import type { PayloadOwnership } from "./payload-ownership.ts";
 
 /** One repository on its way into the bundle. */
@@ -10,6 +11,7 @@ export interface RepoPayload {
   displayPrefix: string;
   /** What of it has been taken already. */
   ownership: PayloadOwnership;
+  leftOut: LeftOutFiles;
   /** Hears of everything that the repository puts into the bundle. */
   totals: AggregateRepoPayloadState;
 }

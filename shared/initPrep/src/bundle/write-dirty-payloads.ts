@@ -39,7 +39,7 @@ export async function writeDirtyPayloads({
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
 }): Promise<void> {
-  const { displayPrefix, payloadRoot, repoRoot, totals } = repo;
+  const { displayPrefix, leftOut, payloadRoot, repoRoot, totals } = repo;
   const dirtyRoot = await ensurePrivateFolder(join(payloadRoot, "dirty"));
   const [localChanges] = await runTogether(
     () => readDirtyWorktreeState(repoRoot, copyLocalChanges),
@@ -63,7 +63,7 @@ export async function writeDirtyPayloads({
   } satisfies DirtyPayloadManifest);
 
   async function stagePatches(): Promise<void> {
-    await writePatches({ dirtyRoot, headCommit, repoRoot });
+    await writePatches({ dirtyRoot, headCommit, leftOut, repoRoot });
     for (const [name, label] of [
       ["staged.patch", "Staged changes patch"],
       ["unstaged.patch", "Unstaged changes patch"],

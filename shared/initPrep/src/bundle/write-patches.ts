@@ -1,9 +1,11 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
+import { isInFolder } from "../plan/setup-artifact-source.ts";
 import { expectCheckedOutFiles } from "./expect-checked-out-files.ts";
+import type { LeftOutFiles } from "./find-left-out-files.ts";
 import { revealHiddenChanges } from "./reveal-hidden-changes.ts";
 
 /** Large files take git minutes. */
@@ -27,10 +29,12 @@ const READABLE_BY_MACHINES = [
 export async function writePatches({
   dirtyRoot,
   headCommit,
+  leftOut,
   repoRoot,
 }: {
   dirtyRoot: string;
   headCommit: string | null;
+  leftOut: LeftOutFiles;
   repoRoot: string;
 }): Promise<void> {
   // Both see one index, or what is staged in between would be in neither.
@@ -43,13 +47,17 @@ export async function writePatches({
         timeoutMs: TIMEOUT_MS,
       });
     }
+    const staged = ["--cached", ...(headCommit ? [headCommit] : [])];
+    const leftOutPaths = await listLeftOutChanges({ env, leftOut, repoRoot, safeArgs, staged });
+    const others =
+      leftOutPaths.length > 0 ? ["--", ...leftOutPaths.map((path) => `:(top,exclude,literal)${path}`)] : [];
     const diff = [...safeArgs, "diff", ...READABLE_BY_MACHINES];
     const write = (name: string, diffEnv: NodeJS.ProcessEnv, ...options: string[]) =>
-      runGit(repoRoot, [...diff, `--output=${join(dirtyRoot, name)}`, ...options], {
+      runGit(repoRoot, [...diff, `--output=${join(dirtyRoot, name)}`, ...options, ...others], {
         env: { ...diffEnv, GIT_DIFF_OPTS: undefined },
         timeoutMs: TIMEOUT_MS,
       });
-    await write("staged.patch", env, "--cached", ...(headCommit ? [headCommit] : []));
+    await write("staged.patch", env, ...staged);
     const folder = await mkdtemp(join(tmpdir(), "git-files-"));
     try {
       await write("unstaged.patch", await expectCheckedOutFiles({ env, folder, repoRoot, safeArgs }));
@@ -57,4 +65,34 @@ export async function writePatches({
       await rm(folder, { recursive: true, force: true });
     }
   });
+}
+
+/** Gives the tracked files that the person has left out and changed. A deletion travels: it has nothing to hide. */
+async function listLeftOutChanges({
+  env,
+  leftOut,
+  repoRoot,
+  safeArgs,
+  staged,
+}: {
+  env: NodeJS.ProcessEnv;
+  leftOut: LeftOutFiles;
+  repoRoot: string;
+  safeArgs: readonly string[];
+  /** Has git compare what is staged. */
+  staged: readonly string[];
+}): Promise<string[]> {
+  const places = leftOut.paths.flatMap((path) => {
+    if (isInFolder(path, repoRoot)) return ":(top)";
+    return isInFolder(repoRoot, path) ? `:(top,literal)${relative(repoRoot, path)}` : [];
+  });
+  if (places.length === 0) return [];
+  const list = (...options: string[]) =>
+    runGit(
+      repoRoot,
+      [...safeArgs, "diff", "--name-only", "-z", "--no-renames", "--diff-filter=d", ...options, "--", ...places],
+      { env, timeoutMs: TIMEOUT_MS },
+    );
+  const paths = [await list(...staged), await list()].flatMap((answer) => answer.split("\0").filter(Boolean));
+  return [...new Set(paths)].filter((path) => leftOut.has(join(repoRoot, path)));
 }

@@ -68,6 +68,7 @@ export async function stageProjectBundle(
     homeDir: project.homeDir ?? homedir(),
     projectLayout,
     repo,
+    reviewedSetupPlan: current.state.setupReviewState!.setupPlan,
     stagingRoot: nameBundleStagingRoot(project),
   });
   const prepared = await changeWhilePacking((state) => recordBundle(state, bundle));

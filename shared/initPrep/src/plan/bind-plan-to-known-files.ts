@@ -31,9 +31,9 @@ export async function bindPlanToKnownFiles({
   return bound;
 
   async function bind(entry: FileEntry, knownEntries: readonly FileEntry[]): Promise<FileEntry> {
-    const source = resolveSetupArtifactSource({ entryPath: entry.path, homeDir, repoRoot: projectRoot });
     const known = knownEntries.find(({ path }) => path.trim() === entry.path.trim());
     if (known) return { ...entry, id: known.id, stagedFileId: known.stagedFileId, shellRc: known.shellRc };
+    const source = resolveSetupArtifactSource({ entryPath: entry.path, homeDir, repoRoot: projectRoot });
     if (source.scope === "repo" && (await liesInFolder(projectRoot, source.sourcePath))) return entry;
     throw new Error(`The setup review has no file "${entry.path}". Review the files again.`);
   }

@@ -22,6 +22,7 @@ import { copySetupArtifacts } from "../bundle/copy-setup-artifacts.ts";
 import { createProjectRepoPayloads } from "../bundle/create-project-repo-payloads.ts";
 import { directorySize } from "../bundle/directory-size.ts";
 import { ensureForgebayAccessPublicKey } from "../bundle/ensure-forgebay-access-public-key.ts";
+import { findLeftOutFiles } from "../bundle/find-left-out-files.ts";
 import { collectRepoScopedSetupArtifactPaths } from "../bundle/list-setup-artifacts.ts";
 import type { AgentThreadHistorySelection } from "../conversations/agent-thread-history.ts";
 import { createAgentThreadHistoryPayloads } from "../conversations/create-agent-thread-history-payloads.ts";
@@ -44,6 +45,8 @@ export interface ProjectFilesOptions {
   projectLayout: DesktopProjectLayout;
   /** Names everything that travels from outside the repositories. */
   approvedSetupPlan: SetupPlan;
+  /** What the person has chosen from. */
+  reviewedSetupPlan: SetupPlan;
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & { copyUntrackedIndependently: boolean };
   includeUntrackedArchives: boolean;
   untrackedExclusions: UntrackedExclusions | null;
@@ -132,8 +135,10 @@ function measureFiles(stagingRoot: string): number {
 async function stageRepositories(options: ProjectFilesOptions) {
   const { accountScope, approvedSetupPlan: plan, homeDir, projectLayout, repo, stagingRoot } = options;
   const { projectRoot } = projectLayout;
+  const decisions = { approvedPlan: plan, homeDir, projectRoot, reviewedPlan: options.reviewedSetupPlan };
   const { projectPayloadOwnership, ...payloads } = await createProjectRepoPayloads({
     ...options,
+    leftOut: await findLeftOutFiles(decisions),
     setupArtifactProjectPaths: collectRepoScopedSetupArtifactPaths({ homeDir, plan, projectRoot }),
     untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher(options.untrackedExclusions),
   });
@@ -142,6 +147,7 @@ async function stageRepositories(options: ProjectFilesOptions) {
   const setupArtifacts = await copySetupArtifacts({
     envStagingDir: resolveDesktopInitEnvStagingDir({ accountScope, homeDir, projectId: repo.projectId }),
     homeDir,
+    leftOut: await findLeftOutFiles({ ...decisions, untrackedExclusions: options.untrackedExclusions }),
     plan,
     projectPayloadOwnership,
     projectRoot,

@@ -1,0 +1,61 @@
+import { realpath } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import type { UntrackedExclusions } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { resolveEnvFileArtifactSource } from "../plan/setup-artifact-source.ts";
+import type { SetupPlan } from "../plan/setup-plan.ts";
+import { listSetupArtifacts } from "./list-setup-artifacts.ts";
+
+/** What the person has unticked in the review. */
+export interface LeftOutFiles {
+  /** Files and folders on this computer. */
+  paths: readonly string[];
+  /** Of a folder and what lies in it, the nearer decision holds. */
+  has(path: string): boolean;
+}
+
+export const NOTHING_LEFT_OUT: LeftOutFiles = { paths: [], has: () => false };
+
+/**
+ * Finds what may travel in no way: not as an artifact, and neither as an untracked file, as a local change or in a folder that
+ * somebody has approved.
+ */
+export async function findLeftOutFiles({
+  approvedPlan,
+  homeDir,
+  projectRoot,
+  reviewedPlan,
+  untrackedExclusions = null,
+}: {
+  approvedPlan: SetupPlan;
+  homeDir: string;
+  projectRoot: string;
+  reviewedPlan: SetupPlan;
+  /** Only say what stays of files that git doesn't track. */
+  untrackedExclusions?: UntrackedExclusions | null;
+}): Promise<LeftOutFiles> {
+  const decisions = new Map<string, "travels" | "stays">();
+  for (const path of untrackedExclusions?.excludedPaths ?? []) decisions.set(resolve(projectRoot, path), "stays");
+  for (const [plan, decision] of [
+    [reviewedPlan, "stays"],
+    [approvedPlan, "travels"],
+  ] as const) {
+    for (const { entry } of listSetupArtifacts(plan)) {
+      const projectLayout = { projectRoot };
+      const sourcePath = resolveEnvFileArtifactSource({ entryPath: entry.path, homeDir, projectLayout })?.sourcePath;
+      if (!sourcePath) continue;
+      // A link and what it leads to are one secret.
+      for (const path of [sourcePath, await realpath(sourcePath).catch(() => sourcePath)]) {
+        decisions.set(path, decision);
+      }
+    }
+  }
+  const paths = [...decisions.keys()].filter((path) => decisions.get(path) === "stays");
+  if (paths.length === 0) return NOTHING_LEFT_OUT;
+  return { has, paths };
+
+  function has(path: string): boolean {
+    const decision = decisions.get(path);
+    const folder = dirname(path);
+    return decision ? decision === "stays" : folder !== path && has(folder);
+  }
+}
