@@ -1,5 +1,6 @@
 import { type Service, startService } from "@orvane/service/service";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
@@ -87,6 +88,36 @@ test.each<[string, () => Promise<unknown>]>([
     await service.control.web.recover();
   });
   expect(count("renderer health recovery triggered")).toBe(before + 1);
+});
+
+test("a page is there for people as soon as it says so, whatever it still waits for", async () => {
+  await signIn(client, visitPage(client, page));
+  await service.control.web.fail({ kind: "page", page: "lost-picture" });
+  const before = count("main window renderer ready");
+  await reload();
+  await client.waitFor(() => count("main window renderer ready") > before);
+  const shows = (path: string) =>
+    client.waitFor(
+      ({ pages, windows: [window] }) =>
+        window?.url.endsWith(path) &&
+        window.views.every(({ visible }) => !visible) &&
+        pages.find(({ id }) => id === page)?.loading,
+    );
+  // The workbench adds the thread's machine once it knows its machines.
+  await client.controls.openUrl("orvanedesktop://desktop?thread=th_zoom");
+  await shows("/desktop?box=tidewatch&thread=th_zoom");
+  await client.controls.chooseMenuItem("File", "New Project…");
+  await shows("/desktop/new-project");
+  await service.control.web.recover();
+  await expectWorkbench(reload);
+});
+
+test("a slow service on a slow computer opens, and stays", async () => {
+  await service.control.web.fail({ kind: "late", ms: 4_000 }, { kind: "page", page: "slow-start" });
+  await using slow = await startClient({ service });
+  await slow.waitForLog("main window renderer ready");
+  expect(slow.log()).not.toContain("recovery triggered");
+  await service.control.web.recover();
 });
 
 test("a sign-in page that can't be reached has a button back to the workbench, which stays on Back", async () => {

@@ -20,8 +20,6 @@ import type { WindowRuntimeDeps } from "../windows/window-runtime-deps.ts";
 import { createMainWindowStateStore, resolveMainWindowStatePath } from "../windows/window-state-store.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 
-const MAIN_WINDOW_PROBE_TIMEOUT_MS = 1_500;
-
 export interface WindowsDeps
   extends Pick<WindowAccess, "getMainWindow">,
     Pick<WindowRuntimeDeps, "getDesktopUpdaterState" | "onMainWindowUrlChange"> {
@@ -55,7 +53,6 @@ export function createWindows(deps: WindowsDeps) {
     isQuitting: quit.isQuitting,
     mainWindowIconPath: appIcon && deps.appIconPath,
     mainWindowProbeRequest: (options) => platform.net.request(options),
-    mainWindowProbeTimeoutMs: MAIN_WINDOW_PROBE_TIMEOUT_MS,
     mainWindowStateStore: createMainWindowStateStore({
       screen: platform.screen,
       statePath: resolveMainWindowStatePath(app.getPath("userData")),

@@ -3,7 +3,8 @@ import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
-import { getNextUrl, type MainWindowState } from "./main-window-state.ts";
+import type { MainWindowState } from "./main-window-state.ts";
+import { getNextUrl } from "./page-progress.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
 const TIMEOUT_MS = 3_000;

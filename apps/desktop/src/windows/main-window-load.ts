@@ -1,14 +1,16 @@
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { type BootPagePhase, computeMainWindowRetryDelayMs } from "../boot-window/boot-page.ts";
 import { describeLoadFailure, isAbortedLoad } from "../foundation/describe-load-failure.ts";
+import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
-import type { ProbeResult } from "./start-url-probe.ts";
+import { LONGEST_PROBE_MS, type StartUrlProbe } from "./start-url-probe.ts";
 import { isWindowLoadingMainFrame } from "./window-queries.ts";
 
 const STANDSTILL_MS = 1_000;
+const FIRST_PROBE_MS = 1_500;
 /** How long the boot page may take, a file of the client's own, in place of a load that hasn't ended. */
 const TAKEOVER_MS = 5_000;
 
@@ -41,7 +43,7 @@ export function createMainWindowLoad({
 }: {
   buildBootPageUrl(page: { phase: BootPagePhase; failureCount: number; nextRetryDelayMs: number }): string;
   healthCheck: Pick<RendererHealthCheck, "stop">;
-  probeUrl(url: string): Promise<ProbeResult>;
+  probeUrl: StartUrlProbe;
   resolveStartUrl(): string;
   /** The boot page, or the page in place of a document that failed: the user can do nothing with either. */
   showsStopgap(): boolean;
@@ -71,6 +73,8 @@ export function createMainWindowLoad({
       cancelRetry();
       noteNavigation();
       failureCount = 0;
+      // The rest of the document may never arrive, and is nobody's concern.
+      startUrlLoad = null;
     },
   };
 
@@ -94,7 +98,9 @@ export function createMainWindowLoad({
     if (!getUsableMainWindow(state)) return;
     const current = generation;
     probingGeneration = current;
-    const { ok, detail } = await probeUrl(resolveStartUrl());
+    // A network that has just come back answers a new request sooner than an old one; a busy service needs its time.
+    const patienceMs = Math.min(FIRST_PROBE_MS * 2 ** failureCount, LONGEST_PROBE_MS);
+    const { ok, detail } = await probeUrl(resolveStartUrl(), patienceMs);
     if (current !== generation) return;
     probingGeneration = null;
     if (ok) await loadStartUrl();
@@ -110,7 +116,7 @@ export function createMainWindowLoad({
     const load: NonNullable<typeof startUrlLoad> = { refusal: null };
     startUrlLoad = load;
     try {
-      await window.loadURL(url);
+      await open(window, url);
       console.info(LOG_TAG, "main window document loaded", { url: describeBlockedDesktopUrl(url), status: "ok" });
     } catch (error) {
       // An aborted load has been replaced by another navigation, unless the client itself stopped it.
@@ -120,6 +126,11 @@ export function createMainWindowLoad({
     } finally {
       if (startUrlLoad === load) startUrlLoad = null;
     }
+  }
+
+  function open(window: PlatformWindow, url: string): Promise<void> {
+    state.nextUrl = url;
+    return window.loadURL(url);
   }
 
   function scheduleRetry(reason: string): void {
@@ -175,7 +186,7 @@ export function createMainWindowLoad({
     const window = getUsableMainWindow(state);
     if (!window) return;
     try {
-      await window.loadURL(buildBootPageUrl({ phase, failureCount, nextRetryDelayMs }));
+      await open(window, buildBootPageUrl({ phase, failureCount, nextRetryDelayMs }));
     } catch (error) {
       if (!isAbortedLoad(error))
         console.warn(LOG_TAG, "failed to load boot page", { error: describeLoadFailure(error) });

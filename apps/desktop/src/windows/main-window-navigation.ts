@@ -3,9 +3,10 @@ import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl, isAllowedExternalOpen } from "../security/desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import type { MainWindowLoad } from "./main-window-load.ts";
-import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
+import type { MainWindowState } from "./main-window-state.ts";
+import { isAwaitingPage } from "./page-progress.ts";
 import { sendWindowEvent } from "./window-events.ts";
-import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
+import { getWindowUrl } from "./window-queries.ts";
 
 /** Finds the path inside the web application that a link stands for; null for any other link. */
 export type NavigationPathResolver = (url: string, context: { source: string }) => string | null;
@@ -50,7 +51,7 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
     webContents.on("will-navigate", (navigation) => {
       const verdict = judge(navigation, "main-window-will-navigate");
       if (verdict === "follow") return;
-      navigation.preventDefault();
+      refuse(navigation);
       if (verdict === "home") openWorkbench(navigation.url, "main-window-will-navigate");
       if (verdict !== "blocked") return;
       if (isAllowedExternalOpen(navigation.url)) openExternalUrl(navigation.url, "will-navigate");
@@ -60,12 +61,19 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
     webContents.on("will-redirect", (navigation) => {
       const verdict = judge(navigation, "main-window-will-redirect");
       if (verdict === "follow") return;
-      navigation.preventDefault();
+      refuse(navigation);
       if (verdict === "blocked") warnBlocked("blocked main-window redirect", navigation.url);
       // The client's own load ended here and nobody else repeats it. Loading at once would go round for ever.
       const isOwnLoad = load.refuseStartUrlLoad("start url redirected to an address that the client does not follow");
       if (verdict === "home" && !isOwnLoad) openWorkbench(navigation.url, "main-window-will-redirect");
     });
+  }
+
+  /** Where the page before it still loads, say a picture that never arrives, the platform doesn't tell of the end. */
+  function refuse(navigation: CancellableNavigation): void {
+    navigation.preventDefault();
+    state.nextUrl = null;
+    state.overlay?.noteRefusal();
   }
 
   function judge(
@@ -120,10 +128,8 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
   }
 
   function requestMainWindowNavigation(path: string): boolean {
-    const window = getUsableMainWindow(state);
-    if (!window || isWindowLoadingMainFrame(window)) return false;
     // A document that has loaded may still need a while before it listens.
-    return !state.overlay?.isWaiting() && tellWebApplication(path);
+    return !isAwaitingPage(state) && !state.overlay?.isWaiting() && tellWebApplication(path);
   }
 
   function tellWebApplication(path: string): boolean {

@@ -12,7 +12,7 @@ import {
 import { createNavigationOverlayView } from "./navigation-overlay-view.ts";
 import type { RendererHealthCheck } from "./renderer-health-check.ts";
 import { isAllowedMainWindowRendererUrl, OBSERVE_PRESENTATION } from "./renderer-presentation.ts";
-import type { ProbeResult } from "./start-url-probe.ts";
+import type { StartUrlProbe } from "./start-url-probe.ts";
 import { sendWindowEvent } from "./window-events.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
@@ -26,7 +26,7 @@ export interface MainWindowPresentationDeps {
   isOtherSite(url: string): boolean;
   load: MainWindowLoad;
   onUrlChange(url: string): void;
-  probeUrl(url: string): Promise<ProbeResult>;
+  probeUrl: StartUrlProbe;
   /** A fresh page has missed everything that was sent before. */
   pushState(): void;
   resolveStartUrl(): string;
@@ -60,6 +60,7 @@ export function createMainWindowPresentation(deps: MainWindowPresentationDeps): 
         probeUrl: deps.probeUrl,
         resolveNavigationKind: () => (state.hasPresented ? "reload" : "startup"),
         showsWebApplication: deps.showsWebApplication,
+        progress: state,
         view: createNavigationOverlayView({
           backgroundColor,
           bridgeScriptPath: deps.bridgeScriptPath,

@@ -2,7 +2,6 @@ import type { AppScreenshot, DesktopDownloadRequest } from "../bridge/contract/s
 import { resolveDesktopConvexUrl } from "../foundation/service-urls.ts";
 import type { PlatformApp } from "../platform/app.ts";
 import { downloadDesktopUrlToFile } from "./download-file.ts";
-import { isWindowLoadingMainFrame } from "./window-queries.ts";
 import type { WindowRuntime } from "./window-runtime.ts";
 
 export interface MainWindowServicesDeps {
@@ -30,7 +29,7 @@ export function createMainWindowServices({ app, getWindowRuntime }: MainWindowSe
   function ensureSettingsWindow({ section = null }: { section?: string | null } = {}): void {
     const windows = getWindowRuntime();
     // The offer of a page that has crashed, or is being replaced, stands until the next document withdraws it.
-    const isOffered = settingsNavigationAvailable && !isWindowLoadingMainFrame(windows.getMainWindow());
+    const isOffered = settingsNavigationAvailable && !windows.isAwaitingMainWindowPage();
     if (isOffered) windows.requestMainWindowEvent("desktop-shell:request-settings", { section });
     else windows.ensureSettingsWindow();
   }

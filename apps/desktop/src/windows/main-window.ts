@@ -28,6 +28,7 @@ import type { WindowRuntimeDeps } from "./window-runtime-deps.ts";
 const STARTUP_GRACE_MS = 30_000;
 
 interface MainWindowParts {
+  deliverWaitingEvents(): void;
   finishSettings(): Promise<unknown>;
   pushState(): void;
   state: MainWindowState;
@@ -36,7 +37,7 @@ interface MainWindowParts {
 /** The window that shows the web application: puts its parts together, and makes a new one when the last is gone. */
 export function createMainWindowRuntime(
   deps: Required<WindowRuntimeDeps>,
-  { finishSettings, pushState, state }: MainWindowParts,
+  { deliverWaitingEvents, finishSettings, pushState, state }: MainWindowParts,
 ) {
   const { buildDesktopSettingsState, isQuitting, onMainWindowUrlChange, platform, resolveStartUrl, windowTitle } = deps;
   const pagePath = deps.mainWindowBootHtmlPath;
@@ -51,10 +52,7 @@ export function createMainWindowRuntime(
     const themeMode = resolveMainWindowThemeMode(buildDesktopSettingsState());
     return buildMainWindowBootPageUrl({ ...page, pagePath, themeMode, windowTitle });
   };
-  const probeUrl = createStartUrlProbe({
-    request: deps.mainWindowProbeRequest,
-    timeoutMs: deps.mainWindowProbeTimeoutMs,
-  });
+  const probeUrl = createStartUrlProbe(deps.mainWindowProbeRequest);
 
   const healthCheck = createRendererHealthCheck({
     graceMs: STARTUP_GRACE_MS,
@@ -130,6 +128,7 @@ export function createMainWindowRuntime(
       WebContentsView: deps.WebContentsView,
     });
     state.overlay = presentation.cover(window, backgroundColor);
+    window.webContents.on("did-finish-load", deliverWaitingEvents);
     allowPreventUnload(window, { source: "main-window" });
     navigation.guard(window);
     followDocument(window.webContents, state);
@@ -166,7 +165,7 @@ export function createMainWindowRuntime(
 
   function reload(options: ReloadOptions): void {
     const window = getUsableMainWindow(state);
-    if (window) reloadMainWindow(window, options, { isBootPageUrl, load, showsErrorPage: state.showsErrorPage });
+    if (window) reloadMainWindow(window, options, { isBootPageUrl, load, state });
     else create();
   }
 

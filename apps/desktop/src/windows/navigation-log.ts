@@ -1,6 +1,11 @@
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
-import { type NavigationDiagnostic, navigationDuration, type TrackedNavigation } from "./tracked-navigation.ts";
+import {
+  type NavigationDiagnostic,
+  navigationDuration,
+  type PresentationSource,
+  type TrackedNavigation,
+} from "./tracked-navigation.ts";
 
 /** What the log says about the main window's way to a new document. */
 export const navigationLog = {
@@ -46,13 +51,15 @@ export const navigationLog = {
     console.info(LOG_TAG, "main window navigation abort observed", { ...identify(navigation), ...fields });
   },
 
-  hidden(navigation: TrackedNavigation, currentUrl: string, diagnostic: NavigationDiagnostic): void {
+  hidden(
+    navigation: TrackedNavigation,
+    { currentUrl, ...fields }: NavigationDiagnostic & { currentUrl: string; presentationSource: PresentationSource },
+  ): void {
     console.info(LOG_TAG, "main window navigation overlay hidden", {
       ...identify(navigation),
       url: describeBlockedDesktopUrl(currentUrl),
       navigationKind: navigation.kind,
-      presentationSource: navigation.presentationSource,
-      ...diagnostic,
+      ...fields,
     });
   },
 
@@ -86,7 +93,6 @@ function identify({ id, targetUrl }: TrackedNavigation) {
 function progressOf(navigation: TrackedNavigation) {
   return {
     documentFinished: navigation.documentFinished,
-    presentationReady: navigation.presentationSource !== null,
     navigationDurationMs: navigationDuration(navigation),
   };
 }

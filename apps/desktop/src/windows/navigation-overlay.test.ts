@@ -41,17 +41,33 @@ test("a slow reload is covered, says what is known of the service and offers a r
   expect(retry(view.webContents)).toBe(false);
 });
 
-test("a page's word counts only for the document on its way, and only once that is complete", async () => {
+test("a page's word counts only for its own document, and uncovers it, whatever it still waits for", async () => {
   const client = openTestClient();
+  client.service.answer = () => "endless document";
   client.runtime.createMainWindow();
   const report = client.runtime.reportMainWindowRendererPresentationReady;
   const answers: unknown[] = [];
   client.mainWindow().page.on("did-navigate", (_event, url) => answers.push(report(url), client.overlay().isShown));
   await settle();
-  // The boot page is not the web application; the workbench is, but has not finished loading.
-  expect(answers).toEqual([false, false, true, true]);
-  expect(client.overlay().isShown).toBe(false);
+  // The boot page is not the web application.
+  expect(answers).toEqual([false, false, true, false]);
   expect(report(START_URL)).toBe(false);
+
+  const { page } = client.mainWindow();
+  // Chromium tells nothing of its end while the page before it still loads.
+  page.follow("https://docs.example/");
+  client.runtime.requestMainWindowEvent("desktop-auth:request-sign-out");
+  expect(client.runtime.requestMainWindowNavigation("/desktop?box=one")).toBe(true);
+  expect(page.sent.map(([channel]) => channel).slice(-2)).toEqual([
+    "desktop-auth:request-sign-out",
+    "desktop-shell:navigate",
+  ]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([client.overlay().isShown, page.getURL()]).toEqual([false, START_URL]);
+
+  client.runtime.reloadWindow(null);
+  // The last word of the document that goes.
+  expect([page.reloads, report(START_URL), client.overlay().isShown]).toEqual([1, false, true]);
 });
 
 const started = { "data-desktop-bootstrap-contract": "1", "data-desktop-bootstrap-started": "true" };
@@ -71,7 +87,7 @@ test.each([
     "renderer presentation root remained empty through startup grace",
   ],
   ["has no root", { root: null }, 30_000, "renderer presentation root remained empty through startup grace"],
-  ["hangs", { isResponsive: false }, 4_000, "renderer presentation probe timed out"],
+  ["hangs", { isResponsive: false }, 30_000, "renderer presentation probe timed out"],
 ])("a silent document that %s is uncovered or given up in time", async (_name, page, afterMs, reason) => {
   const client = openTestClient();
   client.runtime.createMainWindow();
@@ -179,7 +195,9 @@ test("a second navigation during a look at the service doesn't end the looking",
   void client.runtime.loadMainWindowStartUrl();
   await vi.advanceTimersByTimeAsync(5_500);
   client.mainWindow().page.follow(`${START_URL}/boxes`);
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(client.overlay().phase).toBe("reloading-slow");
+  await vi.advanceTimersByTimeAsync(70_000);
   expect(client.overlay()).toMatchObject({ isShown: true, phase: "reloading-unreachable" });
 });
 
@@ -191,15 +209,15 @@ test("a navigation that replaces another keeps the overlay up, one that ends in 
   await vi.advanceTimersByTimeAsync(2_000);
   client.service.answer = () => "hang";
   window.page.follow("http://localhost:4000/desktop/two");
-  // By now the first document would have been given up.
-  await vi.advanceTimersByTimeAsync(2_000);
-  expect([client.overlay().isShown, reasons()]).toEqual([true, []]);
   // The wait goes on: its first look at the service comes five seconds after the first navigation.
-  await vi.advanceTimersByTimeAsync(1_000);
+  await vi.advanceTimersByTimeAsync(3_000);
   expect(client.overlay().phase).toBe("reloading-slow");
+  // By now the first document would have been given up.
+  await vi.advanceTimersByTimeAsync(26_000);
+  expect([client.overlay().isShown, reasons()]).toEqual([true, []]);
 
   window.page.stop();
-  await vi.advanceTimersByTimeAsync(3_999);
+  await vi.advanceTimersByTimeAsync(29_999);
   expect([client.overlay().isShown, reasons()]).toEqual([true, ["aborted"]]);
   await vi.advanceTimersByTimeAsync(1);
   expect(phaseOf(window.page.getURL())).toBe("recovering");

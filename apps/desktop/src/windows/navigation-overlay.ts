@@ -2,9 +2,10 @@ import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { navigationLog } from "./navigation-log.ts";
 import type { NavigationOverlayView } from "./navigation-overlay-view.ts";
+import { isAwaitingPage, type PageProgress } from "./page-progress.ts";
 import { createPresentationWatch } from "./presentation-watch.ts";
 import { createReachabilityWatch, type ReachabilityCheck } from "./reachability-watch.ts";
-import type { ProbeResult } from "./start-url-probe.ts";
+import type { StartUrlProbe } from "./start-url-probe.ts";
 import {
   diagnoseNavigation,
   isSameDocument,
@@ -27,6 +28,8 @@ const OTHER_SITE_PATIENCE_MS = 30_000;
 export interface MainWindowNavigationOverlay {
   /** Whether the web application has yet to show itself in the document that is there or on its way. */
   isWaiting(): boolean;
+  /** The client has stopped a navigation of the page. */
+  noteRefusal(): void;
   /** True when the page's word counts for the navigation on its way. */
   reportRendererPresentationReady(rendererUrl: string): boolean;
   /** Accepted only from the overlay's own page, while it offers the button. */
@@ -53,28 +56,28 @@ export interface NavigationOverlayDeps {
   onPresentationUnavailable(reason: string): void;
   presentationDelayMs: { first: number; final: number };
   probePresentation(): Promise<unknown>;
-  probeUrl(url: string): Promise<ProbeResult>;
+  probeUrl: StartUrlProbe;
   resolveNavigationKind(): NavigationKind;
   showsWebApplication(): boolean;
+  progress: PageProgress;
   view: NavigationOverlayView;
 }
 
 export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): MainWindowNavigationOverlay {
-  const { isAllowedAppUrl, isBootPageUrl, isOtherSite, mainWindow, presentationDelayMs, view } = deps;
+  const { isAllowedAppUrl, isBootPageUrl, isOtherSite, mainWindow, presentationDelayMs, progress, view } = deps;
   const page = mainWindow.webContents;
   let nextId = 1;
   let active: TrackedNavigation | null = null;
   /** Another site's page failed. Nobody tries it again, so the overlay offers the way back. */
   let isStranded = false;
   let otherSiteTimer: NodeJS.Timeout | undefined;
-  /** The document on screen has shown itself. */
-  let isPresented = false;
   let abortObserved = false;
   let abortTimer: NodeJS.Timeout | undefined;
 
   const reachability = createReachabilityWatch({
     getTargetUrl: () => active?.targetUrl ?? null,
     onChecked: recordReachability,
+    onSlow: () => view.getPhase() === "reloading" && showStatus("reloading-slow"),
     probe: deps.probeUrl,
   });
   const presentation = createPresentationWatch({
@@ -83,7 +86,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
       const finalDeadlineMs = presentationDelayMs.final;
       if (active) navigationLog.presentationPending(active, { bootstrapState, finalDeadlineMs });
     },
-    onPresented: () => present("legacy-root"),
+    onPresented: () => complete("legacy-root"),
     onUnavailable: requestRecovery,
     probe: deps.probePresentation,
   });
@@ -98,14 +101,13 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
       cancelReplaced();
       otherSiteTimer = setTimeout(() => {
         // A sign-in page that is there has ways of its own.
-        if (isLoading() && !isOtherSite(getWindowUrl(mainWindow))) strand(url, ERR_TIMED_OUT);
+        if (isAwaitingPage(progress) && !isOtherSite(getWindowUrl(mainWindow))) strand(url, ERR_TIMED_OUT);
       }, OTHER_SITE_PATIENCE_MS).unref();
     }
   });
   // A sign-in starts on the web application's address and is redirected to another company's.
   page.on("did-navigate", (_event, url) => {
     clearTimeout(otherSiteTimer);
-    isPresented = false;
     if (isOtherSite(url)) cancelReplaced();
     // A redirect has led on to another address.
     else if (active && isAllowedAppUrl(url)) retarget(active, url);
@@ -133,14 +135,17 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
 
   return {
     isWaiting: () => active !== null,
+    noteRefusal: settleSoon,
 
     reportRendererPresentationReady(rendererUrl) {
       const isExpected =
         active !== null &&
         !active.failureObserved &&
+        // The document before it can have the same address.
+        progress.nextUrl === null &&
         isSameDocument(rendererUrl, active.targetUrl) &&
         isSameDocument(rendererUrl, getWindowUrl(mainWindow));
-      if (isExpected) present("signal");
+      if (isExpected) complete("signal");
       return isExpected;
     },
 
@@ -194,13 +199,15 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (!active) return;
     active.probeCount += 1;
     active.reachability = ok ? "reachable" : "unreachable";
-    const phase = ok ? "reloading-slow" : "reloading-unreachable";
-    if (view.getPhase() !== phase) {
-      view.showPhase(phase);
-      // No key leads to its button from the page below.
-      view.focus();
-    }
+    showStatus(ok ? "reloading-slow" : "reloading-unreachable");
     navigationLog.reachabilityChecked(active, durationMs, detail);
+  }
+
+  function showStatus(phase: "reloading-slow" | "reloading-unreachable"): void {
+    if (view.getPhase() === phase) return;
+    view.showPhase(phase);
+    // No key leads to its button from the page below.
+    view.focus();
   }
 
   function finishDocument(): void {
@@ -208,19 +215,18 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (!isSameDocument(getWindowUrl(mainWindow), active.targetUrl)) cancelReplaced();
     else if (!active.failureObserved) {
       active.documentFinished = true;
-      if (active.presentationSource) complete(active.presentationSource);
-      else presentation.start();
+      presentation.start();
     }
   }
 
   /** Nothing loads any more. A link that opened in the browser, say, has left the last document where it was. */
   function settle(): void {
-    if (isLoading()) return;
+    if (isAwaitingPage(progress)) return;
     if (active && !active.failureObserved && !active.documentFinished) {
       cancel(abortObserved ? "aborted" : "stopped-without-completion");
     }
     if (active || !deps.showsWebApplication()) return;
-    if (isPresented) {
+    if (progress.isPresented) {
       deps.onPresentedDocumentKept();
     } else {
       begin(getWindowUrl(mainWindow));
@@ -228,21 +234,15 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     }
   }
 
-  function present(source: PresentationSource): void {
-    if (!active) return;
-    active.presentationSource = source;
-    if (active.documentFinished) complete(source);
-  }
-
   function complete(presentationSource: PresentationSource): void {
     const navigation = takeActive();
     if (!navigation) return;
-    isPresented = true;
+    progress.isPresented = true;
+    const diagnostic = diagnoseNavigation(navigation, { delayedStatusShown: view.getPhase() !== "reloading" });
     view.hide();
-    const diagnostic = diagnoseNavigation(navigation);
     const { kind: navigationKind, targetUrl } = navigation;
     deps.onNavigationFinished({ diagnostic, navigationKind, presentationSource, targetUrl });
-    navigationLog.hidden(navigation, getWindowUrl(mainWindow), diagnostic);
+    navigationLog.hidden(navigation, { currentUrl: getWindowUrl(mainWindow), presentationSource, ...diagnostic });
   }
 
   /** The overlay stays up until the boot page has taken the place of the broken document. */
@@ -258,11 +258,8 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   function observeFailure(code: number, url: string, failureEvent: string): void {
     if (code !== ERR_ABORTED && isOtherSite(url)) strand(url, code);
     if (code === ERR_ABORTED) {
-      abortObserved = true;
-      clearTimeout(abortTimer);
-      // A navigation that replaces the aborted one starts within the same turn and keeps the overlay up.
-      abortTimer = setTimeout(settle, 0).unref();
-      if (active) navigationLog.abortObserved(active, { failureEvent, isMainFrameLoading: isLoading() });
+      settleSoon();
+      if (active) navigationLog.abortObserved(active, { failureEvent, isMainFrameLoading: isAwaitingPage(progress) });
       return;
     }
     if (!active) return;
@@ -296,16 +293,15 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     return navigation;
   }
 
+  /** A navigation that replaces the aborted one starts within the same turn and keeps the overlay up. */
+  function settleSoon(): void {
+    abortObserved = true;
+    clearTimeout(abortTimer);
+    abortTimer = setTimeout(settle, 0).unref();
+  }
+
   function forgetAbort(): void {
     abortObserved = false;
     clearTimeout(abortTimer);
-  }
-
-  function isLoading(): boolean {
-    try {
-      return mainWindow.isDestroyed() || page.isLoadingMainFrame();
-    } catch {
-      return true;
-    }
   }
 }

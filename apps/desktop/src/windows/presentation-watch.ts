@@ -1,8 +1,6 @@
 import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import { type PresentationObservation, parsePresentationObservation } from "./renderer-presentation.ts";
 
-const PROBE_TIMEOUT_MS = 3_000;
-
 type Inspection = PresentationObservation | "timeout" | "uninspectable";
 
 export interface PresentationWatch {
@@ -26,6 +24,8 @@ export function createPresentationWatch({
   probe(): Promise<unknown>;
 }): PresentationWatch {
   let timer: NodeJS.Timeout | undefined;
+  // A page answers between two tasks, and on a slow computer the first can take long.
+  const patienceMs = delayMs.final - delayMs.first;
   // An answer that belongs to an earlier document finds another number here.
   let generation = 0;
 
@@ -56,12 +56,12 @@ export function createPresentationWatch({
       return onUnavailable("renderer static bootstrap did not start");
     }
     onPending(bootstrapContractSupported ? "started" : "legacy");
-    schedule("final", Math.max(0, delayMs.final - delayMs.first));
+    schedule("final", patienceMs);
   }
 
   async function inspect(): Promise<Inspection> {
     try {
-      const observed = await within(probe(), PROBE_TIMEOUT_MS);
+      const observed = await within(probe(), patienceMs);
       return observed === TIMED_OUT ? "timeout" : (parsePresentationObservation(observed) ?? "uninspectable");
     } catch {
       return "uninspectable";

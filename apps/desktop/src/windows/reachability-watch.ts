@@ -1,6 +1,9 @@
-import type { ProbeResult } from "./start-url-probe.ts";
+import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
+import type { ProbeResult, StartUrlProbe } from "./start-url-probe.ts";
 
 const PROBE_DELAY_MS = 5_000;
+/** Whoever needs longer for an answer is slow, but may be there. */
+const QUICK_ANSWER_MS = 1_500;
 
 export interface ReachabilityCheck extends ProbeResult {
   durationMs: number;
@@ -15,11 +18,14 @@ export interface ReachabilityWatch {
 export function createReachabilityWatch({
   getTargetUrl,
   onChecked,
+  onSlow,
   probe,
 }: {
   getTargetUrl(): string | null;
   onChecked(check: ReachabilityCheck): void;
-  probe(url: string): Promise<ProbeResult>;
+  /** The answer takes its time. */
+  onSlow(): void;
+  probe: StartUrlProbe;
 }): ReachabilityWatch {
   let timer: NodeJS.Timeout | undefined;
   let generation = 0;
@@ -41,7 +47,9 @@ export function createReachabilityWatch({
     const targetUrl = getTargetUrl();
     if (targetUrl === null) return;
     const startedAtMs = Date.now();
-    const result = await probe(targetUrl);
+    const answer = probe(targetUrl);
+    if ((await within(answer, QUICK_ANSWER_MS)) === TIMED_OUT && asked === generation) onSlow();
+    const result = await answer;
     if (asked !== generation) return;
     // An answer about another address says nothing about the navigation on its way now.
     if (targetUrl === getTargetUrl()) onChecked({ ...result, durationMs: Math.max(0, Date.now() - startedAtMs) });

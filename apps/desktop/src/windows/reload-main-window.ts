@@ -2,7 +2,9 @@ import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import type { MainWindowLoad } from "./main-window-load.ts";
-import { getWindowUrl, isWindowLoadingMainFrame } from "./window-queries.ts";
+import type { MainWindowState } from "./main-window-state.ts";
+import { isAwaitingPage } from "./page-progress.ts";
+import { getWindowUrl } from "./window-queries.ts";
 
 export interface ReloadOptions {
   ignoreCache?: boolean;
@@ -13,17 +15,13 @@ export interface ReloadOptions {
 export function reloadMainWindow(
   window: PlatformWindow,
   { ignoreCache = false, source = "unknown" }: ReloadOptions,
-  {
-    isBootPageUrl,
-    load,
-    showsErrorPage,
-  }: { isBootPageUrl(url: string): boolean; load: MainWindowLoad; showsErrorPage: boolean },
+  { isBootPageUrl, load, state }: { isBootPageUrl(url: string): boolean; load: MainWindowLoad; state: MainWindowState },
 ): void {
   load.cancelRetry();
   const url = getWindowUrl(window);
   const isBootPage = isBootPageUrl(url);
-  const isLoadingMainFrame = isWindowLoadingMainFrame(window);
-  const restartLoad = url === "about:blank" || isBootPage || isLoadingMainFrame || showsErrorPage;
+  const isLoadingMainFrame = isAwaitingPage(state);
+  const restartLoad = url === "about:blank" || isBootPage || isLoadingMainFrame || state.showsErrorPage;
   const currentUrl = describeBlockedDesktopUrl(url);
   console.info(LOG_TAG, "main window reload requested", {
     source,
@@ -33,7 +31,8 @@ export function reloadMainWindow(
     isLoadingMainFrame,
     restartLoad,
   });
-  if (restartLoad || !reloadPage(window, ignoreCache)) void load.begin();
+  if (!restartLoad && reloadPage(window, ignoreCache)) state.nextUrl = url;
+  else void load.begin();
 }
 
 /** False when the page is beyond reloading. */

@@ -7,24 +7,23 @@ export interface ProbeResult {
   detail: string;
 }
 
+/** For a service that takes longer, a load would hardly get anywhere. */
+export const LONGEST_PROBE_MS = 30_000;
+
+export type StartUrlProbe = (url: string, timeoutMs?: number) => Promise<ProbeResult>;
+
 /** Asks whether a page load could reach the service, over the pages' own network stack. Any answer will do. */
-export function createStartUrlProbe({
-  request,
-  timeoutMs,
-}: {
-  request: PlatformNet["request"];
-  timeoutMs: number;
-}): (url: string) => Promise<ProbeResult> {
-  return async (url) => {
+export function createStartUrlProbe(request: PlatformNet["request"]): StartUrlProbe {
+  return async (url, timeoutMs = LONGEST_PROBE_MS) => {
     try {
-      await receiveAnyAnswer(new URL(url).href);
+      await receiveAnyAnswer(new URL(url).href, timeoutMs);
       return { ok: true, detail: "" };
     } catch (error) {
       return { ok: false, detail: errorMessage(error) || "unknown probe error" };
     }
   };
 
-  function receiveAnyAnswer(url: string): Promise<void> {
+  function receiveAnyAnswer(url: string, timeoutMs: number): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const probe = request({ url, method: "GET", redirect: "manual" });
     const timeout = setTimeout(() => {

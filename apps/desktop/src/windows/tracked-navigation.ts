@@ -21,7 +21,6 @@ export interface TrackedNavigation {
   probeCount: number;
   targetUrl: string;
   documentFinished: boolean;
-  presentationSource: PresentationSource | null;
   failureObserved: boolean;
 }
 
@@ -34,10 +33,13 @@ export function retargetNavigation(navigation: TrackedNavigation, targetUrl: str
   Object.assign(navigation, freshDocument(targetUrl));
 }
 
-export function diagnoseNavigation(navigation: TrackedNavigation): NavigationDiagnostic {
+export function diagnoseNavigation(
+  navigation: TrackedNavigation,
+  { delayedStatusShown }: Pick<NavigationDiagnostic, "delayedStatusShown">,
+): NavigationDiagnostic {
   return {
     completedAtMs: Date.now(),
-    delayedStatusShown: navigation.probeCount > 0,
+    delayedStatusShown,
     durationMs: navigationDuration(navigation),
     probeCount: navigation.probeCount,
     reachability: navigation.reachability,
@@ -57,5 +59,5 @@ export function isSameDocument(a: string, b: string): boolean {
 }
 
 function freshDocument(targetUrl: string) {
-  return { targetUrl, documentFinished: false, presentationSource: null, failureObserved: false };
+  return { targetUrl, documentFinished: false, failureObserved: false };
 }

@@ -4,8 +4,9 @@ import type {
   SettingsWindowEvent,
 } from "../bridge/contract/main-window-events.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
-import { getNextUrl, getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
-import { getDocumentUrl, isWindowLoadingMainFrame, isWindowUsable } from "./window-queries.ts";
+import type { MainWindowState } from "./main-window-state.ts";
+import { getNextUrl, isAwaitingPage } from "./page-progress.ts";
+import { getDocumentUrl, isWindowUsable } from "./window-queries.ts";
 
 /** Reaches the document that the window shows at this moment; without a window or a page the event is dropped. */
 export function sendWindowEvent(window: PlatformWindow | null, ...event: MainWindowEvent | SettingsWindowEvent): void {
@@ -23,6 +24,8 @@ export interface MainWindowEvents {
   sendMainWindowEvent: SendMainWindowEvent;
   /** For what the user waits for: brings the web application up, also in another site's place, and waits for it. */
   requestMainWindowEvent: SendMainWindowEvent;
+  /** Call when a document has loaded, or has shown itself before that. */
+  deliverWaitingEvents(): void;
 }
 
 export function createMainWindowEvents({
@@ -43,25 +46,19 @@ export function createMainWindowEvents({
     sendMainWindowEvent(...event) {
       if (showsWebApplication()) sendWindowEvent(state.window, ...event);
     },
-    requestMainWindowEvent,
+
+    requestMainWindowEvent(...event) {
+      showMainWindow();
+      state.waitingEvents.push(event);
+      if (isOtherSite(getNextUrl(state) ?? getDocumentUrl(state.window))) void openWorkbench();
+      if (!isAwaitingPage(state)) deliverWaitingEvents();
+    },
+
+    deliverWaitingEvents,
   };
 
-  function requestMainWindowEvent(...event: MainWindowEvent): void {
-    showMainWindow();
-    const target = getUsableMainWindow(state);
-    if (!target) return;
-
-    const deliver = () => {
-      if (!isWindowUsable(target)) return;
-      if (showsWebApplication()) sendWindowEvent(target, ...event);
-      else deliverOnceLoaded();
-    };
-    // The page keeps the waits in order and ends them with itself, so there is no queue to look after.
-    const deliverOnceLoaded = () => target.webContents.once("did-finish-load", deliver);
-
-    const isAway = isOtherSite(getNextUrl(state) ?? getDocumentUrl(target));
-    if (isAway) void openWorkbench();
-    if (isAway || isWindowLoadingMainFrame(target)) deliverOnceLoaded();
-    else deliver();
+  function deliverWaitingEvents(): void {
+    if (!showsWebApplication() || getNextUrl(state) !== null) return;
+    for (const event of state.waitingEvents.splice(0)) sendWindowEvent(state.window, ...event);
   }
 }

@@ -35,7 +35,6 @@ export interface WindowRuntimeDeps {
 
   /** A request on the pages' own network stack. */
   mainWindowProbeRequest: PlatformNet["request"];
-  mainWindowProbeTimeoutMs: number;
 
   /** Whether an address is the web application's, and not that of another site in its window. */
   isAllowedAppUrl(url: string): boolean;

@@ -4,6 +4,7 @@ import { createCheckoutWindow } from "./checkout-window.ts";
 import { createMainWindowRuntime } from "./main-window.ts";
 import { createMainWindowState, getUsableMainWindow } from "./main-window-state.ts";
 import { resolveMainWindowBackgroundColor } from "./main-window-theme.ts";
+import { isAwaitingPage } from "./page-progress.ts";
 import type { ReloadOptions } from "./reload-main-window.ts";
 import { createSettingsWindow } from "./settings-window.ts";
 import type { NavigationDiagnostic } from "./tracked-navigation.ts";
@@ -24,7 +25,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   };
   const { buildDesktopSettingsState, getDesktopUpdaterState } = deps;
   const state = createMainWindowState();
-  const mainWindow = createMainWindowRuntime(deps, { finishSettings, pushState, state });
+  const mainWindow = createMainWindowRuntime(deps, { deliverWaitingEvents, finishSettings, pushState, state });
   const { attention, closeFlush, load, navigation, presentation } = mainWindow;
   const settingsWindow = createSettingsWindow({
     BrowserWindow: deps.BrowserWindow,
@@ -40,13 +41,14 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     resolveStartUrl: deps.resolveStartUrl,
     state,
   });
-  const { requestMainWindowEvent, sendMainWindowEvent } = createMainWindowEvents({
+  const events = createMainWindowEvents({
     isOtherSite: mainWindow.isOtherSite,
     openWorkbench: load.loadStartUrl,
     showMainWindow,
     showsWebApplication: mainWindow.showsWebApplication,
     state,
   });
+  const { requestMainWindowEvent, sendMainWindowEvent } = events;
 
   return {
     beginMainWindowLoad: load.begin,
@@ -59,6 +61,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     ensureSettingsWindow: settingsWindow.ensure,
     getMainWindow: () => state.window,
     hideDesktopWindow,
+    isAwaitingMainWindowPage: () => isAwaitingPage(state),
     isFindBarPage: (page: PlatformWebContents) => state.findBar?.isPage(page) === true,
     loadMainWindowStartUrl: load.loadStartUrl,
     openBillingCheckoutWindow: checkoutWindow.open,
@@ -122,6 +125,11 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   function pushState(): void {
     sendMainWindowEvent("desktop-terminal-settings:changed", buildDesktopSettingsState());
     broadcastDesktopUpdaterState();
+    deliverWaitingEvents();
+  }
+
+  function deliverWaitingEvents(): void {
+    events.deliverWaitingEvents();
   }
 
   function requestPendingDesktopAttentionActivation(): boolean {

@@ -10,6 +10,10 @@ interface PageConfiguration {
 const root = document.getElementById("root")!;
 const { fault, ...peers }: PageConfiguration = JSON.parse(document.getElementById("configuration")!.textContent!);
 
+if (fault === "lost-picture") document.body.append(Object.assign(new Image(), { src: "/lost.png" }));
+const startedAt = Date.now();
+while (fault === "slow-start" && Date.now() < startedAt + 6_000);
+
 if (fault !== "never-starts") {
   root.dataset.desktopBootstrapStarted = "true";
   if (fault !== "empty-root") {

@@ -8,6 +8,10 @@ export type PageFault =
   | "empty-root"
   /** Follows the contract, but its start-up code never begins. */
   | "never-starts"
+  /** Needs its main thread for six seconds before it shows anything, as on a slow computer. */
+  | "slow-start"
+  /** Has a picture that never arrives. */
+  | "lost-picture"
   /** Presents itself, then keeps its main thread busy for good. */
   | "busy"
   /** Presents itself, then removes everything from its root element. */
@@ -19,7 +23,8 @@ export type WebFault = PeerFault | { kind: "page"; page: PageFault };
 
 export interface WebApplication {
   readonly port: number;
-  fail(fault: WebFault): Promise<void>;
+  /** Several go together when they are of different kinds. */
+  fail(...faults: WebFault[]): Promise<void>;
   recover(): Promise<void>;
   close(): Promise<void>;
 }
@@ -54,10 +59,13 @@ export async function createWebApplication({
 
   return {
     port: server.port,
-    async fail(fault) {
+    async fail(...faults) {
       await server.recover();
-      pageFault = fault.kind === "page" ? fault.page : null;
-      if (fault.kind !== "page") await server.fail(fault);
+      pageFault = null;
+      for (const fault of faults) {
+        if (fault.kind === "page") pageFault = fault.page;
+        else await server.fail(fault);
+      }
     },
     async recover() {
       pageFault = null;
@@ -68,6 +76,7 @@ export async function createWebApplication({
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = pathOf(request);
+    if (path === "/lost.png") return;
     const file = APP_PATHS.test(path)
       ? await readWorkbench()
       : await readPageFile(path === "/" || path === "/help" ? "home.html" : path.slice(1));

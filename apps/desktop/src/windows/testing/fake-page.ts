@@ -3,7 +3,14 @@ import type { PlatformWebContents } from "../../platform/web-contents.ts";
 
 /** What a server does with a request for a document. */
 export type PageAnswer =
-  "document" | "download" | "hang" | { errorCode: number } | { redirectTo: string } | { statusCode: number };
+  | "document"
+  /** One with a picture that never arrives. */
+  | "endless document"
+  | "download"
+  | "hang"
+  | { errorCode: number }
+  | { redirectTo: string }
+  | { statusCode: number };
 
 interface Navigation {
   url: string;
@@ -36,6 +43,8 @@ export class FakePage extends EventEmitter {
   #isDestroyed = false;
   #isLoading = false;
   #navigation: Navigation | null = null;
+  /** Its document is there, but the load goes on. */
+  #unfinished: Navigation | null = null;
   readonly #answer: (url: string) => PageAnswer;
 
   constructor(answer: (url: string) => PageAnswer) {
@@ -145,6 +154,7 @@ export class FakePage extends EventEmitter {
     const replaced = this.#navigation;
     this.#navigation = null;
     if (replaced) this.#reportFailure(replaced, -3);
+    this.#unfinished?.reject?.(new Error("ERR_ABORTED (-3)"));
     this.#navigation = navigation;
     this.#isLoading = true;
     this.emit("did-start-navigation", { url: navigation.url, isMainFrame: true, isSameDocument: false });
@@ -156,6 +166,7 @@ export class FakePage extends EventEmitter {
     const answer = navigation.url.startsWith("file:") ? "document" : this.#answer(navigation.url);
     if (answer === "hang") return;
     if (answer === "document") this.#finish(navigation, 200);
+    else if (answer === "endless document") this.#showDocument(navigation, 200);
     else if (answer === "download") this.#fail(navigation, -3);
     else if ("statusCode" in answer) this.#finish(navigation, answer.statusCode);
     else if ("errorCode" in answer) this.#fail(navigation, answer.errorCode);
@@ -172,15 +183,22 @@ export class FakePage extends EventEmitter {
   }
 
   #finish(navigation: Navigation, statusCode: number): void {
+    this.#showDocument(navigation, statusCode);
+    this.#unfinished = null;
+    this.emit("did-finish-load");
+    if (this.#navigation) return;
+    this.#stop();
+    navigation.resolve?.();
+  }
+
+  #showDocument(navigation: Navigation, statusCode: number): void {
     // Zoom belongs to an address.
     if (navigation.url !== this.#url) this.zoomFactor = 1;
     this.#commit(navigation.url);
+    this.#navigation = null;
+    this.#unfinished = navigation;
     this.emit("did-navigate", {}, navigation.url, statusCode);
     this.emit("dom-ready");
-    this.emit("did-finish-load");
-    if (this.#navigation !== navigation) return;
-    this.#stop();
-    navigation.resolve?.();
   }
 
   #commit(url: string): void {
@@ -197,13 +215,17 @@ export class FakePage extends EventEmitter {
 
   #stop(): void {
     this.#navigation = null;
+    if (this.#unfinished) return;
     this.#isLoading = false;
     this.emit("did-stop-loading");
   }
 
   #reportFailure({ reject, url }: Navigation, errorCode: number): void {
     const description = errorCode === -3 ? "ERR_ABORTED" : "ERR_CONNECTION_REFUSED";
-    if (errorCode !== -3) this.#commit(url);
+    if (errorCode !== -3) {
+      this.#commit(url);
+      this.#unfinished = null;
+    }
     this.emit("did-fail-provisional-load", {}, errorCode, description, url, true);
     if (errorCode !== -3) {
       this.emit("did-fail-load", {}, errorCode, description, url, true);

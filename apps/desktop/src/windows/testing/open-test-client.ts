@@ -46,7 +46,6 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
     whenSettingsSaved: async () => {},
     getDesktopUpdaterState: () => ({ phase: "idle", localSetupWorkActive: false }) as PageUpdaterState,
     mainWindowProbeRequest: () => requestService(() => service.isUp),
-    mainWindowProbeTimeoutMs: 1_500,
     isAllowedAppUrl: (url) => url.startsWith("http://localhost:4000/"),
     openValidatedExternalUrl: (url) => {
       if (url.startsWith("file:")) throw new Error("Blocked external URL.");
