@@ -5,6 +5,7 @@ import type { ClientLink } from "./client-link.ts";
 import { callClientMethod } from "./client-objects.ts";
 import type { DebugLog } from "./debug-log.ts";
 import { describeFailure } from "./format.ts";
+import { recallPlace } from "./place.ts";
 import { buildPath } from "./route.ts";
 import type { Peers, Session } from "./session.ts";
 import { type Actions, type PageState, selectedMachine } from "./state.ts";
@@ -172,8 +173,9 @@ export function createActions(deps: ActionDeps): Actions {
   };
   return actions;
 
+  /** Whoever is here until the other account's data comes keeps their place. */
   function startOver(): void {
     useAccount();
-    actions.go({});
+    actions.go(state.overview ? recallPlace(state.overview) : {});
   }
 }

@@ -18,12 +18,13 @@ import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
 import { createNewProject } from "./new-project/create-new-project.ts";
 import { followUnseenSetups, forgetUnseenSetups } from "./new-project/unseen-setups.ts";
+import { recallPlace, rememberPlace } from "./place.ts";
 import { questionDialog } from "./question-dialog.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";
 import { sideBar } from "./side-bar.ts";
 import { signInView } from "./sign-in-view.ts";
-import { type Actions, type PageState, selectedMachine } from "./state.ts";
+import { type Actions, type Overview, type PageState, selectedMachine } from "./state.ts";
 import { switchPanes } from "./switch-panes.ts";
 import { openTerminal } from "./terminal.ts";
 import { createTheme } from "./theme.ts";
@@ -40,8 +41,6 @@ const VIEWS = {
 export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
   let renderPending = false;
   let backend: BackendLink | null = null;
-  // Only the start leads back to it: later, an address without a thread means none.
-  let threadBefore = localStorage.getItem("thread");
   const clientEvents = followClientEvents(renderSoon);
   const log = createDebugLog(clientEvents.listener);
   const theme = createTheme((dark) => change({ dark }));
@@ -109,15 +108,14 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   void attempt(connect);
 
   async function connect(): Promise<void> {
-    await new Promise<void>((resolve) =>
-      document.readyState === "complete" ? resolve() : addEventListener("load", () => resolve(), { once: true }),
-    );
     await attempt(async () => {
       if (await session.completeReturn(new URL(location.href))) actions.go({});
     });
     backend = await linkBackend(peers.backend, {
       onOverview(overview) {
-        const isNewViewer = !state.overview || overview.viewer?.email !== state.overview.viewer?.email;
+        const before = state.overview;
+        const isNewViewer = !before || overview.viewer?.email !== before.viewer?.email;
+        if (isNewViewer) leadToPlace(overview, { hadViewer: Boolean(before?.viewer) });
         change({ overview });
         if (!isNewViewer) return;
         void attempt(async () => change({ accounts: await session.listAccounts() }));
@@ -171,6 +169,24 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     change({ route, notice: null, question: null });
   }
 
+  /** Corrects the address, which leaves no step back to the old one. */
+  function redirect(route: Route): void {
+    history.replaceState(null, "", buildPath(route));
+    if (route.thread !== state.route.thread) {
+      state.thread = undefined;
+      backend?.openThread(route.thread);
+    }
+    state.route = route;
+  }
+
+  /** An address that says where to go holds, unless it was somebody else's. */
+  function leadToPlace(overview: Overview, { hadViewer }: { hadViewer: boolean }): void {
+    const { view, box, thread } = state.route;
+    const isOnTheWay = view === "signin" || (view === "thread" && !box && !thread);
+    if (overview.viewer && (hadViewer || isOnTheWay)) redirect(recallPlace(overview));
+    else if (hadViewer) redirect({ view, box: null, thread: null });
+  }
+
   /** False when it failed; the person is then told why. */
   async function attempt(work: () => Promise<unknown>): Promise<boolean> {
     try {
@@ -187,7 +203,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     renderSoon();
     notifications.follow(state);
     newProject.follow();
-    if (state.overview?.viewer) selectMachine();
+    if (state.overview?.viewer) selectMachine(state.overview);
     offerPasskeys();
   }
 
@@ -199,21 +215,13 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   }
 
   /** The client reads the machine from the address, too, so an address without one gets it. */
-  function selectMachine(): void {
-    const { overview, route } = state;
+  function selectMachine(overview: Overview): void {
+    const { route } = state;
     if (route.thread && state.thread === undefined) return;
-    const isOpen = route.box || route.thread;
-    const last = isOpen ? undefined : overview?.machines.find(({ alias }) => alias === localStorage.getItem("box"));
-    const machine = last ?? selectedMachine(state);
-    if (machine && !route.box && route.view === "thread") {
-      const thread = route.thread ?? last?.threads.find(({ id }) => id === threadBefore)?.id ?? null;
-      state.route = { ...route, box: machine.alias, thread };
-      history.replaceState(null, "", buildPath(state.route));
-      if (thread !== route.thread) backend?.openThread(thread);
-    }
-    threadBefore = null;
-    if (machine) localStorage.setItem("box", machine.alias);
-    if (route.view === "thread") localStorage.setItem("thread", state.route.thread ?? "");
+    const box = route.box || route.thread ? route.box : recallPlace(overview).box;
+    const machine = selectedMachine({ ...state, route: { ...route, box } });
+    if (machine && !route.box && route.view === "thread") redirect({ ...route, box: machine.alias });
+    rememberPlace(overview, { ...state.route, box: machine?.alias ?? null });
     client.select(machine);
   }
 
