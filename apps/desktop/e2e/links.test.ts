@@ -46,7 +46,10 @@ test.each([
   ["a share link", () => click("/t/g", "_blank"), "/desktop?shared=g"],
   [
     "a link to an MCP server, which the page wants in the browser,",
-    () => client.controls.evaluate(page, `desktopShell.openExternal(location.origin + "/app/mcps?mcpConnectionId=h")`),
+    () =>
+      client.ask(page, ({ desktopShell }) =>
+        desktopShell.openExternal(`${location.origin}/app/mcps?mcpConnectionId=h`),
+      ),
     "/desktop?mcpConnectionId=h",
   ],
 ])("%s opens its page in the running client", async (_way, open, path) => {

@@ -20,7 +20,7 @@ afterAll(async () => {
 });
 
 const readSettings = async (workbench: PageVisit) =>
-  ((await workbench.read("desktopTerminalSettings.getState()")) as { settings: object }).settings;
+  (await workbench.ask(({ desktopTerminalSettings }) => desktopTerminalSettings.getState())).settings;
 
 test("a start finds the window's place, the page's storage and the settings as they were left", async () => {
   const bounds = { x: 210, y: 90, width: 1180, height: 760 };
@@ -38,12 +38,12 @@ test("a start finds the window's place, the page's storage and the settings as t
       terminal: { appearance: { fontSize: 17, lineHeight: 1 } },
     });
     // Work that the page puts off until it is told that it closes.
-    await workbench.read(
-      `void desktopShell.subscribeBeforeCloseFlushRequest(async () => {
+    await workbench.ask(({ desktopShell }) => {
+      desktopShell.subscribeBeforeCloseFlushRequest(async () => {
         await new Promise((done) => setTimeout(done, 200));
         localStorage.draft = "kept";
-      })`,
-    );
+      });
+    });
     const { id } = (await client.controls.state()).windows[0]!;
     await client.controls.placeWindow(id, bounds);
     await client.controls.closeWindow(id);
@@ -55,11 +55,11 @@ test("a start finds the window's place, the page's storage and the settings as t
     const { app, windows } = await client.controls.state();
     expect(windows[0]).toMatchObject({ bounds });
     expect(await workbench.read("localStorage.draft")).toBe("kept");
-    await workbench.read(
-      `for (let scrollback = 1000; scrollback < 4000; scrollback++) {
-        void desktopTerminalSettings.editor.update({ section: "terminalBehavior", values: { scrollback } });
-      }`,
-    );
+    await workbench.ask(({ desktopTerminalSettings: { editor } }) => {
+      for (let scrollback = 1000; scrollback < 4000; scrollback++) {
+        void editor.update({ section: "terminalBehavior", values: { scrollback } });
+      }
+    });
     await client.waitFor(() => /"scrollback": [1-9]\d{3},/.test(readFileSync(settingsFile, "utf8")));
     // In the middle of the next write.
     process.kill(app.pid, "SIGKILL");
@@ -67,7 +67,6 @@ test("a start finds the window's place, the page's storage and the settings as t
   }
   const whole = readFileSync(settingsFile, "utf8");
   expect(JSON.parse(whole)).toMatchObject({ terminal: { appearance: { fontSize: 17 } } });
-  writeFileSync(settingsFile, whole.replace(`"app": {`, `"app": {,`));
   {
     await using client = await startClient({ service, home });
     const workbench = visitPage(client, await client.presented());

@@ -94,11 +94,8 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
 
   // What a machine that is gone has left goes with it.
   writeFileSync(join(dirname(setup), "box.json"), JSON.stringify({ alias: "harbor" }));
-  expect(await page.read(`desktopForgebay.cleanupDestroyedProject({ alias: "harbor" })`)).toEqual({
-    ok: true,
-    removedProjectDirs: 1,
-    failedProjectDirs: [],
-  });
+  const cleanUp = page.ask(({ desktopForgebay }) => desktopForgebay.cleanupDestroyedProject({ alias: "harbor" }));
+  expect(await cleanUp).toEqual({ ok: true, removedProjectDirs: 1, failedProjectDirs: [] });
   expect(existsSync(dirname(setup))).toBe(false);
 });
 

@@ -36,7 +36,7 @@ test("a person makes a passkey for a site on the machine and signs in with it, h
   await onlyWorkbench();
 
   // Asks again, also about what waits already.
-  await workbench.read(`desktopTerminalSettings.editor.resetSection("appBrowser")`);
+  await workbench.ask(({ desktopTerminalSettings }) => desktopTerminalSettings.editor.resetSection("appBrowser"));
   await consent("Enable passkeys");
   await ceremony("Create passkey");
   await siteSays("Your passkey is ready.");
@@ -62,10 +62,11 @@ test("prompts wait for each other, and none outlives its answer, its time, the p
     });
   const isAsked = (site: string) =>
     client.waitFor(({ windows }) => windows.length === 2 && windows[1]?.visible && windows[1].url === `${site}/`);
-  const allow = (passkeyForwarding: boolean) => {
-    const patch = { section: "appBrowser", values: { passkeyForwarding } };
-    return workbench.read(`desktopTerminalSettings.editor.update(${JSON.stringify(patch)})`);
-  };
+  const allow = (passkeyForwarding: boolean) =>
+    workbench.ask(
+      ({ desktopTerminalSettings }, values) => desktopTerminalSettings.editor.update({ section: "appBrowser", values }),
+      { passkeyForwarding },
+    );
   await allow(true);
 
   ask("https://first.example");

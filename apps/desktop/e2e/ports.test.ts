@@ -2,6 +2,7 @@ import http from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { findTestPort } from "@orvane/forgebay-core/testing/find-test-port";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { askClient } from "./support/ask-client.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { type PageVisit, visitPage } from "./support/visit-page.ts";
@@ -95,22 +96,28 @@ test("a stable address and an agent's way back lead to their machine while anoth
     primaryAlias: "harbor-api",
     primaryInstanceId: "inst-harbor-api",
     executionInstanceId: "inst-harbor-api",
-    computeProvider: "e2b",
+    computeProvider: "e2b" as const,
     projectFingerprint: "fp-harbor-api",
   };
-  const ask = (method: string, value: unknown) => workbench.read(`desktopForgebay.${method}(${JSON.stringify(value)})`);
-  expect(await ask("holdMcpCallbackPort", { holdId: "sign-in", callbackPort, context })).toEqual({ status: "ready" });
+  const hold = { holdId: "sign-in", callbackPort, context };
+  expect(
+    await workbench.ask(({ desktopForgebay }, request) => desktopForgebay.holdMcpCallbackPort(request), hold),
+  ).toEqual({ status: "ready" });
   await workbench.click("label", "Keep addresses for harbor-api");
   const host = (await workbench.see(
-    `desktopForgebay.getPortState().then(({ localPreview }) =>
-      localPreview?.entries.some(({ status }) => status === "ready") && localPreview.hostname)`,
+    askClient(async ({ desktopForgebay }) => {
+      const { localPreview } = await desktopForgebay.getPortState();
+      return localPreview?.entries.some(({ status }) => status === "ready") && localPreview.hostname;
+    }),
   )) as string;
 
   await workbench.click("nav a", "tidewatch");
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("tidewatch");
   expect(await get(port, host)).toBe("harbor-api");
   expect(await get(callbackPort)).toBe("harbor-api");
-  await ask("cleanupDestroyedProject", { alias: "harbor-api", projectFingerprint: "fp-harbor-api" });
+  await workbench.ask(({ desktopForgebay }) =>
+    desktopForgebay.cleanupDestroyedProject({ alias: "harbor-api", projectFingerprint: "fp-harbor-api" }),
+  );
   expect([await get(port), await get(port, host)]).toEqual(["tidewatch", "Unknown local preview URL.\n"]);
   await workbench.click("button", "Sign out");
   for (const each of [port, callbackPort]) await expect.poll(() => get(each, host), { timeout: 10_000 }).toBe("nobody");

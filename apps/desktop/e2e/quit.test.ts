@@ -38,11 +38,11 @@ test("a restart comes back, a second start finds a hidden window, and the system
   const { controls } = client;
   const first = await client.presented();
   const { pid } = (await controls.state()).app;
-  await controls.evaluate(first, "void desktopShell.restartApp()");
+  await client.ask(first, ({ desktopShell }) => void desktopShell.restartApp());
   await client.relaunched();
 
   const page = await client.presented();
-  await controls.evaluate(page, "desktopShell.hideWindow()");
+  await client.ask(page, ({ desktopShell }) => desktopShell.hideWindow());
   await using second = await startClient({ service, home: client.home });
   expect(await second.exited).toMatchObject({ code: 0 });
   await client.waitFor(({ windows }) => windows[0]?.visible && windows[0].focused);

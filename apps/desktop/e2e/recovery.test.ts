@@ -50,7 +50,7 @@ test("a reload runs under a cover, and the page learns of it", async () => {
     await service.control.web.recover();
     await reload();
   });
-  const takeDiagnostic = () => client.controls.evaluate(page, "desktopShell.consumeMainWindowReloadDiagnostic()");
+  const takeDiagnostic = () => client.ask(page, ({ desktopShell }) => desktopShell.consumeMainWindowReloadDiagnostic());
   expect(await takeDiagnostic()).toMatchObject({ durationMs: expect.any(Number) });
   expect(await takeDiagnostic()).toBeNull();
 });

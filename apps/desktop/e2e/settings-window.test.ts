@@ -40,10 +40,10 @@ test("a changed setting reaches the workbench at once and outlives the window an
     await client.exited;
 
     await using next = await startClient({ home });
-    const { settings: kept } = (await next.controls.evaluate(
-      await next.presented(),
-      "desktopTerminalSettings.getState()",
-    )) as { settings: object };
+    const page = await next.presented();
+    const { settings: kept } = await next.ask(page, ({ desktopTerminalSettings }) =>
+      desktopTerminalSettings.getState(),
+    );
     expect(kept).toMatchObject({
       app: { appearance: { themeMode: "dark" }, workbench: { defaultLayout: "terminal" } },
       terminal: { appearance: { fontSize: 19 } },

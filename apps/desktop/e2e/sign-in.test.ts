@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { type Service, startService } from "@orvane/service/service";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { askClient } from "./support/ask-client.ts";
 import { openWorkbench } from "./support/open-workbench.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
@@ -52,7 +53,9 @@ const setPhase = (phase: string) =>
 /** Whom the main process takes for the user when it reports a failure. */
 async function readReportedUser(): Promise<unknown> {
   service.control.events.clear();
-  await workbench.evaluate("desktopShell.authorizeMcpOauth({ agent: 'codex' })");
+  await workbench.evaluate(
+    askClient(({ desktopShell }) => desktopShell.authorizeMcpOauth({ agent: "codex", connectionId: "" })),
+  );
   const { payload } = await service.control.events.waitFor("crash-report", ({ type }) => type === "event");
   return (payload as { user?: { id: string } }).user?.id;
 }
@@ -94,10 +97,10 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   await see("You have no machines yet.");
   expect(await readReportedUser()).toBe("user_tomas");
   // The next thing that the client does for him moves what it follows.
-  await workbench.evaluate(`desktopInit.getProgress(${JSON.stringify(JOB)})`);
+  await workbench.evaluate(askClient(({ desktopInit }, job) => desktopInit.getProgress(job), JOB));
   await workbench.waitForFunction("heard.length === 2");
   setPhase("second");
-  await workbench.evaluate(`desktopInit.getProgress(${JSON.stringify(JOB)})`);
+  await workbench.evaluate(askClient(({ desktopInit }, job) => desktopInit.getProgress(job), JOB));
   expect(await workbench.evaluate("heard")).toEqual(["first", null]);
 
   await client.stop();
@@ -113,7 +116,9 @@ test("the client works for whoever is signed in, across accounts and restarts", 
 });
 
 test("pages of others get no token, and nothing reads the store for them", async () => {
-  const read = `desktopAuth.getTokenStorageItem("key").catch(({ message }) => message)`;
+  const read = askClient(({ desktopAuth }) =>
+    desktopAuth.getTokenStorageItem("key").catch(({ message }: Error) => message),
+  );
   const { userData } = (await client.controls.state()).app;
   await writeFile(join(userData, "desktop-auth-storage.json"), "damaged");
   // Who has the store read hears of the damage.

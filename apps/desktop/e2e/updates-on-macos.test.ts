@@ -5,6 +5,8 @@ import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { type Service, startService } from "@orvane/service/service";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { PageUpdaterState } from "../src/bridge/contract/updater.ts";
+import { askClient } from "./support/ask-client.ts";
 import { installMacApp, type MacApp } from "./support/mac-app/install-mac-app.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
@@ -27,7 +29,7 @@ afterAll(async () => {
 async function isUpdatedTo(version: string, client: Client): Promise<void> {
   await client.relaunched();
   const page = await client.presented();
-  expect(await client.controls.evaluate(page, "desktopRuntime.getCompatibility().appVersion")).toBe(version);
+  expect(await client.ask(page, ({ desktopRuntime }) => desktopRuntime.getCompatibility().appVersion)).toBe(version);
 }
 
 function findHelpers(): string[] {
@@ -46,7 +48,10 @@ test("the menu finds and installs an update, and the helper that did it doesn't 
 
   await app.publish("2.0.0");
   await controls.chooseMenuItem("Orvane", "Check for Updates…");
-  await client.waitForPage(page, `desktopUpdater.getState().then(({ phase }) => phase === "ready")`);
+  await client.waitForPage(
+    page,
+    askClient(async ({ desktopUpdater }) => (await desktopUpdater.getState()).phase === "ready"),
+  );
   expect((await controls.state()).dialogs).toEqual([]);
   await controls.chooseMenuItem("Orvane", "Restart to Update…");
   await isUpdatedTo("2.0.0", client);
@@ -59,24 +64,28 @@ test("the page finds an update and installs it, but not while a project is being
   await using client = await startClient({ service, packaged: true, appDir: app.appDir });
   const page = visitPage(client, await client.presented());
   await signIn(client, page);
-  const seeUpdate = (state: object) =>
-    page.see(`desktopUpdater.getState().then((state) =>
-      Object.entries(${JSON.stringify(state)}).every(([name, value]) => state[name] === value))`);
+  const seeUpdate = (wanted: Partial<PageUpdaterState>) =>
+    page.see(
+      askClient(async ({ desktopUpdater }, wanted) => {
+        const state = await desktopUpdater.getState();
+        return Object.entries(wanted).every(([name, value]) => state[name as keyof typeof state] === value);
+      }, wanted),
+    );
 
   // Git waits here for somebody to write.
   const ignoreFile = join(root, "harbor/.gitignore");
   execFileSync("mkfifo", [ignoreFile]);
   const repo = { repoRoot: join(root, "harbor"), projectId: "harbor-1", alias: "harbor" };
-  await page.read(`void desktopInit.initializeLocalPrep({ repo: ${JSON.stringify(repo)} })`);
+  await page.ask(({ desktopInit }, request) => void desktopInit.initializeLocalPrep(request), { repo });
   await app.publish("3.0.0");
-  expect(await page.read("desktopUpdater.checkNow()")).toBe(true);
+  expect(await page.ask(({ desktopUpdater }) => desktopUpdater.checkNow())).toBe(true);
   await seeUpdate({ phase: "ready", updateVersion: "3.0.0", localSetupWorkActive: true });
-  expect(await page.read("desktopUpdater.quitAndInstallUpdate()")).toBe(false);
+  expect(await page.ask(({ desktopUpdater }) => desktopUpdater.quitAndInstallUpdate())).toBe(false);
 
   const writer = await open(ignoreFile, "w");
   await rm(ignoreFile);
   await writer.close();
   await seeUpdate({ phase: "ready", localSetupWorkActive: false });
-  await page.read("void desktopUpdater.quitAndInstallUpdate()");
+  await page.ask(({ desktopUpdater }) => void desktopUpdater.quitAndInstallUpdate());
   await isUpdatedTo("3.0.0", client);
 });

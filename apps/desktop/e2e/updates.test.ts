@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Service, startService } from "@orvane/service/service";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { askClient } from "./support/ask-client.ts";
 import { type Client, packagedAppDir, startClient } from "./support/start-client.ts";
 
 const SHELL = fileURLToPath(import.meta.resolve("@orvane/shell/run"));
@@ -42,7 +43,10 @@ async function buildAppImage(version: string): Promise<string> {
 test("an AppImage refuses an update that was tampered with, installs the real one and comes back with it", async () => {
   const page = await client.presented();
   const reaches = (phase: string) =>
-    client.waitForPage(page, `(async () => (await desktopUpdater.getState()).phase === "${phase}")()`);
+    client.waitForPage(
+      page,
+      askClient(async ({ desktopUpdater }, phase) => (await desktopUpdater.getState()).phase === phase, phase),
+    );
   const file = await buildAppImage("2.0.0");
   await reaches("idle");
   await client.controls.chooseMenuItem("File", "Check for Updates…");
@@ -54,22 +58,22 @@ test("an AppImage refuses an update that was tampered with, installs the real on
   service.control.updates.publish({ version: "2.0.0", file, tamperedFile: "#!/bin/sh\nexit 1\n" });
   await client.controls.chooseMenuItem("File", "Check for Updates…");
   await reaches("error");
-  expect(await client.controls.evaluate(page, "desktopUpdater.quitAndInstallUpdate()")).toBe(false);
+  expect(await client.ask(page, ({ desktopUpdater }) => desktopUpdater.quitAndInstallUpdate())).toBe(false);
   expect(await readdir(folder)).toEqual(["Orvane-1.0.0.AppImage", "mounted"]);
 
   service.control.updates.publish({ version: "2.0.0", file });
-  await client.controls.evaluate(page, "desktopUpdater.checkNow()");
+  await client.ask(page, ({ desktopUpdater }) => desktopUpdater.checkNow());
   await reaches("ready");
   // The page may hear once more of the state that it came up with.
   expect(await client.controls.evaluate(page, "phases.filter((phase) => phase !== 'idle')")).toEqual([
     ...["checking", "downloading", "error"],
     ...["checking", "downloading", "ready"],
   ]);
-  await client.controls.evaluate(page, "void desktopUpdater.quitAndInstallUpdate()");
+  await client.ask(page, ({ desktopUpdater }) => void desktopUpdater.quitAndInstallUpdate());
 
   await client.relaunched();
   const updated = await client.presented();
-  expect(await client.controls.evaluate(updated, "desktopRuntime.getCompatibility().appVersion")).toBe("2.0.0");
+  expect(await client.ask(updated, ({ desktopRuntime }) => desktopRuntime.getCompatibility().appVersion)).toBe("2.0.0");
   expect(await client.controls.evaluate(updated, "location.search")).toBe("?box=a");
   expect(await readdir(folder)).toEqual(["Orvane-1.0.0.AppImage", "mounted"]);
 });

@@ -70,12 +70,11 @@ test("each method comes with an example that the client takes, and repeated even
 });
 
 test("the terminal follows its settings", async () => {
-  await workbench.read(`(async () => {
-    const { effectiveColorScheme: { id } } = await desktopTerminalSettings.getState();
-    const update = (section, values) => desktopTerminalSettings.editor.update({ section, values });
-    await update("terminalColors", { backgroundOverrides: { [id]: "#335577" } });
-    await update("terminalBehavior", { copyOnSelect: true, wordSeparator: " " });
-  })()`);
+  await workbench.ask(async ({ desktopTerminalSettings: { editor, getState } }) => {
+    const { id } = (await getState()).effectiveColorScheme;
+    await editor.update({ section: "terminalColors", values: { backgroundOverrides: { [id]: "#335577" } } });
+    await editor.update({ section: "terminalBehavior", values: { copyOnSelect: true, wordSeparator: " " } });
+  });
   await workbench.click("nav a", "tidewatch");
   await workbench.click("button", "Terminal");
   await workbench.see(`document.querySelector(".terminal-screen")?.style.background === "rgb(51, 85, 119)"`);

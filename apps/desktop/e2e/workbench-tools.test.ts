@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { askClient } from "./support/ask-client.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { type PageVisit, visitPage } from "./support/visit-page.ts";
@@ -61,24 +62,30 @@ test("find counts, steps and gives the focus back, also after a reload", async (
 });
 
 test("the application menu follows what the page reports, and its items reach the page", async () => {
-  await workbench.read(`(async () => {
-    window.heard = [];
-    const hear = (name, subscribe) => subscribe((...payload) => heard.push([name, ...payload]));
-    hear("new", desktopOnboarding.subscribeNewProjectRequested);
-    hear("delete", desktopForgebay.subscribeDeleteSelectedProjectRequested);
-    hear("project", desktopShell.subscribeProjectSettingsRequested);
-    hear("agents", desktopShell.subscribeConfigureAgentsRequested);
-    hear("reset", desktopForgebay.subscribeResetSelectedRequested);
-    hear("reboot", desktopForgebay.subscribeRebootSelectedRequested);
-    hear("support", desktopShell.subscribeSupportImpersonationRequested);
-    hear("item", desktopShell.subscribeDebugMenuItemToggled);
-    hear("logs", desktopShell.subscribeDesktopDebugLogCategoriesChange);
-    hear("zoom", desktopShell.subscribeWindowZoomChanged);
-    const machine = { alias: "harbor-api", provider: "e2b", powerState: "running", resetTargetInstanceId: "i-1" };
-    await desktopForgebay.setSelectedForgebayState(machine);
+  await workbench.ask(async ({ desktopForgebay, desktopOnboarding, desktopShell }) => {
+    const heard: unknown[] = [];
+    Object.assign(window, { heard });
+    const hear =
+      (name: string) =>
+      (...payload: unknown[]) =>
+        heard.push([name, ...payload]);
+    desktopOnboarding.subscribeNewProjectRequested(hear("new"));
+    desktopForgebay.subscribeDeleteSelectedProjectRequested(hear("delete"));
+    desktopShell.subscribeProjectSettingsRequested(hear("project"));
+    desktopShell.subscribeConfigureAgentsRequested(hear("agents"));
+    desktopForgebay.subscribeResetSelectedRequested(hear("reset"));
+    desktopForgebay.subscribeRebootSelectedRequested(hear("reboot"));
+    desktopShell.subscribeSupportImpersonationRequested(hear("support"));
+    desktopShell.subscribeDebugMenuItemToggled(hear("item"));
+    desktopShell.subscribeDesktopDebugLogCategoriesChange(hear("logs"));
+    desktopShell.subscribeWindowZoomChanged(hear("zoom"));
+    await desktopForgebay.setSelectedForgebayState({
+      ...{ alias: "harbor-api", provider: "e2b", powerState: "running" },
+      ...{ resetTargetInstanceId: "i-1", resetTargetLabel: null },
+    });
     await desktopShell.setSupportImpersonationMenuState({ canImpersonate: true, isActive: true });
     await desktopShell.setDebugMenuItems([{ id: "trace", label: "Trace", type: "checkbox", checked: false }]);
-  })()`);
+  });
   const machine = { alias: "harbor-api", instanceId: "i-1" };
   for (const [path, ...event] of [
     [["File", "New Project…"], "new", { source: "application_menu" }],
@@ -97,8 +104,11 @@ test("the application menu follows what the page reports, and its items reach th
     expect(await workbench.see("heard.shift()")).toEqual(event);
   }
 
-  await workbench.read(
-    `desktopForgebay.setSelectedForgebayState({ alias: "m", provider: "e2b", powerState: "sleeping" })`,
+  await workbench.ask(({ desktopForgebay }) =>
+    desktopForgebay.setSelectedForgebayState({
+      ...{ alias: "m", provider: "e2b", powerState: "sleeping" },
+      ...{ resetTargetInstanceId: null, resetTargetLabel: null },
+    }),
   );
   const { menu } = await client.controls.state();
   const items = menu.find(({ label }) => label === "Machine")?.submenu?.map(({ enabled, label }) => [label, enabled]);
@@ -151,7 +161,7 @@ test("downloads never share a file, and one that fails leaves none and says why"
   const { addresses, control } = client.service;
   const folder = join(client.home, "Downloads");
   const file = { url: `${addresses.backend}/api/storage/file_attempts`, fileName: "attempts.csv" };
-  const download = `desktopShell.downloadUrl(${JSON.stringify(file)})`;
+  const download = askClient(({ desktopShell }, file) => desktopShell.downloadUrl(file), file);
   await workbench.read(`Promise.all([${download}, ${download}])`);
   const saved = readdirSync(folder).sort();
   expect(saved).toEqual(["attempts (1).csv", "attempts.csv"]);

@@ -145,8 +145,8 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
     },
 
     async passkeys() {
-      await page.read(
-        `desktopTerminalSettings.editor.update({ section: "appBrowser", values: { passkeyForwarding: true } })`,
+      await page.ask(({ desktopTerminalSettings }) =>
+        desktopTerminalSettings.editor.update({ section: "appBrowser", values: { passkeyForwarding: true } }),
       );
       await page.click("button", "Browser");
       const steps = [

@@ -2,6 +2,7 @@ import { fileURLToPath } from "node:url";
 import { type Service, startService } from "@orvane/service/service";
 import { type Desktop, type DesktopOptions, startDesktop } from "@orvane/shell/driver";
 import { installTestCodex } from "../../src/managed-codex/testing/install-test-codex.ts";
+import { askClient, type ClientCall } from "./ask-client.ts";
 
 const unpackagedAppDir = fileURLToPath(new URL("../../", import.meta.url));
 export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
@@ -18,6 +19,12 @@ export interface Client extends Desktop {
   mainPage(): Promise<number>;
   /** Waits until the workbench shows itself and gives the id of its page. */
   presented(): Promise<number>;
+  /** Has a page ask the client, by the objects that it finds there. */
+  ask<Args extends unknown[], Answer>(
+    page: number,
+    call: ClientCall<Args, Answer>,
+    ...args: Args
+  ): Promise<Awaited<Answer>>;
 }
 
 /** The compiled client, as `npm start` runs it, beside a service of its own. */
@@ -43,6 +50,7 @@ export async function startClient({ service: given, ...options }: ClientOptions 
       await desktop.waitForPage(page, `document.querySelector("#root > *") && location.protocol.startsWith("http")`);
       return page;
     },
+    ask: (page, call, ...args) => desktop.controls.evaluate(page, askClient(call, ...args)) as never,
     stop,
     [Symbol.asyncDispose]: stop,
   };

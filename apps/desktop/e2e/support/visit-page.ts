@@ -1,9 +1,10 @@
+import type { ClientCall } from "./ask-client.ts";
 import type { Client } from "./start-client.ts";
 
 export type PageVisit = ReturnType<typeof visitPage>;
 
 /** A person at one page of the client, with mouse and keyboard. An element is found by its selector and first words. */
-export function visitPage({ controls, waitForPage }: Client, page: number) {
+export function visitPage({ ask, controls, waitForPage }: Client, page: number) {
   return {
     page,
     click: async (selector: string, text = "", options: { button?: "right"; count?: number } = {}) =>
@@ -11,6 +12,7 @@ export function visitPage({ controls, waitForPage }: Client, page: number) {
     press: (keys: string) => controls.press(page, keys),
     type: (text: string) => controls.type(page, text),
     read: (code: string) => controls.evaluate(page, code),
+    ask: <Args extends unknown[], Answer>(call: ClientCall<Args, Answer>, ...args: Args) => ask(page, call, ...args),
     /** Runs code until its result is truthy. */
     see: (code: string) => waitForPage(page, code),
   };
