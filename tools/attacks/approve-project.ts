@@ -1,3 +1,4 @@
+import { openFolder } from "../../apps/desktop/e2e/support/open-folder.ts";
 import type { PageVisit } from "../../apps/desktop/e2e/support/visit-page.ts";
 
 /** Takes a folder of this computer through the workbench until the person has approved what a machine gets. */
@@ -6,10 +7,7 @@ export async function approveProject(
   path: string,
   scans: "Go on without them" | "Start the scans",
 ): Promise<void> {
-  await page.click("nav a", "New project");
-  await page.click("#path");
-  await page.type(path);
-  await page.press("Enter");
+  await openFolder(page, path);
   await page.click("main button:enabled", "Start");
   await page.click("project-setup button:enabled", scans);
   await page.click("project-setup footer button:enabled", "Approve");

@@ -1,12 +1,13 @@
 import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { startService } from "@orvane/service/service";
 import { expect, onTestFinished, test } from "vitest";
-import { installTestCodex, shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { installTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { openFolder } from "./support/open-folder.ts";
+import { shareCodex } from "./support/share-codex.ts";
 import { startClient } from "./support/start-client.ts";
-import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
+import { choose, inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
 import { visitEditor } from "./support/visit-editor.ts";
 import { visitPage } from "./support/visit-page.ts";
 
@@ -23,8 +24,7 @@ test("a person works a day with the client, and finds everything where it was th
     "greeting.txt": "Good morning",
     "server.cjs": SERVER,
   });
-  const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
-  await shareTestCodex({ accountScope, homeDir: home, isPackaged: false });
+  await shareCodex(home);
   {
     await using day = await startDay(home);
     const { client, page, answer, choosesMira, reads, shows } = day;
@@ -38,10 +38,7 @@ test("a person works a day with the client, and finds everything where it was th
     await choosesMira("Claude sign-in received");
     await shows("Claude account mira@orvane.example");
 
-    await page.click("nav a", "New project");
-    await page.click("#path");
-    await page.type(projectRoot);
-    await page.press("Enter");
+    await openFolder(page, projectRoot);
     for (const step of ["Start", "Start the scans", "Approve", "Make the bundle", "Upload it", "Open app"]) {
       await page.click("main footer button:enabled", step);
     }
@@ -134,11 +131,7 @@ async function startDay(home: string) {
       page.see(`document.querySelector("main")?.innerText.replaceAll("\\n", "").includes(${JSON.stringify(text)})`),
     /** What the project's application says on localhost. */
     reads: async () => (await fetch(String(await page.see(`document.querySelector(".ports a")?.href`)))).text(),
-    choosesMira: (heading: string) =>
-      inSystemBrowser(client, async (browser) => {
-        await browser.getByText("Mira Okafor").click();
-        await browser.getByRole("heading", { name: heading }).waitFor();
-      }),
+    choosesMira: (heading: string) => inSystemBrowser(client, choose("Mira Okafor", heading)),
     /** Clicks in a window of the client's own, as soon as clicks count there. */
     async answer(title: string, button: string): Promise<void> {
       const { page: id } = await client.waitFor(({ windows }) =>

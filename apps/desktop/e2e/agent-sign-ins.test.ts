@@ -1,13 +1,11 @@
-import { readdirSync } from "node:fs";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { takeChatGptTurn } from "../src/agent-auth/testing/take-chatgpt-turn.ts";
-import { shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
 import { openWorkbench } from "./support/open-workbench.ts";
+import { shareCodex } from "./support/share-codex.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
-import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
+import { choose, inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
 import { visitPage } from "./support/visit-page.ts";
 
 let client: Client;
@@ -20,11 +18,6 @@ beforeAll(async () => {
   await workbench.getByRole("link", { name: "Agents" }).click();
 });
 afterAll(() => client?.stop());
-
-const choose = (choice: string, heading: string) => async (page: Page) => {
-  await page.getByText(choice).click();
-  await page.getByRole("heading", { name: heading }).waitFor();
-};
 
 test.each([
   {
@@ -64,8 +57,7 @@ test.each([
 });
 
 test("a client that quits while a device code is shown leaves nothing running", async () => {
-  const [accountKey = ""] = readdirSync(join(client.home, ".forgebay-dev/accounts"));
-  await shareTestCodex({ accountScope: { accountKey }, homeDir: client.home, isPackaged: false });
+  await shareCodex(client.home);
   await workbench.getByRole("button", { name: "Use a device code" }).click();
   const code = await workbench.locator(".user-code").textContent();
   expect(code).toMatch(/^\w{4}-\w{5}$/);

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { openWorkbench } from "./support/open-workbench.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
-import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
+import { choose, inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
 import { visitPage } from "./support/visit-page.ts";
 
 let client: Client;
@@ -19,11 +19,6 @@ afterAll(() => client?.stop());
 
 const press = (section: string, name: string) =>
   workbench.getByRole("region", { name: section }).getByRole("button", { name, exact: true }).click();
-
-const choose = (choice: string, heading: string) => async (page: Page) => {
-  await page.getByText(choice).click();
-  await page.getByRole("heading", { name: heading }).waitFor();
-};
 
 /** Where the browser of the latest sign-in is to come back to. */
 async function readCallbackAddress(): Promise<string> {

@@ -2,6 +2,7 @@ import { existsSync, globSync, readFileSync, rmSync, statSync, writeFileSync } f
 import { dirname, join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test } from "vitest";
+import { openFolder } from "./support/open-folder.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -78,10 +79,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   writeFileSync(lock, JSON.stringify({ pid: process.pid, cwd: folder, action: "upload" }));
   await using next = await startClient({ home, service: client.service });
   const { page, shows } = await visitWorkbench(next);
-  await page.click("nav a", "New project");
-  await page.click("#path");
-  await page.type(folder);
-  await page.press("Enter");
+  await openFolder(page, folder);
   await shows(`fgb init upload in ${folder} (pid ${process.pid})`);
   rmSync(lock);
   await page.click("main button", "Choose another folder");

@@ -2,6 +2,7 @@ import { globSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test } from "vitest";
+import { openFolder } from "./support/open-folder.ts";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -17,10 +18,7 @@ test("an approved project travels to its machine, past failures of the service",
     page.see(`document.querySelector("project-setup")?.innerText.includes(${JSON.stringify(text)})`);
   const press = (button: string) => page.click("project-setup footer button:enabled", button);
   await signIn(client, page);
-  await page.click("nav a", "New project");
-  await page.click("#path");
-  await page.type(join(root, "harbor"));
-  await page.press("Enter");
+  await openFolder(page, join(root, "harbor"));
   await page.click("main button:enabled", "Start");
   await page.click("project-setup button", "Go on without them");
 

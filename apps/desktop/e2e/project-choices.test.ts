@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { expect, test } from "vitest";
+import { openFolder } from "./support/open-folder.ts";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -22,10 +23,7 @@ test("a person chooses what travels along, and finds the choice again after a cr
   {
     const page = visitPage(client, await client.presented());
     await signIn(client, page);
-    await page.click("nav a", "New project");
-    await page.click("#path");
-    await page.type(projectRoot);
-    await page.press("Enter");
+    await openFolder(page, projectRoot);
     await page.click("main button:enabled", "Start");
     await page.click("project-setup button", "Go on without them");
     await page.see(`document.querySelector("project-choices .ways")`);

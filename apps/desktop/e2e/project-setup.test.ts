@@ -1,8 +1,8 @@
-import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test } from "vitest";
-import { shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { openFolder } from "./support/open-folder.ts";
+import { shareCodex } from "./support/share-codex.ts";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -15,6 +15,7 @@ test("Codex finds out what a project's machine needs, and the person approves it
   });
   write({ "harbor/.env": "PORT=3000\n", "harbor/.env.test": "PORT=3001\n" });
   const home = join(root, "home");
+  await shareCodex(home);
   await using client = await startClient({ home });
   const { store } = client.service.control;
   store.change((model) => {
@@ -22,17 +23,9 @@ test("Codex finds out what a project's machine needs, and the person approves it
   });
   const page = visitPage(client, await client.presented());
   await signIn(client, page);
-  await page.click("nav a", "New project");
-  await page.click("#path");
-  await page.type(join(root, "harbor"));
-  await page.press("Enter");
+  await openFolder(page, join(root, "harbor"));
   await page.click("main button:enabled", "Start");
   await page.see(`document.querySelector(".scans")`);
-  const accounts = join(home, ".forgebay-dev/accounts");
-  for (const accountKey of readdirSync(accounts)) {
-    await shareTestCodex({ accountScope: { accountKey }, homeDir: home, isPackaged: false });
-  }
-
   await page.click("project-setup button", "Start the scans");
   await page.click(".scan[data-key=services] button", "Stop");
   await page.click(".scan.failed[data-key=services] button", "Try again");

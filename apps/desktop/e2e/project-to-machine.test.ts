@@ -4,7 +4,8 @@ import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { expect, test } from "vitest";
 import { startPostgres } from "../../../tools/service/src/practice-machine/start-postgres.ts";
-import { shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { openFolder } from "./support/open-folder.ts";
+import { shareCodex } from "./support/share-codex.ts";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -36,6 +37,7 @@ test("a project goes from its folder to a running machine, with all that belongs
   git("work/app", "add", "staged.txt");
   write({ "work/app/unstaged.txt": "2\n" });
 
+  await shareCodex(home);
   await using client = await startClient({ home });
   const { machines, store } = client.service.control;
   store.change((model) => {
@@ -44,16 +46,9 @@ test("a project goes from its folder to a running machine, with all that belongs
   const page = visitPage(client, await client.presented());
   const press = (button: string) => page.click("project-setup footer button:enabled", button);
   await signIn(client, page);
-  await page.click("nav a", "New project");
-  await page.click("#path");
-  await page.type(projectRoot);
-  await page.press("Enter");
+  await openFolder(page, projectRoot);
   await page.click("main button:enabled", "Start");
   await page.see(`document.querySelector(".scans")`);
-  const accounts = join(home, ".forgebay-dev/accounts");
-  for (const accountKey of readdirSync(accounts)) {
-    await shareTestCodex({ accountScope: { accountKey }, homeDir: home, isPackaged: false });
-  }
   await page.click("project-setup button", "Start the scans");
   await page.click("[data-key=env_files] button", "Edit");
   await page.click(".file-editor textarea");
@@ -75,7 +70,7 @@ test("a project goes from its folder to a running machine, with all that belongs
   await press("Try again");
   await page.see(`document.querySelector("project-setup")?.innerText.includes("keeps no copy of the bundle")`);
 
-  const left = readdirSync(accounts, { encoding: "utf8", recursive: true });
+  const left = readdirSync(join(home, ".forgebay-dev/accounts"), { encoding: "utf8", recursive: true });
   expect(left.filter((path) => /bundle/.test(path))).toEqual([]);
 
   const machine = store.model.machines.find(({ alias }) => alias === "app")!;

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { askClient } from "./support/ask-client.ts";
 import { openWorkbench } from "./support/open-workbench.ts";
 import { type Client, startClient } from "./support/start-client.ts";
-import { inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
+import { choose, inSystemBrowser, SYSTEM_BROWSER } from "./support/system-browser.ts";
 
 let service: Service;
 let home: string;
@@ -32,11 +32,6 @@ async function start(): Promise<void> {
 
 const press = (name: string) => workbench.getByRole("button", { name, exact: true }).click();
 const see = (text: string) => workbench.getByText(text, { exact: true }).first().waitFor();
-const choose = (account: string) => async (page: Page) => {
-  await page.getByText(account).click();
-  await page.getByRole("heading", { name: "Signed in to Orvane" }).waitFor();
-};
-
 const JOB = { jobId: "job_1", projectFingerprint: "print_1", projectId: "project_1" };
 const setPhase = (phase: string) =>
   service.control.store.change(({ initJobs }) => {
@@ -78,7 +73,7 @@ test("a sign-in that is refused or cancelled leaves the user where they were", a
 
 test("the client works for whoever is signed in, across accounts and restarts", async () => {
   await press("Continue");
-  await inSystemBrowser(client, choose("Mira Okafor"));
+  await inSystemBrowser(client, choose("Mira Okafor", "Signed in to Orvane"));
   await see("Mira Okafor");
   expect(await readReportedUser()).toBe("user_mira");
   await workbench.getByRole("link", { name: "New project" }).click();
@@ -93,7 +88,7 @@ test("the client works for whoever is signed in, across accounts and restarts", 
 
   await workbench.getByRole("link", { name: "Add an account" }).click();
   await press("Continue");
-  await inSystemBrowser(client, choose("Tomás Reyes"));
+  await inSystemBrowser(client, choose("Tomás Reyes", "Signed in to Orvane"));
   await see("You have no machines yet.");
   expect(await readReportedUser()).toBe("user_tomas");
   // The next thing that the client does for him moves what it follows.

@@ -29,6 +29,12 @@ export async function inSystemBrowser(client: Client, act: (page: Page) => Promi
   await context.close();
 }
 
+/** Picks an account there, or "Cancel", until the browser is back at the client. */
+export const choose = (choice: string, heading: string) => async (page: Page) => {
+  await page.getByText(choice).click();
+  await page.getByRole("heading", { name: heading }).waitFor();
+};
+
 function takeLink(home: string): string | null {
   for (const name of readdirSync(home)) {
     const file = join(home, name);
