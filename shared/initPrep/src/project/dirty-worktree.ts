@@ -22,16 +22,20 @@ export interface GitHeadInfo {
 export async function readDirtyWorktreeState(
   repoRoot: string,
   copyLocalChanges: boolean | null,
+  { isPersonal = false } = {},
 ): Promise<DirtyWorktreeState> {
   const [changes, untracked] = await Promise.all([
     summarizeChanges(repoRoot),
-    findSourceFolders(repoRoot).then((sourceFolders) =>
-      summarizeGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...buildDefaultExcludeArgs(sourceFolders)], {
-        filterPath: (path) => !isRepoInitArtifactPath(path) && !isNestedRepoEntry(path),
-      }),
-    ),
+    isPersonal ? createPathPreviewAccumulator() : summarizeUntrackedFiles(repoRoot),
   ]);
   return buildDirtyWorktreeState({ copyLocalChanges, ...changes, untracked });
+}
+
+async function summarizeUntrackedFiles(repoRoot: string) {
+  const excludeArgs = buildDefaultExcludeArgs(await findSourceFolders(repoRoot));
+  return summarizeGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...excludeArgs], {
+    filterPath: (path) => !isRepoInitArtifactPath(path) && !isNestedRepoEntry(path),
+  });
 }
 
 /** What is staged, and what has changed since. */
@@ -52,12 +56,12 @@ async function summarizeChanges(repoRoot: string) {
 
 /** The local changes of all selected repositories; their paths begin at the project's root. */
 export async function readProjectDirtyWorktreeState(
-  { repos }: { repos: readonly Pick<DesktopProjectLayoutRepo, "relPath" | "repoRoot">[] },
+  { repos }: { repos: readonly Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">[] },
   copyLocalChanges: boolean | null,
 ): Promise<DirtyWorktreeState> {
   const states = await mapInParallel(repos, async (repo) => ({
     prefix: getRepoPathPrefix(repo),
-    state: await readDirtyWorktreeState(repo.repoRoot, copyLocalChanges),
+    state: await readDirtyWorktreeState(repo.repoRoot, copyLocalChanges, repo),
   }));
   const sum = (key: "stagedPathCount" | "unstagedPathCount" | "untrackedPathCount") =>
     states.reduce((total, { state }) => total + state[key], 0);

@@ -43,6 +43,7 @@ test("a folder's repositories, its linked worktree and everything beside them", 
     gitDir,
     gitCommonDir: gitDir,
     linkedWorktree: null,
+    isPersonal: false,
   });
 
   const entries = await discoverDesktopProjectRootEntries({ discovery });

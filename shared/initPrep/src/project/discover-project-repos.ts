@@ -10,6 +10,7 @@ import { type Checkout, findCheckout } from "./find-checkout.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
 import { readLocalGitConfigs } from "./local-git-config.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
+import { isPersonalFolder, type PersonalPlaces } from "./personal-places.ts";
 import { readGitRootProjectId } from "./project-root-marker.ts";
 
 /** A repository found in a project folder. */
@@ -27,6 +28,8 @@ export interface DiscoveryRepo extends Checkout {
   existingProjectId: string | null;
   existingRepoId: string | null;
   linkedWorktree: { mainCheckoutPath: string | null } | null;
+  /** Its folder is one in which people have more than a project. What git doesn't track there stays unless they choose it. */
+  isPersonal: boolean;
 }
 
 export interface SkippedRepo {
@@ -64,7 +67,10 @@ export const KNOWN_NON_REPO_CHILD_NAMES = [
 type FoundCheckout = Checkout & Pick<DiscoveryRepo, "absolutePath" | "relPath">;
 
 /** Finds the repositories of a project: the folder itself, else its direct children. Fails where git can't use the folder's own. */
-export async function discoverProjectRepos(projectPath: string): Promise<ProjectRepoDiscovery> {
+export async function discoverProjectRepos(
+  projectPath: string,
+  places: PersonalPlaces = {},
+): Promise<ProjectRepoDiscovery> {
   const projectRoot = resolve(projectPath);
   const names = await listChildFolders(projectRoot);
   const [root, ...children] = await mapInParallel([".", ...names], (relPath) => examineFolder(projectRoot, relPath));
@@ -76,7 +82,7 @@ export async function discoverProjectRepos(projectPath: string): Promise<Project
   return {
     projectRoot,
     projectRootIsGitRepo: !!root,
-    repos: await describeRepos(checkouts),
+    repos: await describeRepos(checkouts, (await isPersonalFolder(projectRoot, places)) ? places : null),
     skippedRepos: found
       .filter((child) => !checkouts.some(({ relPath }) => relPath === child.relPath))
       .map((child) => {
@@ -129,12 +135,17 @@ async function listChildFolders(projectRoot: string): Promise<string[]> {
     .sort((a, b) => a.localeCompare(b));
 }
 
-async function describeRepos(checkouts: readonly FoundCheckout[]): Promise<DiscoveryRepo[]> {
+async function describeRepos(
+  checkouts: readonly FoundCheckout[],
+  /** Null where none of them lies. */
+  places: PersonalPlaces | null,
+): Promise<DiscoveryRepo[]> {
   const shared = checkouts.map(({ gitCommonDir }) => join(gitCommonDir, "config"));
   const own = checkouts.map(({ gitCommonDir, gitDir }) => resolveCheckoutConfig({ commonDir: gitCommonDir, gitDir }));
-  const [settings, histories] = await Promise.all([
+  const [settings, histories, personal] = await Promise.all([
     readLocalGitConfigs([...shared, ...own]),
     mapInParallel(checkouts, readHistory),
+    Promise.all(checkouts.map(({ absolutePath }) => places !== null && isPersonalFolder(absolutePath, places))),
   ]);
   return checkouts.map((checkout, index) => {
     const [readSetting, readOwnSetting] = [settings[index]!, settings[shared.length + index]!];
@@ -146,6 +157,7 @@ async function describeRepos(checkouts: readonly FoundCheckout[]): Promise<Disco
       origin: withoutUrlCredentials(readSetting("remote.origin.url") ?? "") || null,
       existingProjectId: readGitRootProjectId(readOwnSetting),
       existingRepoId: isProjectId(repoId) ? repoId : null,
+      isPersonal: personal[index]!,
     };
   });
 }

@@ -11,18 +11,23 @@ export interface PersonalPlaces {
   userDataPath?: string;
 }
 
-/** Gives a test for the names in a folder: whether keys, passwords or sessions may lie there. */
-export async function createPersonalNameTest(
+/** Whether keys, passwords or sessions lie in a folder, or it lies among them. */
+export async function isPersonalFolder(
   folder: string,
   { homeDir = homedir(), userDataPath = resolveForgebayDir(homeDir) }: PersonalPlaces,
+): Promise<boolean> {
+  const { isBlocked, isSensitive } = await judgeLocation(folder, { home: homeDir, userDataPath });
+  return isBlocked || isSensitive;
+}
+
+/** Gives a test for the names in a folder: whether there may be any. */
+export async function createPersonalNameTest(
+  folder: string,
+  places: PersonalPlaces,
 ): Promise<(name: string) => Promise<boolean>> {
-  const isProtected = async (path: string) => {
-    const { isBlocked, isSensitive } = await judgeLocation(path, { home: homeDir, userDataPath });
-    return isBlocked || isSensitive;
-  };
   // Then nothing in it is, either.
-  if (!(await isProtected(folder))) return async () => false;
-  const isHome = await isSameFolder(folder, homeDir);
+  if (!(await isPersonalFolder(folder, places))) return async () => false;
+  const isHome = await isSameFolder(folder, places.homeDir ?? homedir());
   // Every program has a hidden place of its own there, and no list knows them all.
-  return async (name) => (isHome && name.startsWith(".")) || isProtected(join(folder, name));
+  return async (name) => (isHome && name.startsWith(".")) || isPersonalFolder(join(folder, name), places);
 }

@@ -2,9 +2,11 @@ import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rm
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
+import { readProjectDirtyWorktreeState } from "./dirty-worktree.ts";
 import { claimDesktopProjectLayout, type ProjectLayoutSelection } from "./project-layout.ts";
 import { cleanupProjectLayoutClaims } from "./project-layout-claims.ts";
 import { normalizeRepo } from "./repo-identity.ts";
+import { enumerateUntrackedFileTree } from "./untracked-file-tree.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -133,4 +135,24 @@ test("a request names its project by a plain id", () => {
   for (const wrong of [{ projectId: "../.." }, { projectId: ".." }, { alias: " " }, { repoRoot: 7 }]) {
     expect(() => normalizeRepo({ ...repo, ...wrong })).toThrow("repo is incomplete");
   }
+});
+
+test("a repository in the person's home folder takes nothing along that isn't in git", async () => {
+  const { root, createRepo, write } = createProject();
+  createRepo(".", { ".config/editor": "" });
+  write({ ".config/editor": "changed", ".config/other/session": "", ".netrc": "", "notes/x": "" });
+  const layout = await claimDesktopProjectLayout({ repoRoot: root, projectId: "home" }, { places: { homeDir: root } });
+  const { defaultExclusions, roots } = await enumerateUntrackedFileTree({ projectLayout: layout });
+  expect(defaultExclusions.excludedPaths).toEqual([
+    ".claude/worktrees/",
+    ".codex/worktrees/",
+    ".config/other/",
+    ".netrc",
+    "notes/",
+  ]);
+  expect(roots.find(({ path }) => path === ".netrc")?.heavyReason).toContain("passwords");
+  expect(await readProjectDirtyWorktreeState(layout, true)).toMatchObject({
+    unstagedPathPreview: [".config/editor"],
+    untrackedPathCount: 0,
+  });
 });

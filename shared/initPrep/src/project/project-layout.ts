@@ -1,6 +1,11 @@
 import { isTextList } from "@orvane/forgebay-core/read-value";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
-import { assertReposReadable, discoverProjectRepos, type ProjectRepoDiscovery } from "./discover-project-repos.ts";
+import {
+  assertReposReadable,
+  type DiscoveryRepo,
+  discoverProjectRepos,
+  type ProjectRepoDiscovery,
+} from "./discover-project-repos.ts";
 import type { PersonalPlaces } from "./personal-places.ts";
 import type { ProjectLayoutClaims } from "./project-layout-claims.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "./project-repo-inventory.ts";
@@ -22,6 +27,8 @@ export interface DesktopProjectLayoutRepo {
   origin: string | null;
   rootCommit: string | null;
   defaultBranch: string | null;
+  /** What git doesn't track there stays at home unless the person chooses it. */
+  isPersonal?: boolean;
 }
 
 /** What of a project's folder travels, with the ids that its repositories keep. */
@@ -64,7 +71,7 @@ export async function claimDesktopProjectLayout(
     selectedRepoRelPaths = null,
   }: ProjectLayoutClaimOptions = {},
 ): Promise<DesktopProjectLayout> {
-  const discovery = await discoverProjectRepos(repoRoot);
+  const discovery = await discoverProjectRepos(repoRoot, places);
   const { projectRoot, projectRootIsGitRepo } = discovery;
   const existingInventory = projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
   const availableEntries = await discoverDesktopProjectRootEntries({ discovery, places });
@@ -164,7 +171,7 @@ async function claimRootRepo(
     await announce({ rootGitProjectId: { projectId, repoRoot: projectRoot } });
     await writeGitRootProjectId(projectRoot, projectId);
   }
-  return repos.map((root) => describeRepo(root, projectId, root.absolutePath));
+  return repos.map((root) => describeRepo(root, projectId, root));
 }
 
 async function claimChildRepos(
@@ -174,10 +181,10 @@ async function claimChildRepos(
   selectedProjectRootEntryRelPaths: readonly string[],
 ): Promise<DesktopProjectLayoutRepo[]> {
   const { projectRoot } = discovery;
-  const findRoot = (relPath: string) => {
+  const findRepo = (relPath: string) => {
     const repo = discovery.repos.find((candidate) => candidate.relPath === relPath);
     if (!repo) throw new Error(`Desktop local prep could not resolve repo ${relPath}.`);
-    return repo.absolutePath;
+    return repo;
   };
   const { inventory } = await claimProjectRepoDiscovery({
     discovery,
@@ -188,21 +195,21 @@ async function claimChildRepos(
         await announce({
           rootMarker: hasId ? null : { projectId, projectRoot },
           projectRepoInventory: existingInventory ? null : { projectRoot },
-          repoIdConfigs: repoIdWrites.map((write) => ({ ...write, repoRoot: findRoot(write.relPath) })),
+          repoIdConfigs: repoIdWrites.map((write) => ({ ...write, repoRoot: findRepo(write.relPath).absolutePath })),
         });
       }
       if (!hasId) await writeProjectRootMarker({ projectId, projectRoot });
     },
   });
   if (!inventory) throw new Error("Desktop local prep project repo inventory was not written.");
-  return inventory.repos.map((repo) => describeRepo(repo, repo.repoId, findRoot(repo.relPath)));
+  return inventory.repos.map((repo) => describeRepo(repo, repo.repoId, findRepo(repo.relPath)));
 }
 
 function describeRepo(
-  repo: Omit<DesktopProjectLayoutRepo, "repoId" | "repoRoot">,
+  repo: Omit<DesktopProjectLayoutRepo, "isPersonal" | "repoId" | "repoRoot">,
   repoId: string,
-  repoRoot: string,
+  { absolutePath: repoRoot, isPersonal }: DiscoveryRepo,
 ): DesktopProjectLayoutRepo {
   const { relPath, displayName, origin, rootCommit, defaultBranch } = repo;
-  return { repoId, relPath, repoRoot, displayName, origin, rootCommit, defaultBranch };
+  return { repoId, relPath, repoRoot, displayName, origin, rootCommit, defaultBranch, isPersonal };
 }

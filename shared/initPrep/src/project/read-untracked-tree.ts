@@ -1,5 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { classifyDesktopInitUntrackedDirectory } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import {
   classifyNestedRepo,
@@ -33,7 +34,11 @@ export interface UntrackedTarget {
   args: readonly string[];
   /** Of the repository: they are shown like any other. */
   sourceFolders: readonly string[];
+  /** Shows its files and folders without what they hold, and leaves them all at home by default. */
+  isPersonal?: boolean;
 }
+
+const PERSONAL = { autoExclude: true, heavyReason: "May hold keys, passwords or sessions" };
 
 /** Puts the untracked files of all targets into one tree. */
 export async function readUntrackedTree({
@@ -45,7 +50,17 @@ export async function readUntrackedTree({
 }): Promise<UntrackedFolder> {
   const root = createUntrackedFolder();
   const sizes = createSizeReader(maxStats);
-  for (const { args, prefix, repoRoot, sourceFolders } of targets) {
+  for (const { args, isPersonal, prefix, repoRoot, sourceFolders } of targets) {
+    if (isPersonal) {
+      await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--directory", ...args], {
+        onPath(path) {
+          if (isRepoInitArtifactPath(path)) return;
+          if (path.endsWith("/")) addCollapsedFolder(root, prefix + path.slice(0, -1), PERSONAL);
+          else Object.assign(addUntrackedFile(root, prefix + path).file, PERSONAL);
+        },
+      });
+      continue;
+    }
     await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...args], {
       onPath(path) {
         if (isRepoInitArtifactPath(path)) return;
@@ -64,7 +79,13 @@ export async function readUntrackedTree({
         return;
       }
       const added = addUntrackedFile(root, prefix + path);
-      added.file.autoExclude = await isDefaultExcludedUntrackedSymlink(join(repoRoot, path));
+      if (await isDefaultExcludedUntrackedSymlink(join(repoRoot, path))) {
+        const { autoExclude, heavyReason } = classifyDesktopInitUntrackedDirectory({
+          name: basename(path),
+          descendantFileCount: 1,
+        });
+        Object.assign(added.file, { autoExclude, heavyReason });
+      }
       await sizes.read(join(repoRoot, path), added);
     }
   }

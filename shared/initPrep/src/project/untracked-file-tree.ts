@@ -45,11 +45,14 @@ export async function enumerateUntrackedFileTree({
   const targets = await mapInParallel(repos, async (repo): Promise<UntrackedTarget> => {
     const sourceFolders = await findSourceFolders(repo.repoRoot);
     const args = buildDefaultExcludeArgs(sourceFolders);
-    return { repoRoot: repo.repoRoot, prefix: getRepoPathPrefix(repo), args, sourceFolders };
+    return { ...repo, prefix: getRepoPathPrefix(repo), args, sourceFolders };
   });
   const [root, collapsed] = await Promise.all([
     readUntrackedTree({ maxStats, targets }),
-    mapInParallel(targets, findCollapsedFolders),
+    mapInParallel(
+      targets.filter(({ isPersonal }) => !isPersonal),
+      findCollapsedFolders,
+    ),
   ]);
   for (const path of collapsed.flatMap(({ heavy }) => heavy)) {
     const name = path.slice(path.lastIndexOf("/") + 1);

@@ -51,8 +51,7 @@ export function listUntrackedNodes(
   return nodes;
 }
 
-function buildFileNode({ autoExclude, label, path, sizeBytes }: UntrackedFile): UntrackedTreeNode {
-  const { heavyReason } = classifyDesktopInitUntrackedDirectory({ name: label, descendantFileCount: 1 });
+function buildFileNode({ autoExclude, heavyReason, label, path, sizeBytes }: UntrackedFile): UntrackedTreeNode {
   return {
     path,
     label,
@@ -62,7 +61,7 @@ function buildFileNode({ autoExclude, label, path, sizeBytes }: UntrackedFile): 
     sizeApproximate: sizeBytes === null,
     heavy: autoExclude,
     autoExclude,
-    heavyReason: autoExclude ? heavyReason : null,
+    heavyReason,
     childrenTruncated: false,
     children: [],
   };

@@ -20,6 +20,8 @@ export interface UntrackedFile extends UntrackedExclusionNode {
   label: string;
   /** Null when it wasn't read. */
   sizeBytes: number | null;
+  /** Why it stays at home by default; null for most. */
+  heavyReason: string | null;
 }
 
 export type UntrackedEntry = UntrackedFile | UntrackedFolder;
@@ -63,6 +65,7 @@ export function addUntrackedFile(root: UntrackedFolder, path: string): AddedFile
     label: lastSegment(path),
     sizeBytes: null,
     autoExclude: false,
+    heavyReason: null,
     children: [],
   };
   folders.at(-1)!.entries.set(file.label, file);

@@ -43,7 +43,7 @@ export async function selectProjectContent({
   selectedRepoRelPaths: unknown;
 }): Promise<ProjectContent> {
   const known = earlier && (await isUpToDate(earlier.available)) ? earlier : null;
-  const available = known?.available ?? (await discoverProjectRepos(projectRoot));
+  const available = known?.available ?? (await discoverProjectRepos(projectRoot, places));
   const { projectRootIsGitRepo } = available;
   const inventory = known ? known.inventory : projectRootIsGitRepo ? null : await readProjectRepoInventory(projectRoot);
 

@@ -154,7 +154,7 @@ async function validate(validation: ProjectDirectoryValidation): Promise<Desktop
   const place = { accountScope, homeDir, projectId };
   const [dirtyWorktree, foundSetup] = await Promise.all([
     readProjectDirtyWorktreeState(
-      { repos: content.selected.repos.map(({ absolutePath, relPath }) => ({ relPath, repoRoot: absolutePath })) },
+      { repos: content.selected.repos.map(({ absolutePath, ...repo }) => ({ ...repo, repoRoot: absolutePath })) },
       null,
     ),
     readLocalSetup(place, processProbe),
