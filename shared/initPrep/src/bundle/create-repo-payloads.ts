@@ -33,11 +33,10 @@ export async function createRepoPayloads(
     () => createLfsWorktreePayloads(repo),
     () => stageMetadata(repo, !!history),
     async () => {
+      // A partial clone fetches with it what its changes build on.
       if (history) await stageHistory(repo, history);
-    },
-    async () => {
       // It takes the untracked files that would travel as local changes.
-      if (!history) await stageUnbornFiles(repo, options);
+      else await stageUnbornFiles(repo, options);
       await writeDirtyPayloads({ ...options, repo, headCommit });
     },
   );

@@ -104,6 +104,9 @@ test("repositories without their whole history are named, and a shallow one's bo
     "The current branch has no commit yet in c. Commit there first to take all branches along.",
   ]);
 
+  git("full", "config", "filter.git-crypt.clean", "cat");
+  expect(await warn(repo("full"))).toEqual([expect.stringContaining("as they were committed in full.")]);
+
   const capture = (name: string) =>
     captureShallowBoundary({ payloadRoot: join(root, "p", name), repoRoot: join(root, name) });
   expect(readFileSync(await capture("a"), "utf8")).toBe(git("full", "rev-parse", "HEAD"));

@@ -21,13 +21,14 @@ interface Repo {
   rootCommit: string | null;
 }
 
-/** Names the repositories whose history doesn't travel, or isn't whole. */
+/** Names the repositories whose history doesn't travel, or isn't whole, or whose changes stay here in part. */
 export async function readHistoryWarnings({ repos }: { repos: readonly Repo[] }): Promise<LocalPrepWarning[]> {
-  const [shallow, leftOut] = await Promise.all([
+  const [shallow, leftOut, encrypted] = await Promise.all([
     findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
     findNames(repos, ({ repoRoot, rootCommit }) =>
       rootCommit ? null : readGit(repoRoot, ["rev-list", "--all", "--max-count=1"]),
     ),
+    findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
   ]);
   const warnings: LocalPrepWarning[] = [];
   const warn = (code: string, title: string, message: string) =>
@@ -40,7 +41,17 @@ export async function readHistoryWarnings({ repos }: { repos: readonly Repo[] })
     const message = `The current branch has no commit yet in ${leftOut.join(", ")}. Commit there first to take all branches along.`;
     warn("unborn_git_branch", "Other branches stay here", message);
   }
+  if (encrypted.length > 0) {
+    const message = `They travel as they were committed in ${encrypted.join(", ")}. Commit your changes to them first.`;
+    warn("encrypted_git_files", "Encrypted files", message);
+  }
   return warnings;
+}
+
+/** Whether git-crypt or its like is set up there. */
+async function encryptsFiles(repoRoot: string): Promise<boolean> {
+  const path = join((await locateGitDir(repoRoot)).commonDir, "config");
+  return (await isFile(path)) && /\[filter "[\w-]*crypt/i.test(await readFile(path, "latin1"));
 }
 
 async function findNames(repos: readonly Repo[], test: (repo: Repo) => unknown): Promise<string[]> {
