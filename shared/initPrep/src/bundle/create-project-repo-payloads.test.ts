@@ -201,21 +201,29 @@ test("the history of another repository doesn't travel as a branch that is a lin
   await expect(stage(project)).rejects.toThrow("refs/heads/theirs");
 });
 
-test("a repository inside another brings the files that git lists there, not what it ignores", async () => {
-  const project = createTestProject();
-  const { createRepo, git, write } = project;
-  createRepo("shop");
-  for (const name of ["added", "cloned"]) {
-    createRepo(`shop/${name}`, { ".gitignore": ".env\n", "build/a.go": "" });
-    write({ [`shop/${name}/.env`]: "secret", [`shop/${name}/build/b.go`]: "", [`shop/${name}/node_modules/x.js`]: "" });
-  }
-  git("shop", "add", "added");
-  const { stagingRoot } = await stage(project);
-  const files = [".gitignore", "build/a.go", "build/b.go"];
-  expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual(
-    ["added", "cloned"].flatMap((name) => files.map((file) => `${name}/${file}`)),
-  );
-});
+test.each([
+  ["another repository", "shop", "repo/dirty/untracked-files"],
+  ["a folder beside them", "shop/api", "project-root/files/libs"],
+])(
+  "a repository inside %s brings the files that git lists there, not what it ignores",
+  async (_place, repo, payload) => {
+    const project = createTestProject();
+    const { createRepo, git, write } = project;
+    createRepo(repo);
+    const folder = repo === "shop" ? repo : "shop/libs";
+    for (const name of ["added", "cloned"]) {
+      createRepo(`${folder}/${name}`, { ".gitignore": ".env\n", "build/a.go": "" });
+      write({ [`${folder}/${name}/.env`]: "secret", [`${folder}/${name}/build/b.go`]: "" });
+      write({ [`${folder}/${name}/node_modules/x.js`]: "" });
+    }
+    if (repo === "shop") git("shop", "add", "added");
+    const { stagingRoot } = await stage(project);
+    const files = [".gitignore", "build/a.go", "build/b.go"];
+    expect(listFiles(join(stagingRoot, payload))).toEqual(
+      ["added", "cloned"].flatMap((name) => files.map((file) => `${name}/${file}`)),
+    );
+  },
+);
 
 test("a partial clone fetches what it lacks, but not by settings of its own that reach beyond it", async () => {
   const project = createTestProject();

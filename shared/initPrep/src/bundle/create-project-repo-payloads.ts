@@ -1,6 +1,7 @@
 import { join, relative } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
+import { findEntry } from "../git/find-entry.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
@@ -24,6 +25,7 @@ import {
   createRepoPayloadOwnership,
   type ProjectPayloadOwnership,
 } from "./payload-ownership.ts";
+import { streamNestedRepoFiles } from "./stream-nested-repo-files.ts";
 
 /** What a machine reads to rebuild one repository. Paths begin at the bundle's root. */
 export interface InnerBundleProjectRepo {
@@ -139,11 +141,18 @@ async function createProjectRootPayloads({
   for (const name of selectedProjectRootEntryRelPaths) {
     const candidatePath = join(projectRoot, name);
     if (!(await shouldCopyDesktopInitPath({ candidatePath, sourceRoot: projectRoot }))) continue;
-    for await (const { path, type } of walkPayloadEntries(candidatePath, projectRoot)) {
-      const relativePath = relative(projectRoot, path);
-      if (projectPayloadOwnership.has(relativePath)) continue;
-      repoPayloads.committedGitBytes += copyEntry({ path, relativePath }) ?? 0;
-      if (!type.isDirectory()) projectPayloadOwnership.add(relativePath);
+    const isPlain = (folder: string) => !findEntry(join(folder, ".git"));
+    for await (const { path, type } of walkPayloadEntries(candidatePath, projectRoot, isPlain)) {
+      const isNestedRepo = type.isDirectory() && path !== candidatePath && !isPlain(path);
+      if (isNestedRepo) await streamNestedRepoFiles(path, (file) => copyUnlessTaken(join(path, file), true));
+      else copyUnlessTaken(path, !type.isDirectory());
     }
+  }
+
+  function copyUnlessTaken(path: string, isFile: boolean): void {
+    const relativePath = relative(projectRoot, path);
+    if (projectPayloadOwnership.has(relativePath)) return;
+    repoPayloads.committedGitBytes += copyEntry({ path, relativePath }) ?? 0;
+    if (isFile) projectPayloadOwnership.add(relativePath);
   }
 }

@@ -18,7 +18,12 @@ type EntryType = Pick<Stats, "isDirectory" | "isFile" | "isSymbolicLink">;
  * What travels of a file, link or folder: the source, then what lies in it. Links are never followed. Names that stay at
  * home count from `sourceRoot` on, and never for the source itself.
  */
-export async function* walkPayloadEntries(sourcePath: string, sourceRoot: string): AsyncGenerator<PayloadEntry> {
+export async function* walkPayloadEntries(
+  sourcePath: string,
+  sourceRoot: string,
+  /** Asked for each folder below the source; of one for which it is false comes nothing but the folder. */
+  shouldEnter: (folder: string) => boolean = () => true,
+): AsyncGenerator<PayloadEntry> {
   const source = { path: sourcePath, relativePath: "", type: await lstat(sourcePath) };
   if (!isPayload(source.type) || (await isAppleDoubleSidecarFile(sourcePath))) return;
   yield source;
@@ -30,7 +35,7 @@ export async function* walkPayloadEntries(sourcePath: string, sourceRoot: string
       if (!isPayload(type) || !(await shouldCopyDesktopInitPath({ candidatePath: path, sourceRoot }))) continue;
       const relativePath = folder.relativePath ? `${folder.relativePath}/${type.name}` : type.name;
       const entry = { path, relativePath, type };
-      if (type.isDirectory()) folders.push(entry);
+      if (type.isDirectory() && shouldEnter(path)) folders.push(entry);
       yield entry;
     }
   }

@@ -1,9 +1,10 @@
+import { assertInRepository } from "../git/assert-in-repository.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import type { OnEntry } from "../git/stream-null-separated-command.ts";
 import { buildDefaultExcludeArgs, findSourceFolders } from "../project/find-collapsed-folders.ts";
 import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
-import { isNestedRepoEntry } from "../project/untracked-defaults.ts";
+import { isNestedRepoEntry, isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
 
 /** Gives the files of a repository in another one's folder. What it ignores stays at home, as its secrets mostly are. */
 export async function streamNestedRepoFiles(folder: string, onFile: OnEntry): Promise<void> {
@@ -11,7 +12,8 @@ export async function streamNestedRepoFiles(folder: string, onFile: OnEntry): Pr
   await streamUntrackedRepoFiles(folder, onPath);
 
   function onPath(path: string) {
-    return isBehindLink(folder, path) ? undefined : onFile(path);
+    assertInRepository(path);
+    return isRepoInitArtifactPath(path) || isBehindLink(folder, path) ? undefined : onFile(path);
   }
 }
 
