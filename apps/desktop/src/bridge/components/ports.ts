@@ -15,9 +15,9 @@ const NO_PORTS = "Desktop port forwarding unavailable.";
 export const selectedPorts = {
   getSelectedPortState: missing<() => SelectedPortState>(NO_PORTS),
   setSelectedPortRuntimeContext:
-    answering<
-      (context: DesktopPortRuntimeContext | null, options: DesktopPortRuntimeContextOptions) => Promise<unknown>
-    >(undefined),
+    missing<(context: DesktopPortRuntimeContext | null, options: DesktopPortRuntimeContextOptions) => Promise<unknown>>(
+      NO_PORTS,
+    ),
 };
 
 /** The ports that are on this computer's localhost. */
