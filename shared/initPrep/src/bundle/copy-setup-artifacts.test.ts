@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { SetupPlan } from "../plan/setup-plan.ts";
@@ -9,15 +9,23 @@ import { collectRepoScopedSetupArtifactPaths } from "./list-setup-artifacts.ts";
 import { createProjectPayloadOwnership } from "./payload-ownership.ts";
 
 function createApprovedProject(fields: Partial<SetupPlan>, ownedPaths: readonly string[] = []) {
-  const { root, write } = createTestProject();
+  const { createRepo, root, write } = createTestProject();
   const projectPayloadOwnership = createProjectPayloadOwnership();
   for (const path of ownedPaths) projectPayloadOwnership.add(path);
   const place = { homeDir: join(root, "home"), plan: createTestSetupPlan(fields), projectRoot: join(root, "shop") };
   const stagingRoot = join(root, "staging");
+  const projectLayout = { ...place, repos: [{ repoRoot: place.projectRoot }] };
+  const staging = {
+    ...place,
+    envStagingDir: join(root, "copies"),
+    projectLayout,
+    projectPayloadOwnership,
+    stagingRoot,
+  };
   return {
+    createRepo,
     collect: () => collectRepoScopedSetupArtifactPaths(place),
-    copy: () =>
-      copySetupArtifacts({ ...place, envStagingDir: join(root, "copies"), projectPayloadOwnership, stagingRoot }),
+    copy: () => copySetupArtifacts(staging),
     place,
     read: (path: string) => readFileSync(join(stagingRoot, path), "utf8"),
     stagingRoot,
@@ -46,13 +54,15 @@ test("the bundle has each approved file once, as the person edited it, and says 
     "shop/data/known.csv": "known",
     "shop/data/local.csv": "local",
     "shop/seed/all.sql": "all",
-    "home/a/key.pem": "key a",
+    "home/a/README.md": "",
+    "home/dotfiles/key": "key a",
     "home/b/key.pem": "key b",
     "copies/00000001.env": "A=2\n",
     "copies/00000002.shellrc": "",
     "copies/00000003.file": "chosen",
   });
   symlinkSync("/gone", join(place.projectRoot, "certs/away"));
+  symlinkSync("../dotfiles/key", join(place.homeDir, "a/key.pem"));
 
   expect(collect()).toEqual(["api/.env", "certs", "chosen"]);
   const { inventoryAccumulator, manifestPath, sizeBytes } = await copy();
@@ -77,12 +87,23 @@ test("the bundle has each approved file once, as the person edited it, and says 
   expect(inventoryAccumulator.toInventoryCategory()).toMatchObject({ totalFileCount: 8, totalSizeBytes: sizeBytes });
 });
 
+test("of a link, the machine gets what it leads to, unless the link itself comes with its repository", async () => {
+  const secretFiles = [entry("own.pem"), entry("tracked.pem")];
+  const { copy, createRepo, place, stagingRoot, write } = createApprovedProject({ secretFiles });
+  write({ "shop/.gitignore": "own.pem\n", "keys/key": "secret" });
+  for (const { path } of secretFiles) symlinkSync("../keys/key", join(place.projectRoot, path));
+  createRepo("shop", {});
+  await copy();
+  const read = (path: string) => lstatSync(join(stagingRoot, "setup/artifacts/secret_file", path, path));
+  expect(secretFiles.map(({ path }) => read(path).isSymbolicLink())).toEqual([false, true]);
+});
+
 test("no artifact is written to where another one's link leads", async () => {
-  const fields = { secretFiles: [entry("key", { name: "1-all" }), entry("~/key", { name: "all" })] };
+  const fields = { secretFiles: [entry("keys", { name: "1-all" }), entry("~/keys", { name: "all" })] };
   const { copy, place, write } = createApprovedProject(fields);
-  write({ "shop/README.md": "", "home/key": "new", "home/.profile": "kept" });
-  symlinkSync(join(place.homeDir, ".profile"), join(place.projectRoot, "key"));
-  await expect(copy()).rejects.toThrow('artifact "~/key" into');
+  write({ "shop/keys/a": "", "home/keys/key": "new", "home/.profile": "kept" });
+  symlinkSync(join(place.homeDir, ".profile"), join(place.projectRoot, "keys/key"));
+  await expect(copy()).rejects.toThrow('artifact "~/keys" into');
   expect(readFileSync(join(place.homeDir, ".profile"), "utf8")).toBe("kept");
 });
 

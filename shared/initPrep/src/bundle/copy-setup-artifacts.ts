@@ -5,7 +5,10 @@ import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { isObject } from "@orvane/forgebay-core/read-value";
+import { findEntry } from "../git/find-entry.ts";
+import { readGit } from "../git/inspection-git.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
+import { findOwningProjectLayoutRepo } from "../plan/env-file-eligibility.ts";
 import { isInFolder, resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import {
@@ -55,13 +58,14 @@ interface SetupArtifactsStaging {
   plan: SetupPlan;
   /** What the repositories' payloads hold. */
   projectPayloadOwnership: Pick<ProjectPayloadOwnership, "has">;
-  projectRoot: string;
+  projectLayout: { projectRoot: string; repos: readonly { repoRoot: string }[] };
   stagingRoot: string;
 }
 
 /** Stages the files of the setup plan, with a manifest of them. */
 export async function copySetupArtifacts(staging: SetupArtifactsStaging): Promise<SetupArtifactsPayload> {
-  const { homeDir, plan, projectRoot, stagingRoot } = staging;
+  const { homeDir, plan, projectLayout, stagingRoot } = staging;
+  const { projectRoot } = projectLayout;
   const inventoryAccumulator = createBundleInventoryCategoryAccumulator({ category: "setup_artifacts" });
   const artifacts: StagedSetupArtifact[] = [];
   await mkdir(join(stagingRoot, ARTIFACTS_FOLDER), { recursive: true, mode: 0o700 });
@@ -126,9 +130,17 @@ async function leadsOut(folder: string, path: string): Promise<boolean> {
   return places.includes(root) && !isInFolder(root, places[0]!);
 }
 
+/** A link would lead to nothing on the machine. Only one that a repository has stays as it is there. */
+async function followLink(projectLayout: SetupArtifactsStaging["projectLayout"], path: string): Promise<string> {
+  if (!findEntry(path)?.isSymbolicLink()) return path;
+  const repoRoot = findOwningProjectLayoutRepo(projectLayout, path)?.repoRoot;
+  const query = ["ls-files", "--cached", "--", `:(literal)${path}`];
+  return repoRoot && (await readGit(repoRoot, query)) ? path : realpath(path);
+}
+
 /** Gives the bytes copied, or null when there was nothing to copy. */
 async function copyArtifact(
-  { envStagingDir, leftOut, projectPayloadOwnership, projectRoot }: SetupArtifactsStaging,
+  { envStagingDir, leftOut, projectLayout, projectPayloadOwnership }: SetupArtifactsStaging,
   inventoryAccumulator: BundleInventoryCategoryAccumulator,
   { copy, entry, kind }: SetupArtifact,
   { sourcePath, targetPath }: SetupArtifactSource,
@@ -143,10 +155,12 @@ async function copyArtifact(
     const staged = { id: copy.id, stagingKind: copy.kind, stagingDir: envStagingDir };
     return (await copyStagedEditableSetupFile({ ...staged, ...inventory, destinationPath })).sizeBytes;
   }
+  const { projectRoot } = projectLayout;
   if (await leadsOut(projectRoot, sourcePath)) {
     throw new Error("A link leads to it from the project, and it lies elsewhere. Leave it out.");
   }
-  const payload = { ...inventory, leftOut, sourcePath, sourceRoot: sourcePath, destinationPath };
+  const contentPath = await followLink(projectLayout, sourcePath);
+  const payload = { ...inventory, leftOut, sourcePath: contentPath, sourceRoot: contentPath, destinationPath };
   if (kind === "extra_artifact" && targetPath !== null) {
     const { copied, sizeBytes } = await copyPathWithRepoPayloadExclusions({
       ...payload,

@@ -16,6 +16,7 @@ const CONTENT_FREE_COMMANDS = [
   ["config"],
   ["ls-files", "--cached"],
   ["ls-files", "--others"],
+  ["ls-tree"],
   ["rev-list"],
   ["rev-parse"],
   ["stash", "list"],

@@ -1,4 +1,4 @@
-import { lstat, realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { resolveDesktopInitEnvStagingDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { readText } from "@orvane/forgebay-core/read-value";
@@ -66,7 +66,7 @@ async function assertCanBeAdded(source: SetupArtifactSource, projectLayout: Desk
       "That file is tracked by Git, so it is already included in your project bundle.",
     );
   }
-  const info = await lstat(sourcePath).catch(() => null);
+  const info = await stat(sourcePath).catch(() => null);
   if (!info?.isFile()) throw createUserFacingEnvFileError("Only regular files can be added as env files.");
   if (await isAppleDoubleSidecarFile(sourcePath)) throw createUserFacingEnvFileError("That file can't be added.");
   if (info.size > EDITABLE_SETUP_FILE_MAX_BYTES) {

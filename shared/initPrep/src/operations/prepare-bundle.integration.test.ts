@@ -141,6 +141,7 @@ test("what a page makes up never travels, and the next try works", async () => {
     [unknown("~/.ssh/id"), ...secret("~/.ssh/id")],
     [unknown(`${root}/home/.ssh/id`), ...secret(`${root}/home/.ssh/id`)],
     [unknown("link/id"), ...secret("link/id")],
+    [unknown("link"), ...secret("link")],
     ["Unsafe setup artifact path: a/../../home/.ssh/id", ...secret("a/../../home/.ssh/id")],
     [
       unknown("~/.ssh/id"),

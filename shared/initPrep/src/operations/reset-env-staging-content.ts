@@ -43,7 +43,7 @@ export async function resetEnvStagingContent(
       );
     }
     const sourcePath = shellRc && resolveShellRcSourcePath({ homeDir, shell: shellRc.shell });
-    return !!sourcePath && snapshotEditableSetupFile({ ...copy, sourcePath, allowSymbolicLink: true, force: true });
+    return !!sourcePath && snapshotEditableSetupFile({ ...copy, sourcePath, force: true });
   }
 }
 

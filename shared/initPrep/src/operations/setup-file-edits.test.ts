@@ -109,7 +109,7 @@ test("people add, edit, reset and remove setup files, and their own stay as they
 test("only a file that doesn't travel anyway can be added", async () => {
   const { add, repo, root, service, write } = await createScannedProject();
   write({ "shop/big.env": "x".repeat(EDITABLE_SETUP_FILE_MAX_BYTES + 1) });
-  symlinkSync("own.env", join(root, "shop/link.env"));
+  symlinkSync("gone.env", join(root, "shop/link.env"));
   symlinkSync("../home", join(root, "shop/elsewhere"));
   symlinkSync("shop", join(root, "shortcut"));
   // Links on the way lead to where the file really is.

@@ -39,8 +39,9 @@ export async function bindPlanToKnownFiles({
   }
 }
 
-/** A folder on the way may be a link that leads out. */
+/** It, or a folder on the way, may be a link that leads out. */
 async function liesInFolder(folder: string, path: string): Promise<boolean> {
-  const [root, parent] = await Promise.all([realpath(folder), realpath(dirname(path)).catch(() => folder)]);
-  return isInFolder(root, parent);
+  const place = realpath(path).catch(() => realpath(dirname(path)));
+  const [root, realPlace] = await Promise.all([realpath(folder), place.catch(() => folder)]);
+  return isInFolder(root, realPlace);
 }

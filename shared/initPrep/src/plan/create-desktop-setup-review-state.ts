@@ -5,8 +5,14 @@ import {
   type DesktopInitSetupReviewSection,
 } from "@orvane/forgebay-core/init-contract/scans";
 import { describeReviewItems } from "./describe-review-items.ts";
+import type { FileNotes } from "./read-file-notes.ts";
 import type { SetupPlan } from "./setup-plan.ts";
-import type { SetupReviewSection, SetupReviewSectionResult, SetupReviewState } from "./setup-review-state.ts";
+import type {
+  SetupReviewItem,
+  SetupReviewSection,
+  SetupReviewSectionResult,
+  SetupReviewState,
+} from "./setup-review-state.ts";
 
 const SECTION_TITLES: Readonly<Record<DesktopInitSetupReviewSection, string>> = {
   env_files: "Env files",
@@ -21,6 +27,7 @@ const SECTION_TITLES: Readonly<Record<DesktopInitSetupReviewSection, string>> = 
 export interface SetupReviewStart {
   setupPlan: SetupPlan;
   agentInstructionsDraft?: string;
+  fileNotes?: FileNotes;
   planVersion?: number;
   scanLogDir?: string | null;
   /** A section that isn't named counts as completely scanned. */
@@ -33,6 +40,7 @@ export interface SetupReviewStart {
 export function createDesktopSetupReviewState({
   setupPlan,
   agentInstructionsDraft = setupPlan.agentInstructions ?? "",
+  fileNotes,
   planVersion = 1,
   scanLogDir = null,
   sectionStatuses = {},
@@ -46,7 +54,7 @@ export function createDesktopSetupReviewState({
     scanLogDir,
     setupPlan,
     sections: DESKTOP_INIT_SETUP_REVIEW_SECTIONS.map((section) =>
-      createSection(section, setupPlan, sectionStatuses[section]),
+      createSection(section, describeReviewItems(section, setupPlan, fileNotes), sectionStatuses[section]),
     ),
     agentInstructionsDraft,
     globalFeedbackDraft: "",
@@ -57,7 +65,7 @@ export function createDesktopSetupReviewState({
 
 function createSection(
   section: DesktopInitSetupReviewSection,
-  setupPlan: SetupPlan,
+  items: SetupReviewItem[],
   {
     status = "reviewable",
     scanFullyCompleted = true,
@@ -67,7 +75,6 @@ function createSection(
     errorRetryable = false,
   }: Partial<SetupReviewSectionResult> = {},
 ): SetupReviewSection {
-  const items = describeReviewItems(section, setupPlan);
   const warnings = items.flatMap(({ warning }) => warning ?? []);
   if (status === "reviewable" && !scanFullyCompleted) warnings.push("Scan output is incomplete.");
   return {

@@ -1,16 +1,21 @@
 import type { DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
 import { readText } from "@orvane/forgebay-core/read-value";
 import { describeDatabaseCopy } from "./describe-database-copy.ts";
+import type { FileNotes } from "./read-file-notes.ts";
 import type { EnvFileEntry, ExternalConfigEntry, SetupFileEntry, SetupPlan } from "./setup-plan.ts";
 import type { ItemDescription, SetupReviewItem, SetupReviewItemSource } from "./setup-review-state.ts";
 
 /** What a section of the review shows of the plan. */
-export function describeReviewItems(section: DesktopInitSetupReviewSection, plan: SetupPlan): SetupReviewItem[] {
+export function describeReviewItems(
+  section: DesktopInitSetupReviewSection,
+  plan: SetupPlan,
+  fileNotes: FileNotes = new Map(),
+): SetupReviewItem[] {
   switch (section) {
     case "env_files":
-      return list("env_file", plan.envFiles, describeEnvFile);
+      return listFiles("env_file", plan.envFiles, describeEnvFile);
     case "secret_files":
-      return list("secret_file", plan.secretFiles, describeSetupFile);
+      return listFiles("secret_file", plan.secretFiles, describeSetupFile);
     case "external_config":
       return [
         ...list("external_dependency", plan.externalDependencies, ({ evidence, name, version }) => ({
@@ -18,10 +23,10 @@ export function describeReviewItems(section: DesktopInitSetupReviewSection, plan
           subtitle: "Dependency",
           details: [evidence],
         })),
-        ...list("external_config", plan.externalConfigs, describeExternalConfig),
+        ...listFiles("external_config", plan.externalConfigs, describeExternalConfig),
       ];
     case "extra_artifacts":
-      return list("extra_artifact", plan.extraArtifacts, describeSetupFile);
+      return listFiles("extra_artifact", plan.extraArtifacts, describeSetupFile);
     case "databases":
       return list("database_copy", plan.databaseCopies, describeDatabaseCopy);
     case "app_entrypoints":
@@ -36,6 +41,19 @@ export function describeReviewItems(section: DesktopInitSetupReviewSection, plan
         subtitle: command,
         details: [httpPort === null ? null : `HTTP port ${httpPort}`],
       }));
+  }
+
+  function listFiles<Entry extends { path: string }>(
+    source: SetupReviewItemSource,
+    entries: readonly Entry[],
+    describe: (entry: Entry) => ItemDescription,
+  ): SetupReviewItem[] {
+    return list(source, entries, (entry) => {
+      const described = describe(entry);
+      const note = fileNotes.get(entry.path);
+      if (!note) return described;
+      return { ...described, warning: note.warning, included: described.included !== false && !note.isPersonal };
+    });
   }
 
   function list<Entry>(

@@ -66,15 +66,14 @@ test("only texts of a size that can be edited are copied", async () => {
   symlinkSync("full", join(root, "link"));
   symlinkSync(".", join(root, "folder-link"));
   symlinkSync("gone", join(root, "dangling"));
-  const snapshot = (name: string, allowSymbolicLink = false) =>
-    snapshotEditableSetupFile({ ...file(name), allowSymbolicLink });
-  for (const name of ["over", "link", "gone", "full/part", "env-staging/..", "."]) {
+  symlinkSync("loop", join(root, "loop"));
+  const snapshot = (name: string) => snapshotEditableSetupFile(file(name));
+  for (const name of ["over", "gone", "full/part", "env-staging/..", ".", "folder-link", "dangling", "loop"]) {
     expect(await snapshot(name), name).toBe(false);
   }
-  for (const name of ["folder-link", "dangling"]) expect(await snapshot(name, true), name).toBe(false);
   expect(existsSync(stagingDir)).toBe(false);
   expect(await snapshot("full")).toBe(true);
-  expect(await snapshot("link", true)).toBe(true);
+  expect(await snapshot("link")).toBe(true);
 
   const write2 = (content: string) => writeEditableSetupFileContents({ ...file("full"), content });
   await write2("é".repeat(limit / 2));

@@ -36,21 +36,22 @@ export function resolveEditableSetupFileStagingPath({ id, kind, stagingDir }: Ed
   return join(stagingDir, id + SUFFIXES[kind]);
 }
 
-/** Makes sure that there is a copy. False when the source can't be edited as a text, or is gone. */
+/**
+ * Makes sure that there is a copy. False when the source can't be edited as a text, or is gone. Many people keep such files
+ * in a repository of their own, and a link in their place.
+ */
 export async function snapshotEditableSetupFile({
-  allowSymbolicLink = false,
   force = false,
   sourcePath,
   ...file
 }: EditableSetupFile & {
   sourcePath: string;
-  allowSymbolicLink?: boolean;
   /** Replaces a copy, which the person may have edited. */
   force?: boolean;
 }): Promise<boolean> {
   const path = resolveEditableSetupFileStagingPath(file);
   if (!force && (await exists(path))) return true;
-  if (!(await isEditable(sourcePath, allowSymbolicLink))) return false;
+  if (!(await isEditable(sourcePath))) return false;
   // Its bytes: an old encoding would not survive as text.
   const content = await readFile(sourcePath);
   if (isTooLarge(content.toString())) return false;
@@ -101,12 +102,12 @@ export async function pruneEditableSetupFilesByKind({
   );
 }
 
-async function isEditable(sourcePath: string, allowSymbolicLink: boolean): Promise<boolean> {
-  const entry = await lstat(sourcePath).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === "ENOENT" || error.code === "ENOTDIR") return null;
+async function isEditable(sourcePath: string): Promise<boolean> {
+  const info = await stat(sourcePath).catch((error: NodeJS.ErrnoException) => {
+    // The last stands for links that lead to each other.
+    if (error.code === "ENOENT" || error.code === "ENOTDIR" || error.code === "ELOOP") return null;
     throw error;
   });
-  const info = allowSymbolicLink && entry?.isSymbolicLink() ? await stat(sourcePath).catch(() => null) : entry;
   return !!info?.isFile() && info.size <= EDITABLE_SETUP_FILE_MAX_BYTES;
 }
 

@@ -44,8 +44,7 @@ export async function enrichSetupPlanShellRcFiles({
     const sourcePath = join(homeDir, fileName);
     const stagingId = deriveShellRcStagingId({ shell, sourcePath });
     const file = { id: stagingId, kind: "shell_rc" as const, stagingDir };
-    // Many people keep them in a repository of their own, and a link in their place.
-    if (!(await snapshotEditableSetupFile({ ...file, sourcePath, allowSymbolicLink: true }))) continue;
+    if (!(await snapshotEditableSetupFile({ ...file, sourcePath }))) continue;
     startupFiles.push({
       name: fileName,
       path: sourcePath,

@@ -31,16 +31,16 @@ test("the review lists each env file that git leaves behind, with a copy of its 
     "home/own.env": "B=1\n",
     "home/.env": "",
   });
-  symlinkSync(".env", join(projectRoot, "api/link.env"));
+  symlinkSync("../../home/.env", join(projectRoot, "api/link.env"));
   symlinkSync("../../home", join(projectRoot, "api/home"));
   const ways = ["api/./.env", join(projectRoot, "api/.env")];
   const useless = [
     ...["api/known.txt", "api/open.txt", ".env", "~/.env", join(root, "home/.env"), "../home/.env", "api/gone.env"],
-    ...["api/home/own.env", "api/link.env", "api/._mac.env", "web/../../home/.env", "", "shop/.env"],
+    ...["api/home/own.env", "api/._mac.env", "web/../../home/.env", "", "shop/.env"],
   ];
   const envFiles = [
     { path: " api/.env ", name: " ", usage: "The API" },
-    ...[...ways, ...useless].map((path) => ({ path })),
+    ...[...ways, ...useless, "api/link.env"].map((path) => ({ path })),
     { path: "~/own.env", source: "user" as const },
   ];
   const userEnvFiles = [
@@ -62,10 +62,11 @@ test("the review lists each env file that git leaves behind, with a copy of its 
     ...createTestSetupPlan({ agentInstructions: "Kept." }),
     envFiles: [
       { id, name: ".env", path: " api/.env ", source: "agent", scope: "repo", usage: "The API" },
+      { id, name: "link.env", path: "api/link.env", source: "agent", scope: "repo", usage: null },
       { id, name: "own", path: join(root, "home/own.env"), source: "user", scope: "external", usage: null },
     ],
   });
-  expect(readdirSync(stagingDir)).toHaveLength(2);
+  expect(readdirSync(stagingDir)).toHaveLength(3);
 
   const copy = { id: plan.envFiles[0]!.id!, kind: "env" as const, stagingDir };
   await writeEditableSetupFileContents({ ...copy, content: "A=2\n" });

@@ -22,10 +22,10 @@ export async function findEligibleAgentEnvFileSources({
 }
 
 /** The innermost repository around a path. */
-export function findOwningProjectLayoutRepo(
-  { repos }: Pick<DesktopProjectLayout, "repos">,
+export function findOwningProjectLayoutRepo<Repo extends Pick<DesktopProjectLayoutRepo, "repoRoot">>(
+  { repos }: { repos: readonly Repo[] },
   sourcePath: string,
-): DesktopProjectLayoutRepo | null {
+): Repo | null {
   const owners = repos.filter(({ repoRoot }) => isInFolder(repoRoot, sourcePath));
   return owners.sort((a, b) => b.repoRoot.length - a.repoRoot.length)[0] ?? null;
 }

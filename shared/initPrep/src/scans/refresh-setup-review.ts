@@ -14,6 +14,7 @@ import { enrichSetupPlanEnvFiles } from "../plan/enrich-setup-plan-env-files.ts"
 import { enrichSetupPlanShellRcFiles } from "../plan/enrich-setup-plan-shell-rc-files.ts";
 import { mergeSetupPlanForRescan } from "../plan/merge-setup-plan-for-rescan.ts";
 import { mergeDesktopLocalCodexScanOutputs } from "../plan/merge-setup-scans.ts";
+import { readFileNotes } from "../plan/read-file-notes.ts";
 import {
   readAvailableDesktopLocalCodexScanOutputs,
   writeDesktopLocalCodexSetupPlan,
@@ -66,6 +67,7 @@ export async function refreshSetupReviewStateFromScans({
   const setupPlanPath = await writeDesktopLocalCodexSetupPlan({ ...project, setupPlan });
 
   const review = createDesktopSetupReviewState({
+    fileNotes: await readFileNotes({ homeDir: project.homeDir, projectLayout, setupPlan }),
     planVersion: planVersion ?? known?.planVersion,
     scanLogDir: resolveDesktopInitScanLogDir(project),
     sectionStatuses: buildReviewSectionStatusesFromScanState(scanState),

@@ -149,8 +149,8 @@ async function stageRepositories(options: ProjectFilesOptions) {
     homeDir,
     leftOut: await findLeftOutFiles({ ...decisions, untrackedExclusions: options.untrackedExclusions }),
     plan,
+    projectLayout,
     projectPayloadOwnership,
-    projectRoot,
     stagingRoot,
   });
   const { size: setupPlanSizeBytes } = await stat(setupPlanPath);

@@ -1,0 +1,38 @@
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { claimDesktopProjectLayout } from "../project/project-layout.ts";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { createTestSetupPlan } from "../testing/create-test-setup-plan.ts";
+import { createDesktopSetupReviewState } from "./create-desktop-setup-review-state.ts";
+import { readFileNotes } from "./read-file-notes.ts";
+
+test("the review says where links lead, and what travels with git's history", async () => {
+  const { createRepo, git, root, write } = createTestProject();
+  createRepo("shop/api", { "committed.pem": "", "data/.gitkeep": "" });
+  write({ "home/.ssh/id": "", "home/dotfiles/npmrc": "", "shop/api/staged.pem": "", "shop/notes/key.pem": "" });
+  git("shop/api", "add", "staged.pem");
+  symlinkSync("dotfiles/npmrc", join(root, "home/.npmrc"));
+  symlinkSync("../../home/.ssh/id", join(root, "shop/api/deploy.pem"));
+  symlinkSync("gone", join(root, "shop/api/gone.pem"));
+
+  const toEntry = (path: string) => ({ path, description: "" });
+  const plain = ["api/staged.pem", "api/gone.pem", "notes/key.pem", "../elsewhere"];
+  const setupPlan = createTestSetupPlan({
+    secretFiles: ["api/committed.pem", "api/deploy.pem", ...plain].map(toEntry),
+    externalConfigs: [toEntry("~/.npmrc")],
+    extraArtifacts: [toEntry("api/data/")],
+  });
+  const projectLayout = await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") });
+  const fileNotes = await readFileNotes({ homeDir: join(root, "home"), projectLayout, setupPlan });
+  const { sections } = createDesktopSetupReviewState({ fileNotes, setupPlan });
+  const items = sections.flatMap((section) => section.items);
+  const committed = "What Git has of it travels with the history, also when you leave it out.";
+  expect(items.map(({ included, title, warning }) => [title, included, warning])).toEqual([
+    ["api/committed.pem", true, committed],
+    ["api/deploy.pem", false, `A link: ${root}/home/.ssh/id travels in its place.`],
+    ...plain.map((path) => [path, true, null]),
+    ["~/.npmrc", true, `A link: ${root}/home/dotfiles/npmrc travels in its place.`],
+    ["api/data/", true, committed],
+  ]);
+});

@@ -1,0 +1,55 @@
+import { lstat, realpath } from "node:fs/promises";
+import { relative } from "node:path";
+import { readGit } from "../git/inspection-git.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import { isPersonalFolder } from "../project/personal-places.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import { findOwningProjectLayoutRepo } from "./env-file-eligibility.ts";
+import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
+import type { SetupPlan } from "./setup-plan.ts";
+
+/** What people can't see from a file's path. */
+export interface FileNote {
+  warning: string;
+  /** Keys or passwords of the person's own, which the project only points to, stay here unless they are chosen. */
+  isPersonal?: boolean;
+}
+
+/** By the paths of the plan's files. */
+export type FileNotes = ReadonlyMap<string, FileNote>;
+
+const COMMITTED = "What Git has of it travels with the history, also when you leave it out.";
+
+export async function readFileNotes({
+  homeDir,
+  projectLayout,
+  setupPlan: { envFiles, externalConfigs, extraArtifacts, secretFiles },
+}: {
+  homeDir?: string;
+  projectLayout: DesktopProjectLayout;
+  setupPlan: SetupPlan;
+}): Promise<FileNotes> {
+  const files = [...envFiles, ...secretFiles, ...externalConfigs, ...extraArtifacts].flatMap(({ path }) => {
+    const source = resolveEnvFileArtifactSource({ entryPath: path, homeDir, projectLayout });
+    return source ? { path, ...source } : [];
+  });
+  const notes = new Map<string, FileNote>();
+  for (const { path, sourcePath } of files) {
+    const entry = await lstat(sourcePath).catch(() => null);
+    const target = entry?.isSymbolicLink() ? await realpath(sourcePath).catch(() => null) : null;
+    if (!target) continue;
+    const isPersonal = await isPersonalFolder(target, { homeDir });
+    notes.set(path, { warning: `A link: ${target} travels in its place.`, isPersonal });
+  }
+  const byRepo = Map.groupBy(files, ({ scope, sourcePath }) =>
+    scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null,
+  );
+  await mapInParallel([...byRepo], async ([repo, owned]) => {
+    if (!repo) return;
+    const toPath = ({ sourcePath }: { sourcePath: string }) => relative(repo.repoRoot, sourcePath);
+    const query = ["ls-tree", "--name-only", "-z", "HEAD", "--", ...owned.map(toPath).filter(Boolean)];
+    const committed = (await readGit(repo.repoRoot, query))?.split("\0") ?? [];
+    for (const file of owned) if (committed.includes(toPath(file))) notes.set(file.path, { warning: COMMITTED });
+  });
+  return notes;
+}
