@@ -3,4 +3,6 @@ export type ComputerAccessApprovalAnswer =
   | { action: "copy" | "deny" | "run" | "turn_off_forgebay" }
   /** The card went without an answer that it had offered. */
   | { action: "dismissed" }
+  /** The card couldn't be shown. */
+  | { action: "failed" }
   | { action: "allow_always"; scope: "forgebay" | "project"; duration: "3h" | "until_off" };

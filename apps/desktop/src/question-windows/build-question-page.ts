@@ -8,15 +8,17 @@ export interface QuestionPage {
   /** HTML, as are the classes. */
   body: string;
   bodyClass?: string;
-  dark: boolean;
+  /** Without it, the page follows the system's colours. */
+  dark?: boolean;
   style: string;
   title: string;
 }
 
 /** A page that is complete in itself. Its buttons do nothing until the main process runs a script in it. */
 export function buildQuestionPage({ body, bodyClass = "", dark, style, title }: QuestionPage): string {
+  const scheme = dark === undefined ? "light dark" : dark ? "dark" : "light";
   return `<!doctype html>
-<html lang="en" style="color-scheme: ${dark ? "dark" : "light"}">
+<html lang="en" style="color-scheme: ${scheme}">
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">

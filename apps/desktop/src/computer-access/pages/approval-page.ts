@@ -3,7 +3,6 @@ import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import type { ApprovalChoices } from "./approval-choices.ts";
 
 export interface ApprovalPage {
-  dark: boolean;
   request: ComputerAccessRequest;
   /** What a copy would take along; null for a command. */
   inspection: CopyableItem | null;
@@ -11,4 +10,9 @@ export interface ApprovalPage {
   queuedCount: number;
   choices: ApprovalChoices;
   formatTime(time: number): string;
+}
+
+/** The card shows the least first, but for what the person decided elsewhere: the details have that to confirm. */
+export function firstView({ choices }: ApprovalPage): "card" | "full" {
+  return choices.existingAlwaysScope ? "full" : "card";
 }

@@ -1,24 +1,32 @@
 import type { GetRequest, RunRequest } from "../computer-access-request.ts";
 import { describeCopySize, formatComputerTimeout } from "../presentation/request-texts.ts";
-import type { ApprovalPage } from "./approval-page.ts";
+import { type ApprovalPage, firstView } from "./approval-page.ts";
 import { describeDisplayText, renderDisplayTextHtml } from "./desktop-computer-access-text.ts";
 import { findRealPlace } from "./find-real-place.ts";
 import { Markup, markup } from "./markup.ts";
 
 interface Rows {
+  /** Of what the agent asks for. */
+  label: string;
+  text: string;
   /** What the person must know before an answer. */
   subject: Markup;
   details: Markup;
 }
 
+const CHUNK_LINES = 200;
 const BY_AGENT = markup`<small>(written by the agent)</small>`;
 
 /** All that the request says, in the order of its weight. */
-export function approvalRows({ email, inspection, request }: ApprovalPage, isFull: boolean): Markup {
+export function approvalRows(page: ApprovalPage, view: "card" | "full"): Markup {
+  const { email, inspection, request } = page;
   const { forgebayName, projectName, threadTitle } = request.display;
-  const { subject, details } =
+  const isFull = view === "full";
+  const { label, text, subject, details } =
     request.operation === "run" ? commandRows(request, isFull) : copyRows(request, inspection);
-  return markup`<dl>
+  // The text can be very long. The page has it once, and takes it along to the view that it shows.
+  return markup`<dl id="${view}-facts">
+<div class="subject"><dt>${label}</dt><dd>${view === firstView(page) && block(text)}</dd></div>
 ${subject}
 ${row("Reason", markup`${said(request.payload.reason)} ${BY_AGENT}`)}
 ${
@@ -34,8 +42,9 @@ ${
 function commandRows({ payload: { command, cwd, timeoutMs } }: RunRequest, isFull: boolean): Rows {
   const { lineCount } = describeDisplayText(command);
   return {
-    subject: markup`${block("Command", command)}
-${lineCount > 1 && row("Lines", lineCount)}
+    label: "Command",
+    text: command,
+    subject: markup`${lineCount > 1 && row("Lines", lineCount)}
 ${cwd !== null && row("Folder", path(cwd))}
 ${cwd === null && isFull && row("Folder", "Your home folder")}`,
     details: row("Timeout", formatComputerTimeout(timeoutMs)),
@@ -45,8 +54,9 @@ ${cwd === null && isFull && row("Folder", "Your home folder")}`,
 function copyRows({ display, payload }: GetRequest, inspection: ApprovalPage["inspection"]): Rows {
   const realPlace = inspection && findRealPlace(payload.path, inspection.realPath);
   return {
-    subject: markup`${block(inspection?.itemKind === "file" ? "File" : "Folder", payload.path)}
-${realPlace !== null && row("Leads to", path(realPlace))}`,
+    label: inspection?.itemKind === "file" ? "File" : "Folder",
+    text: payload.path,
+    subject: markup`${realPlace !== null && row("Leads to", path(realPlace))}`,
     details: markup`${inspection && row("Size", describeCopySize(inspection))}
 ${row("To", markup`${path(display.destination ?? "")} on ${display.forgebayName}`)}`,
   };
@@ -56,21 +66,31 @@ function row(label: string, value: Markup | string | number): Markup {
   return markup`<div><dt>${label}</dt><dd>${value}</dd></div>`;
 }
 
-function block(label: string, text: string): Markup {
+function block(text: string): Markup {
   const { lineCount } = describeDisplayText(text);
   const shown = lineCount > 1 ? numberLines(text, lineCount) : displayText(text);
   // A page leaves out the first line break in a <pre>.
-  return markup`<div class="subject"><dt>${label}</dt><dd><pre style="--numbers: ${String(lineCount).length + 3}ch">
-${shown}</pre></dd></div>`;
+  return markup`<pre style="--numbers: ${String(lineCount).length + 3}ch">
+${shown}</pre>`;
 }
 
 /** Each line has its end within it, so that the whole is still the text. */
 function numberLines(text: string, count: number): Markup[] {
   const lines = text.split("\n");
   const endsAtLast = lines.length - count;
-  return lines.slice(0, count).map((line, index) => {
+  const numbered = lines.slice(0, count).map((line, index) => {
     const ends = "\n".repeat(index === count - 1 ? endsAtLast : 1);
     return markup`<span class="numbered">${displayText(line)}${ends}</span>`;
+  });
+  return count > CHUNK_LINES ? inChunks(numbered) : numbered;
+}
+
+/** Chromium lays out only those in sight: with a hundred thousand lines, the card would take too long to come up. */
+function inChunks(lines: Markup[]): Markup[] {
+  return Array.from({ length: Math.ceil(lines.length / CHUNK_LINES) }, (_, index) => {
+    const first = index * CHUNK_LINES;
+    const chunk = lines.slice(first, first + CHUNK_LINES);
+    return markup`<span class="chunk" style="--lines: ${chunk.length}; --first: ${first + 1}">${chunk}</span>`;
   });
 }
 

@@ -1,4 +1,5 @@
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
+import { questionOf } from "./build-document.ts";
 import { type Markup, markup } from "./markup.ts";
 
 /** Asks once more before the forgebay that sent the request is always allowed. */
@@ -39,9 +40,9 @@ export function scopeName(display: ComputerAccessRequest["display"], scope: "for
 }
 
 function approvalStep(step: { id: string; question: string; explanation: string; button: Markup }): Markup {
-  return markup`<section id="${step.id}" aria-label="${step.question}" hidden>
-<h1>${step.question}</h1>
-<p class="note">${step.explanation}</p>
+  return markup`<section id="${step.id}"${questionOf(step.id)} hidden>
+<h1 id="${step.id}-question">${step.question}</h1>
+<p class="note" id="${step.id}-facts">${step.explanation}</p>
 <footer><button data-step="full">Cancel</button>${step.button}</footer>
 </section>`;
 }

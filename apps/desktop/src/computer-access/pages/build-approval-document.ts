@@ -1,27 +1,26 @@
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import { describeComputerRequestRisk, describeCopyWarnings } from "../presentation/request-texts.ts";
-import type { ApprovalPage } from "./approval-page.ts";
+import { type ApprovalPage, firstView } from "./approval-page.ts";
 import { approvalRows } from "./approval-rows.ts";
 import { confirmExistingStep, confirmForgebayStep, scopeName } from "./approval-steps.ts";
-import { buildDocument } from "./build-document.ts";
+import { buildDocument, questionOf } from "./build-document.ts";
 import { type Markup, markup } from "./markup.ts";
 
+const WARNING_SIGN = markup`<svg viewBox="0 0 16 16" aria-hidden="true"><path d="M8 2l6.5 12h-13zM8 6.5v3.5M8 12v.2"/></svg>`;
 const RUN_TITLE = "Run this command on your computer?";
 
 /** The approval card: what an agent asks for, and all that the person can say to it. */
 export function buildApprovalDocument(page: ApprovalPage): string {
-  const { choices, dark, formatTime, request } = page;
+  const { choices, formatTime, request } = page;
   const { canAllowForgebay, existingAlwaysScope } = choices;
-  // What the person decided elsewhere is confirmed in the details.
-  const first = existingAlwaysScope ? "full" : "card";
+  const first = firstView(page);
   const body = markup`
-<section id="card"${hiddenUnless(first === "card")}>${cardView(page)}</section>
-<section id="full"${hiddenUnless(first === "full")}>${fullView(page)}</section>
+<section id="card"${questionOf("card")}${hiddenUnless(first === "card")}>${cardView(page)}</section>
+<section id="full"${questionOf("full")}${hiddenUnless(first === "full")}>${fullView(page)}</section>
 ${canAllowForgebay && existingAlwaysScope !== "forgebay" && confirmForgebayStep(request)}
 ${existingAlwaysScope && confirmExistingStep(request, existingAlwaysScope, formatTime)}`;
   return buildDocument({
     body,
-    dark,
     frameless: true,
     mainClass: first === "card" ? "approval card" : "approval",
     title: approvalTitle(request),
@@ -37,8 +36,8 @@ export function describeQueue(count: number): string {
 }
 
 function cardView(page: ApprovalPage): Markup {
-  return markup`${question(page)}
-${approvalRows(page, false)}
+  return markup`${question(page, "card")}
+${approvalRows(page, "card")}
 ${warnings(page)}
 ${allowNote(page)}
 ${detailsRow(page, "card")}
@@ -47,8 +46,8 @@ ${footBar(page)}`;
 
 function fullView(page: ApprovalPage): Markup {
   const { display, operation } = page.request;
-  return markup`${question(page)}
-${approvalRows(page, true)}
+  return markup`${question(page, "full")}
+${approvalRows(page, "full")}
 ${warnings(page)}
 <p class="note">${describeComputerRequestRisk({ operation, ...display })}</p>
 ${existingSetting(page)}
@@ -58,15 +57,15 @@ ${detailsRow(page, "full")}
 ${footBar(page)}`;
 }
 
-function question({ inspection, request }: ApprovalPage): Markup {
+function question({ inspection, request }: ApprovalPage, view: "card" | "full"): Markup {
   const kind = inspection?.itemKind === "file" ? "file" : "folder";
-  return markup`<h1>${request.operation === "run" ? RUN_TITLE : `Copy this ${kind} from your computer?`}</h1>`;
+  return markup`<h1 id="${view}-question">${request.operation === "run" ? RUN_TITLE : `Copy this ${kind} from your computer?`}</h1>`;
 }
 
 function warnings({ inspection }: ApprovalPage): Markup[] {
   if (!inspection) return [];
-  return describeCopyWarnings(inspection).map(
-    ({ text, tone }) => markup`<p class="${tone === "warning" ? "warning" : "note"}">${text}</p>`,
+  return describeCopyWarnings(inspection).map(({ text, tone }) =>
+    tone === "warning" ? markup`<p class="warning">${WARNING_SIGN}${text}</p>` : markup`<p class="note">${text}</p>`,
   );
 }
 

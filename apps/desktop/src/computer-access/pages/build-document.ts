@@ -2,16 +2,19 @@ import { buildQuestionPage } from "../../question-windows/build-question-page.ts
 import { type Markup, markup } from "./markup.ts";
 import { PAGE_STYLE } from "./page-style.ts";
 
+/** Has screen readers say a section's question, and what it is about, with its first button. */
+export function questionOf(id: string): Markup {
+  return markup` role="alertdialog" aria-labelledby="${id}-question" aria-describedby="${id}-facts"`;
+}
+
 /** The buttons do nothing before `CLICK_SETUP_SCRIPT` has run. */
 export function buildDocument({
   body,
-  dark,
   frameless = false,
   mainClass = "",
   title,
 }: {
   body: Markup;
-  dark: boolean;
   frameless?: boolean;
   mainClass?: string;
   title: string;
@@ -19,7 +22,6 @@ export function buildDocument({
   return buildQuestionPage({
     body: markup`<main class="${mainClass}">${body}</main>`.html,
     bodyClass: frameless ? "arming frameless" : "arming",
-    dark,
     style: PAGE_STYLE,
     title,
   });

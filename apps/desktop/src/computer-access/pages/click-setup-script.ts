@@ -62,11 +62,13 @@ function installClicks(delayMs: number): void {
     const { action, duration, scope, step } = target.dataset;
     if (step === undefined) return resolve({ action, duration, scope });
     for (const section of document.querySelectorAll("section")) section.hidden = section.id !== step;
-    // The pressed button is out of sight, and with it the keyboard's place.
     const shown = document.getElementById(step);
+    shown?.querySelector(".subject dd")?.append(document.querySelector("pre")!);
+    // The pressed button is out of sight, and with it the keyboard's place.
     const next =
       shown?.querySelector<HTMLElement>("[aria-expanded]") ?? shown?.querySelector<HTMLElement>("[data-step]");
     next?.focus({ preventScroll: true });
+    shown?.scrollIntoView();
     document.querySelector("main")?.classList.toggle("card", step === "card");
     page.armButtons();
     resolve({ step });

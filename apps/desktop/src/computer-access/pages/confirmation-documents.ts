@@ -1,10 +1,8 @@
-import { buildDocument } from "./build-document.ts";
+import { buildDocument, questionOf } from "./build-document.ts";
 import { type Markup, markup } from "./markup.ts";
 
-export function buildEnableDocument(page: { dark: boolean; email: string; computerName: string }): string {
-  const { computerName, dark, email } = page;
+export function buildEnableDocument({ computerName, email }: { email: string; computerName: string }): string {
   return buildConfirmation({
-    dark,
     title: "Turn on computer access?",
     question: email ? `Turn on computer access for ${email}?` : "Turn on computer access?",
     content: markup`<p>Agents on your forgebays will be able to ask to run commands and copy files on ${computerName}. You'll approve each request in a window like this one, unless you choose to always allow a project or command.</p>`,
@@ -12,9 +10,8 @@ export function buildEnableDocument(page: { dark: boolean; email: string; comput
   });
 }
 
-export function buildResumeDocument({ dark }: { dark: boolean }): string {
+export function buildResumeDocument(): string {
   return buildConfirmation({
-    dark,
     title: "Resume computer access?",
     question: "Resume computer access?",
     content: markup`<p>Agents on your forgebays will be able to ask to run commands and copy files on this computer again.</p>`,
@@ -23,15 +20,13 @@ export function buildResumeDocument({ dark }: { dark: boolean }): string {
 }
 
 export function buildPhonePairingDocument(page: {
-  dark: boolean;
   email: string;
   computerName: string;
   phoneName: string;
   code: string;
 }): string {
-  const { code, computerName, dark, email, phoneName } = page;
+  const { code, computerName, email, phoneName } = page;
   return buildConfirmation({
-    dark,
     title: "Pair a phone?",
     question: `Let ${phoneName} approve requests on ${computerName}?`,
     content: markup`<p class="pairing-code" role="img" aria-label="Code ${[...code].join(" ")}">${code}</p>
@@ -44,20 +39,18 @@ export function buildPhonePairingDocument(page: {
 function buildConfirmation({
   buttons: [cancel, confirm],
   content,
-  dark,
   question,
   title,
 }: {
   buttons: [cancel: string, confirm: string];
   content: Markup;
-  dark: boolean;
   question: string;
   title: string;
 }): string {
-  const body = markup`<section>
-<h1>${question}</h1>
-${content}
+  const body = markup`<section${questionOf("this")}>
+<h1 id="this-question">${question}</h1>
+<div class="facts" id="this-facts">${content}</div>
 <footer><button data-action="cancel">${cancel}</button><button class="filled" data-action="confirm">${confirm}</button></footer>
 </section>`;
-  return buildDocument({ body, dark, title });
+  return buildDocument({ body, title });
 }

@@ -15,7 +15,7 @@ export const PAGE_STYLE = `
   --warning-line: light-dark(#e3b341, #8a6a1c);
 }
 * { box-sizing: border-box; }
-html { container-type: scroll-state; background: var(--background); overflow: hidden auto; }
+html { background: var(--background); }
 body {
   margin: 0;
   color: var(--text);
@@ -24,24 +24,28 @@ body {
   cursor: default;
   user-select: none;
 }
-main { width: 560px; }
+main { width: 560px; max-height: 100vh; overflow: hidden auto; container-type: scroll-state; }
 main.approval { width: 500px; }
 main.approval.card { width: 380px; }
-.frameless main::after {
+.frameless::after {
   position: fixed;
   inset: 0;
   border: 1px solid var(--edge);
-  border-radius: 10px;
+  border-radius: 8px;
   pointer-events: none;
   content: "";
 }
-section { display: grid; grid-template-columns: minmax(0, 1fr); gap: 12px; padding-top: 16px; }
+section, .facts { display: grid; grid-template-columns: minmax(0, 1fr); gap: 12px; }
+section { padding-top: 16px; }
 section > * { margin: 0 16px; }
+.facts > * { margin: 0; }
 [hidden] { display: none; }
 h1 { font-size: 14px; font-weight: 600; overflow-wrap: anywhere; }
 p { overflow-wrap: anywhere; }
 .note { color: var(--muted); font-size: 12px; line-height: 18px; }
 .warning {
+  display: flex;
+  gap: 8px;
   padding: 7px 10px;
   border: 1px solid var(--warning-line);
   border-radius: 7px;
@@ -93,32 +97,35 @@ pre, pre span, .path {
   white-space: break-spaces;
 }
 /* A line that wraps looks different from two. */
+pre .chunk { display: block; content-visibility: auto; contain-intrinsic-height: auto calc(var(--lines) * 18px); }
+/* A chunk counts for itself. */
+pre .chunk > :first-child { counter-set: line var(--first); }
 pre .numbered { display: block; padding-left: var(--numbers); counter-increment: line; }
 pre .numbered::before {
   float: left;
   width: var(--numbers);
   margin-left: calc(-1 * var(--numbers));
   color: var(--muted);
-  content: counter(line);
+  content: counter(line) / "";
   user-select: none;
 }
 .escape { color: var(--escape); font-weight: 700; }
 @container scroll-state(scrollable: bottom) {
+  /* Over the whole width: it would hide words of a line that people read. */
   pre::after, .said::after, footer::before {
     position: sticky;
     bottom: 0;
     display: block;
-    width: max-content;
-    height: 18px;
-    margin: -18px 0 0 auto;
-    padding: 0 7px;
-    border-radius: 5px;
-    background: var(--text);
-    color: var(--background);
+    margin-top: -20px;
+    border-top: 1px solid var(--line);
+    padding-top: 1px;
+    background: var(--background);
     font: 11px / 18px -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif;
-    content: "More below";
+    text-align: end;
+    content: "More below" / "";
   }
-  footer::before { position: absolute; right: 16px; bottom: calc(100% + 4px); }
+  pre::after { bottom: -12px; margin: -36px -10px 0; padding: 7px 10px 10px; background: var(--code); }
+  footer::before { position: absolute; inset: auto 0 100%; padding: 0 16px; }
 }
 ::-webkit-scrollbar { width: 10px; }
 ::-webkit-scrollbar-thumb {
@@ -148,16 +155,19 @@ button.filled { background: var(--accent); color: var(--on-accent); }
 button.filled:hover { background: color-mix(in srgb, var(--accent) 88%, var(--text)); }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .links { display: flex; flex-wrap: wrap; gap: 4px 16px; }
-.links button, .details button { height: 20px; padding: 0; color: var(--muted); font-size: 12px; }
+.links button, .details button { height: 24px; padding: 0; border: 0; color: var(--muted); font-size: 12px; }
 .links button { text-decoration: underline; text-underline-offset: 2px; }
 .links button:hover, .details button:hover { background: none; color: var(--text); }
 .details { display: flex; align-items: center; justify-content: space-between; color: var(--muted); font-size: 12px; }
-.details svg { width: 10px; height: 10px; margin-left: 5px; fill: none; stroke: currentColor; stroke-width: 1.6; }
+svg { fill: none; stroke: currentColor; stroke-width: 1.6; }
+.details svg { width: 10px; height: 10px; margin-left: 5px; }
+.warning svg { flex: none; width: 16px; height: 16px; margin-top: 2px; }
 .queue { white-space: nowrap; }
 footer {
   position: sticky;
   bottom: 0;
   display: flex;
+  flex-wrap: wrap;
   justify-content: flex-end;
   gap: 8px;
   margin: 0;

@@ -30,7 +30,7 @@ const always = (source: "forgebay" | "project") => ({ ...run.setting, level: "al
 function read(request: ComputerAccessRequest, view: string, inspection: CopyableItem | null = null): string {
   const choices = describeApprovalChoices({ request, alwaysAllowConfirmed: false });
   const page = buildApprovalDocument({
-    ...{ dark: true, email: "", queuedCount: 2, formatTime: () => "14:30" },
+    ...{ email: "", queuedCount: 2, formatTime: () => "14:30" },
     ...{ choices, inspection, request },
   });
   const section = page.split("<section ").find((part) => part.startsWith(`id="${view}"`)) ?? "";

@@ -47,7 +47,7 @@ export function createApprovalQueue({ ask, isListed, onAnswer, onChange }: Appro
       onChange();
       const shown = handling.request;
       const answer = await ask(handling, controller.signal).catch(
-        (): ComputerAccessApprovalAnswer => ({ action: "dismissed" }),
+        (): ComputerAccessApprovalAnswer => ({ action: "failed" }),
       );
       open = null;
       onChange();

@@ -224,6 +224,8 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
         await refuse(handling, { reason: "denied" });
         await backend.tell("setSetting", { scope: "forgebay", id: shown.sourceInstanceId, choice: "off" });
         return;
+      case "failed":
+        return refuse(handling, UNREADABLE);
       default:
         return refuse(handling, { reason: "denied" });
     }

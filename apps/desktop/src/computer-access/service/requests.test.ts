@@ -162,6 +162,10 @@ test("a failure of the client's own reaches the agent, and nothing seems to run 
     (await openCard(computer)).answer({ action: "run" });
     await vi.waitFor(() => expect(computer.callsOf("complete").at(-1)?.requestId).toBe(request.requestId));
   }
+  computer.list([runRequest("r3")]);
+  (await openCard(computer)).answer({ action: "failed" });
+  const failure = { reason: "failed", failureReason: "read_failed" };
+  await vi.waitFor(() => expect(computer.callsOf("deny")).toEqual([{ requestId: "r3", ...failure }]));
   expect(computer.callsOf("complete")).toEqual([
     { requestId: "r1", outcome: "failed", result: null, failureReason: "read_failed" },
     { requestId: "r2", outcome: "failed", result: null, failureReason: "spawn_failed" },

@@ -14,6 +14,7 @@ export interface ComposerAnchor {
 
 export const CARD_MARGIN = 16;
 const CARD_GAP_ABOVE_COMPOSER = 12;
+// In the page's pixels: larger text needs more room.
 const CARD_MIN_WIDTH = 360;
 const CARD_MAX_WIDTH = 960;
 const CARD_MIN_ROOM = 200;
@@ -38,10 +39,10 @@ export function placeAbove(box: unknown, content: Rectangle, zoomFactor: number)
   if (!isFiniteNumber(left) || !isFiniteNumber(top) || !isFiniteNumber(width)) return null;
   const bottom = top * zoomFactor - CARD_GAP_ABOVE_COMPOSER;
   const room = bottom - CARD_MARGIN;
-  if (room < CARD_MIN_ROOM || bottom > content.height) return null;
+  if (room < CARD_MIN_ROOM * zoomFactor || bottom > content.height) return null;
 
-  const widest = Math.min(CARD_MAX_WIDTH, content.width - 2 * CARD_MARGIN);
-  const cardWidth = Math.min(Math.max(Math.round(width * zoomFactor), CARD_MIN_WIDTH), widest);
+  const widest = Math.min(Math.round(CARD_MAX_WIDTH * zoomFactor), content.width - 2 * CARD_MARGIN);
+  const cardWidth = Math.min(Math.round(Math.max(width, CARD_MIN_WIDTH) * zoomFactor), widest);
   const rightmost = content.x + content.width - CARD_MARGIN - cardWidth;
   const x = Math.min(Math.max(content.x + left * zoomFactor, content.x + CARD_MARGIN), rightmost);
   return {

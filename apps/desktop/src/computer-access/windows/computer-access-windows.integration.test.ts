@@ -239,6 +239,33 @@ test("the card comes with the main window in use, and stands above its message b
   expect(await answer).toEqual({ action: "dismissed" });
 });
 
+test("the card has the workbench's size and colours, and F6 leads to it and back", async () => {
+  const { ask, main } = await openMain();
+  main.webContents.zoomFactor = 1.5;
+  onTestFinished(() => {
+    main.webContents.zoomFactor = 1;
+  });
+  await main.webContents.executeJavaScript("document.querySelector('div').style.top = '430px'");
+  const { answer, card } = await ask({ request: run("ls") });
+  expect(card.window.webContents.zoomFactor).toBe(1.5);
+  expect(card.window.getBounds().width).toBe(700 * 1.5);
+  main.webContents.zoomFactor = 1.2;
+  await vi.waitFor(() => expect(card.window.webContents.zoomFactor).toBe(1.2));
+
+  const readColor = () => card.page("getComputedStyle(document.body).color");
+  expect(await readColor()).toBe("rgb(24, 24, 27)");
+  browser.setColorScheme("dark");
+  onTestFinished(() => browser.setColorScheme("light"));
+  await vi.waitFor(async () => expect(await readColor()).toBe("rgb(244, 244, 245)"));
+
+  await browser.input.press(main.webContents.id, "F6");
+  await vi.waitFor(() => expect(card.window.isFocused()).toBe(true));
+  await browser.input.press(card.window.webContents.id, "F6");
+  await vi.waitFor(() => expect(main.isFocused()).toBe(true));
+  await card.click("Deny");
+  expect(await answer).toEqual({ action: "deny" });
+});
+
 test("a page that hangs in the main window doesn't keep the card away", async () => {
   const { ask, main } = await openMain();
   void main.webContents.executeJavaScript("for (;;);").catch(() => {});
@@ -248,16 +275,15 @@ test("a page that hangs in the main window doesn't keep the card away", async ()
   expect(await answer).toEqual({ action: "deny" });
 });
 
-test("nothing is allowed on a card whose page is lost, or that can't show the whole command", async () => {
-  const { ask, log, windows } = await openMain();
-  const { answer, card } = await ask({ request: run("ls") });
+test("a command is shown whole however long it is, and a card whose page is lost allows nothing", async () => {
+  const { ask, log } = await openMain();
+  const { answer, card } = await ask({ request: run("echo 1\n".repeat(50_000)) });
+  await card.click("Details");
+  expect(await card.page("document.querySelector('#full pre').textContent.length")).toBe(350_000);
   (card.window.webContents as unknown as WebContents).channel.post("Page.crash");
-  expect(await answer).toEqual({ action: "dismissed" });
-  const request = run("x".repeat(1_100_000));
-  expect(await windows.requestApproval({ request, email: "" })).toEqual({ action: "dismissed" });
+  expect(await answer).toEqual({ action: "failed" });
   expect(log).toEqual([
     expect.stringMatching(/^desktop_computer_access_window_failed error="The page has ended: .+"$/),
-    'desktop_computer_access_window_failed error="The page is too long to be shown."',
   ]);
 });
 

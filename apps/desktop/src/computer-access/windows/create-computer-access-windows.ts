@@ -64,25 +64,23 @@ export function createComputerAccessWindows({
     confirmEnable: ({ computerName, email, signal }) =>
       confirm({
         title: "Turn on computer access?",
-        document: (dark) => buildEnableDocument({ dark, email, computerName }),
+        document: buildEnableDocument({ email, computerName }),
         signal,
       }),
-    confirmResume: () =>
-      confirm({ title: "Resume computer access?", document: (dark) => buildResumeDocument({ dark }) }),
+    confirmResume: () => confirm({ title: "Resume computer access?", document: buildResumeDocument() }),
     confirmPhonePairing: ({ signal, ...pairing }) =>
       confirm({
         title: "Pair a phone?",
-        document: (dark) => buildPhonePairingDocument({ dark, ...pairing }),
+        document: buildPhonePairingDocument(pairing),
         signal,
         // The phone asks, while the person may be typing.
         focus: false,
       }),
     async requestApproval({ alwaysAllowConfirmed = false, email, inspection = null, request, signal }) {
       const choices = describeApprovalChoices({ request, alwaysAllowConfirmed });
-      const answer = await openWindow({
+      const answer = openWindow({
         title: approvalTitle(request),
-        document: (dark) =>
-          buildApprovalDocument({ dark, request, inspection, email, queuedCount, choices, formatTime }),
+        document: buildApprovalDocument({ request, inspection, email, queuedCount, choices, formatTime }),
         signal,
         focus: false,
         card: true,
@@ -91,8 +89,13 @@ export function createComputerAccessWindows({
           showQueuedCount();
         },
       });
-      approvalWindow = null;
-      return readApprovalAnswer(answer, choices);
+      try {
+        return readApprovalAnswer(await answer, choices);
+      } catch {
+        return { action: "failed" };
+      } finally {
+        approvalWindow = null;
+      }
     },
     showApproval() {
       showParentWindow();
@@ -107,7 +110,7 @@ export function createComputerAccessWindows({
   };
 
   async function confirm(page: Omit<PageWindow, "focus"> & { focus?: boolean }): Promise<boolean> {
-    const answer = await openWindow({ focus: true, ...page });
+    const answer = await openWindow({ focus: true, ...page }).catch(() => null);
     return (answer as { action?: unknown } | null)?.action === "confirm";
   }
 

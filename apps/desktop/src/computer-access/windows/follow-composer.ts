@@ -19,6 +19,7 @@ export interface FollowingCard {
 export function followComposer(card: PlatformWindow, parent: PlatformWindow, controls: PageControls): FollowingCard {
   let anchor: ComposerAnchor | null = null;
   let fittedTo = "";
+  let zoomFactor = 0;
   let timer: NodeJS.Timeout | undefined;
   let stopListening: (() => void)[] = [];
 
@@ -60,8 +61,17 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
   }
 
   async function place(): Promise<void> {
-    placeWindow(card, placeCard(await controls.measure(anchor?.width), anchor, parent.getBounds()));
+    followZoom();
+    const bounds = parent.getBounds();
+    placeWindow(card, placeCard(await controls.measure(bounds, anchor?.width), anchor, bounds));
     fittedTo = describePlace();
+  }
+
+  /** Whoever reads the workbench in a larger size reads its questions so, too, until they choose another for the card. */
+  function followZoom(): void {
+    if (zoomFactor === parent.webContents.zoomFactor) return;
+    zoomFactor = parent.webContents.zoomFactor;
+    card.webContents.zoomFactor = zoomFactor;
   }
 
   async function findAnchor(): Promise<void> {
@@ -72,6 +82,7 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
 
   /** People can zoom the card as well. */
   function describePlace(): string {
-    return JSON.stringify([card.webContents.zoomFactor, anchor ?? parent.getBounds()]);
+    const zooms = [card, parent].map(({ webContents }) => webContents.zoomFactor);
+    return JSON.stringify([zooms, anchor ?? parent.getBounds()]);
   }
 }

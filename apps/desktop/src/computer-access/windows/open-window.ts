@@ -5,14 +5,15 @@ import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows
 import { askInWindow, createQuestionWindow } from "../../question-windows/question-window.ts";
 import { appWindowInUse, waitForAppWindow } from "./app-window-in-use.ts";
 import { followComposer } from "./follow-composer.ts";
+import { leadKeyboard } from "./lead-keyboard.ts";
 import { createPageControls, placeWindow } from "./page-controls.ts";
 import { INITIAL_HEIGHT, INITIAL_WIDTH, placeConfirmation } from "./place-page-window.ts";
 import { watchSurroundings } from "./watch-surroundings.ts";
 
 export interface PageWindow {
   title: string;
-  /** The complete page, in the colours that the window has. */
-  document(dark: boolean): string;
+  /** The complete page. */
+  document: string;
   signal?: AbortSignal | undefined;
   /** Whether the window takes the keyboard when it comes up. */
   focus: boolean;
@@ -30,33 +31,36 @@ export interface WindowOpenerDeps {
   log(message: string): void;
 }
 
-/** Chromium loads no longer address. */
-const LONGEST_ADDRESS = 2 * 1024 * 1024;
 const START_LIMIT_MS = 20_000;
 
 export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark, log }: WindowOpenerDeps) {
   return openWindow;
 
-  /** What the person chose on the page; null when the window went, or failed, without an answer. */
+  /** What the person chose on the page; null when the window went without an answer. Rejects when it failed. */
   async function openWindow({ card = false, document, focus, onLoaded, signal, title }: PageWindow): Promise<unknown> {
     const parent = card ? await waitForAppWindow(app, getParentWindow, signal) : appWindowInUse(getParentWindow);
     if (signal?.aborted || (card && !parent)) return null;
 
-    const dark = isDark();
+    const main = findMainWindow();
+    // Questions have its size of text, and aren't wider.
+    const bounds = main?.getBounds();
+    const zoomFactor = main?.webContents.zoomFactor ?? 1;
     const size = { width: INITIAL_WIDTH, height: INITIAL_HEIGHT };
-    const look = { ...size, dark, parent, title, ...(card && { frame: false, acceptFirstMouse: true }) };
+    const look = { ...size, dark: isDark(), parent, title, ...(card && { frame: false, acceptFirstMouse: true }) };
     const window = createQuestionWindow(BrowserWindow, look);
     const controls = createPageControls(window);
     const following = card && parent ? followComposer(window, parent, controls) : null;
     const stopWatching = watchSurroundings({ app, parent, window, onChange: () => controls.arm().catch(() => {}) });
+    const stopLeading = main && !focus ? leadKeyboard(main, window) : null;
 
     try {
       return await askInWindow(window, { ask, signal, whenClosed: null });
     } catch (error) {
       log(`desktop_computer_access_window_failed error=${JSON.stringify(describeLoadFailure(error))}`);
-      return null;
+      throw error;
     } finally {
       stopWatching();
+      stopLeading?.();
       following?.stop();
     }
 
@@ -70,9 +74,8 @@ export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark
     }
 
     async function start(): Promise<void> {
-      const address = `data:text/html;charset=utf-8,${encodeURIComponent(document(dark))}`;
-      if (address.length > LONGEST_ADDRESS) throw new Error("The page is too long to be shown.");
-      await window.loadURL(address);
+      await controls.load(document);
+      if (!following) window.webContents.zoomFactor = zoomFactor;
       onLoaded?.(window);
       await fit();
       if (!parent) window.setAlwaysOnTop(true, "floating");
@@ -86,7 +89,12 @@ export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark
 
     async function fit(): Promise<void> {
       if (following) await following.fit();
-      else placeWindow(window, placeConfirmation(await controls.measure(), parent?.getBounds()));
+      else placeWindow(window, placeConfirmation(await controls.measure(bounds), parent?.getBounds()));
     }
+  }
+
+  function findMainWindow(): PlatformWindow | null {
+    const window = getParentWindow();
+    return window?.isDestroyed() ? null : window;
   }
 }

@@ -1,15 +1,19 @@
+import type { Rectangle } from "../../platform/events.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 import { CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
-import type { PageSize, WindowPlace } from "./place-page-window.ts";
+import { CARD_MARGIN } from "./composer-anchor.ts";
+import { MAX_HEIGHT, type PageSize, type WindowPlace } from "./place-page-window.ts";
 
 export interface PageControls {
+  /** Fills the window with a complete page. */
+  load(document: string): Promise<void>;
   install(): Promise<void>;
   /** Clicks count again once the page has stood still for a while. */
   arm(): Promise<void>;
   nextClick(): Promise<PageClick | undefined>;
-  /** Gives the page a width, or its own, and says how large it then is. */
-  measure(width?: number): Promise<PageSize>;
+  /** Gives the page a width, or its own as far as the main window has that, and says how large it then is. */
+  measure(main?: Rectangle, width?: number): Promise<PageSize>;
   /** Does work on the window, one piece after the other. One that fails leaves the window as it was. */
   queue(work: () => unknown): Promise<void>;
   /** Does what the person will see. No click counts that was on its way meanwhile. */
@@ -28,6 +32,11 @@ export function createPageControls(window: PlatformWindow): PageControls {
   };
 
   return {
+    async load(document) {
+      await window.loadURL("data:text/html;charset=utf-8,");
+      // An address can't hold more than two megabytes, and half of that takes Chromium many seconds.
+      await run(`document.write(${JSON.stringify(document)}); document.close()`);
+    },
     install: () => run(CLICK_SETUP_SCRIPT),
     arm,
     async nextClick() {
@@ -38,10 +47,11 @@ export function createPageControls(window: PlatformWindow): PageControls {
         if (!isTooEarly || !click || "step" in click) return click;
       }
     },
-    async measure(width) {
+    async measure(main, width) {
       const { zoomFactor } = window.webContents;
-      const ownWidth = width ? `${width / zoomFactor}px` : "";
-      return (await run(`(${measurePage})(${JSON.stringify(ownWidth)}, ${zoomFactor})`)) ?? {};
+      const toLength = (points?: number) => (points ? `${points / zoomFactor}px` : "");
+      const widths = [toLength(width), toLength(main && main.width - 2 * CARD_MARGIN)];
+      return (await run(`(${measurePage})(${JSON.stringify(widths)}, ${MAX_HEIGHT}, ${zoomFactor})`)) ?? {};
     },
     queue(work) {
       queued = queued.then(work).then(
@@ -66,9 +76,13 @@ export function placeWindow(window: PlatformWindow, { corner, height, width }: W
   if (corner) window.setPosition(corner.x, corner.y);
 }
 
-function measurePage(width: string, zoomFactor: number): PageSize {
+function measurePage([width, maxWidth]: string[], maxHeight: number, zoomFactor: number): PageSize {
   const main = document.querySelector("main")!;
-  main.style.width = width;
+  Object.assign(main.style, { width, maxWidth, maxHeight: "none" });
   const size = main.getBoundingClientRect();
-  return { width: Math.ceil(size.width * zoomFactor), height: Math.ceil(size.height * zoomFactor) };
+  main.style.maxHeight = "";
+  return {
+    width: Math.ceil(size.width * zoomFactor),
+    height: Math.ceil(Math.min(size.height, maxHeight) * zoomFactor),
+  };
 }

@@ -3,7 +3,7 @@ import { CARD_MARGIN, type ComposerAnchor } from "./composer-anchor.ts";
 
 export const INITIAL_WIDTH = 560;
 export const INITIAL_HEIGHT = 260;
-const MAX_HEIGHT = 760;
+export const MAX_HEIGHT = 760;
 const ATTACHED_TOP_OFFSET = 72;
 /** Leaves the title bar and the page's header clear. */
 const CARD_TOP_OFFSET = 96;
@@ -32,7 +32,8 @@ export function placeCard(size: PageSize, anchor: ComposerAnchor | null, parent:
 
 /** A confirmation: over the main window when that is in use. */
 export function placeConfirmation(size: PageSize, parent?: Rectangle): WindowPlace {
-  const { height, width } = limitSize(size, MAX_HEIGHT);
+  const limit = parent ? parent.height - ATTACHED_TOP_OFFSET - CARD_MARGIN : MAX_HEIGHT;
+  const { height, width } = limitSize(size, limit);
   if (!parent) return { width, height };
   const corner = { x: parent.x + (parent.width - width) / 2, y: parent.y + ATTACHED_TOP_OFFSET };
   return { width, height, corner: round(corner) };
@@ -41,7 +42,7 @@ export function placeConfirmation(size: PageSize, parent?: Rectangle): WindowPla
 function limitSize(size: PageSize, heightLimit: number): { width: number; height: number } {
   return {
     width: size.width || INITIAL_WIDTH,
-    height: Math.min(size.height || INITIAL_HEIGHT, MAX_HEIGHT, heightLimit),
+    height: Math.min(size.height || INITIAL_HEIGHT, heightLimit),
   };
 }
 
