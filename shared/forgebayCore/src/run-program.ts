@@ -1,9 +1,13 @@
-import { type StartProgramOptions, startProgram, stopProgram, takeStartTurn } from "./start-program.ts";
+import {
+  closeOutputsAfterEnd,
+  type StartProgramOptions,
+  startProgram,
+  stopProgram,
+  takeStartTurn,
+} from "./start-program.ts";
 import { throwIfStopped } from "./stop-signal.ts";
 
 const DEFAULT_MAX_BUFFER = 100 * 1024 * 1024;
-/** What a program leaves in the background may hold its outputs open for ever. */
-const LAST_WORDS_MS = 200;
 
 export interface RunProgramOptions extends StartProgramOptions {
   /** Limit for standard output and for standard error, in bytes. */
@@ -44,18 +48,16 @@ export async function runProgram(
       else chunks[name].push(chunk);
     });
   }
+  closeOutputsAfterEnd(child);
   const timer =
     timeoutMs !== null && Number.isFinite(timeoutMs)
       ? setTimeout(() => giveUp(timedOut()), Math.max(0, timeoutMs))
       : undefined;
-  child
-    .on("error", giveUp)
-    .on("exit", () => setTimeout(() => stopProgram(child), LAST_WORDS_MS).unref())
-    .on("close", (exitCode, signal) => {
-      clearTimeout(timer);
-      if (signal === "SIGTERM") reject(timedOut());
-      else resolve({ exitCode, stdout: read("stdout"), stderr: read("stderr") });
-    });
+  child.on("error", giveUp).on("close", (exitCode, signal) => {
+    clearTimeout(timer);
+    if (signal === "SIGTERM") reject(timedOut());
+    else resolve({ exitCode, stdout: read("stdout"), stderr: read("stderr") });
+  });
   try {
     return await promise;
   } finally {

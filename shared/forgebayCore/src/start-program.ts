@@ -5,6 +5,7 @@ import { delay } from "./time-limit.ts";
 
 /** A program that doesn't end when asked is killed after this time. */
 const KILL_DELAY_MS = 2_000;
+const LAST_WORDS_MS = 200;
 
 export interface StartProgramOptions {
   cwd?: string;
@@ -99,6 +100,27 @@ export async function endProgram(child: ChildProcess, graceMs?: number): Promise
 export function stopProgram(child: ChildProcess): void {
   closeOutputs(child);
   if (child.exitCode === null && child.signalCode === null) void endProgram(child);
+}
+
+/**
+ * For a program whose outputs are read as they come: what it leaves in the background may hold them open for ever. They close
+ * soon after its end, once nothing more comes.
+ */
+export function closeOutputsAfterEnd(child: ChildProcessWithoutNullStreams): void {
+  let size = 0;
+  for (const output of [child.stdout, child.stderr]) {
+    output.on("data", (chunk: Buffer) => {
+      size += chunk.length;
+    });
+  }
+  child.once("exit", closeOnceQuiet);
+
+  function closeOnceQuiet(): void {
+    const sizeBefore = size;
+    const check = () => (size === sizeBefore ? closeOutputs(child) : closeOnceQuiet());
+    // After a busy moment a timer goes before output that has long been there, and this doesn't.
+    setTimeout(() => setImmediate(check), LAST_WORDS_MS).unref();
+  }
 }
 
 function closeOutputs({ stderr, stdout }: ChildProcess): void {

@@ -1,5 +1,5 @@
 import { isDirectory } from "@orvane/forgebay-core/copy-if-missing";
-import { startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
+import { closeOutputsAfterEnd, startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
 import { classifyDatabaseDumpFailure } from "./classify-database-dump-failure.ts";
 import {
   createDatabaseDumpExecutionError,
@@ -11,8 +11,6 @@ import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
 export const DATABASE_DUMP_TIMEOUT_MS = 10 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
-/** A tunnel that a tool leaves behind keeps its output open. */
-const LAST_WORDS_MS = 1_000;
 
 export interface DumpRunOptions {
   cwd: string;
@@ -74,6 +72,7 @@ async function runTool(
       stop();
     });
   }
+  closeOutputsAfterEnd(child);
   const timer = setTimeout(() => {
     seen.timedOut = true;
     stop();
@@ -85,7 +84,6 @@ async function runTool(
     .on("error", ({ code }: NodeJS.ErrnoException) => {
       seen.startError = code ?? "";
     })
-    .on("exit", () => setTimeout(stop, LAST_WORDS_MS).unref())
     .on("close", (...end) => closed.resolve(end));
   const [exitCode, endSignal] = await closed.promise;
   clearTimeout(timer);
