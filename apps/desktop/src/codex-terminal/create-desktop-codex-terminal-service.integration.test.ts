@@ -138,7 +138,7 @@ test.each<Step>(["connect", "probe", "install", "open"])(
 );
 
 test("a fifth terminal needs one that is parked to go, whatever else is wrong with the request", async () => {
-  const { close, detach, open } = start();
+  const { close, detach, detachAll, open } = start();
   const [, second, third] = await Promise.all(
     ["a", "b", "c", "d"].map((clientThreadId) => open({ ...REQUEST, clientThreadId, threadTitle: clientThreadId })),
   );
@@ -153,6 +153,10 @@ test("a fifth terminal needs one that is parked to go, whatever else is wrong wi
   await expect(open({ clientThreadId: "e" })).rejects.toMatchObject({ ...limit, candidate });
   await close(third);
   await open({ ...REQUEST, clientThreadId: "e" });
+  await open({ clientThreadId: "b" });
+  await expect(open({ clientThreadId: "f" })).rejects.toMatchObject(limit);
+  detachAll();
+  await expect(open({ clientThreadId: "f" })).rejects.toMatchObject({ candidate: expect.any(Object) });
 });
 
 test("nobody else's terminals stay when another account is signed in", async () => {

@@ -65,6 +65,9 @@ export function createDesktopCodexTerminalService({
     detach(request: unknown): void {
       findSession(readRecord(request).sessionId)?.show(false);
     },
+    detachAll(): void {
+      for (const session of sessions.values()) if (session.visible) session.show(false);
+    },
     close: (request: unknown) => endWhere(({ sessionId }) => sessionId === readRecord(request).sessionId),
     async closeThread(request: unknown): Promise<void> {
       const identity = readThreadIdentity(readRecord(request));

@@ -10,6 +10,7 @@ export const codexTerminal = {
   input: missing<(request: unknown) => unknown>(NO_TERMINAL),
   resize: missing<(request: unknown) => unknown>(NO_TERMINAL),
   detach: missing<(request: unknown) => unknown>(NO_TERMINAL),
+  detachAll: missing<() => void>(NO_TERMINAL),
   close: missing<(request: unknown) => unknown>(NO_TERMINAL),
   closeThread: missing<(request: unknown) => unknown>(NO_TERMINAL),
   closeAll: missing<() => unknown>(NO_TERMINAL),

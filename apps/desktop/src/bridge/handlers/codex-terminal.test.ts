@@ -1,6 +1,14 @@
 import { expect, test, vi } from "vitest";
 import { openBridge } from "../testing/open-bridge.ts";
 
+test("no terminal counts as in view once its page has gone", async () => {
+  const detachAll = vi.fn();
+  const { load, page } = openBridge({ components: { codexTerminal: { detachAll, open: vi.fn() } } });
+  for (let opened = 0; opened < 2; opened++) await load().desktopCodexTerminal.open({} as never);
+  page.emit("did-start-navigation", { isMainFrame: true, isSameDocument: false });
+  expect(detachAll).toHaveBeenCalledTimes(1);
+});
+
 test("only the limit of terminals is an answer; other failures are errors", async () => {
   const open = vi.fn();
   const { desktopCodexTerminal } = openBridge({ components: { codexTerminal: { open } } }).load();

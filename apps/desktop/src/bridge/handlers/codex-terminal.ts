@@ -1,3 +1,5 @@
+import { endWithPage } from "../../platform/end-with-page.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { type CodexTerminalLimit, codexTerminalChannels } from "../contract/codex-terminal.ts";
 import { fieldOf } from "../contract/event-readers.ts";
@@ -5,10 +7,12 @@ import { fieldOf } from "../contract/event-readers.ts";
 /** The service checks what pages send. */
 export function serveCodexTerminal({ components, senders, serve }: BridgeContext): void {
   const { codexTerminal } = components;
+  const followed = new WeakSet<PlatformWebContents>();
 
   serve(codexTerminalChannels, {
     isAvailable: (event) => senders.isWebApplication(event) && codexTerminal.isAvailable(),
-    open: async (request) => {
+    open: async (request, { sender }) => {
+      follow(sender);
       try {
         return { ok: true, value: await codexTerminal.open(request) };
       } catch (error) {
@@ -24,6 +28,13 @@ export function serveCodexTerminal({ components, senders, serve }: BridgeContext
     closeThread: (request) => unanswered(codexTerminal.closeThread(request)),
     closeAll: () => unanswered(codexTerminal.closeAll()),
   });
+
+  /** A page that goes, as at a reload, says nothing of the terminals that it had in view. */
+  function follow(page: PlatformWebContents): void {
+    if (followed.has(page)) return;
+    followed.add(page);
+    endWithPage(page, codexTerminal.detachAll);
+  }
 }
 
 async function unanswered(work: unknown): Promise<void> {
