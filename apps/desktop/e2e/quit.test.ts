@@ -33,8 +33,8 @@ test.each<[string, (client: Client, page: number) => Promise<unknown>]>([
   await expectCleanEnd(client);
 });
 
-test("a restart comes back, a second start finds a hidden window, and the system ends it all", async () => {
-  await using client = await startClient({ service });
+test("a restart comes back without the link of the first start, a second start finds a hidden window, and the system ends it all", async () => {
+  await using client = await startClient({ service, args: ["orvanedesktop://desktop?box=a"] });
   const { controls } = client;
   const first = await client.presented();
   const { pid } = (await controls.state()).app;
@@ -42,6 +42,7 @@ test("a restart comes back, a second start finds a hidden window, and the system
   await client.relaunched();
 
   const page = await client.presented();
+  expect(await controls.evaluate(page, "location.search")).toBe("");
   await client.ask(page, ({ desktopShell }) => desktopShell.hideWindow());
   await using second = await startClient({ service, home: client.home });
   expect(await second.exited).toMatchObject({ code: 0 });

@@ -74,6 +74,7 @@ test("an AppImage refuses an update that was tampered with, installs the real on
   await client.relaunched();
   const updated = await client.presented();
   expect(await client.ask(updated, ({ desktopRuntime }) => desktopRuntime.getCompatibility().appVersion)).toBe("2.0.0");
-  expect(await client.controls.evaluate(updated, "location.search")).toBe("?box=a");
+  // The link that started the client has served its load.
+  expect(await client.controls.evaluate(updated, "location.search")).toBe("");
   expect(await readdir(folder)).toEqual(["Orvane-1.0.0.AppImage", "mounted"]);
 });

@@ -89,6 +89,17 @@ export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: Launch
   }
 }
 
+/** What a command line starts the client with again: its link has served its load. */
+export function omitLaunchUrls(argv: readonly string[]): string[] {
+  return argv.filter(
+    (argument, index) =>
+      !argument.startsWith("--start-url=") &&
+      argument !== "--start-url" &&
+      argv[index - 1] !== "--start-url" &&
+      !isDesktopAppProtocolUrlCandidate(argument),
+  );
+}
+
 export function logIgnoredDesktopLaunchUrl(url: string, source: string, error: unknown): null {
   console.warn(LOG_TAG, "ignored invalid desktop launch URL", {
     source,

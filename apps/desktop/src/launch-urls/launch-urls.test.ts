@@ -1,5 +1,6 @@
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { omitLaunchUrls } from "./launch-url-rules.ts";
 import { createLaunchUrls } from "./launch-urls.ts";
 
 const APP = "http://localhost:5173";
@@ -57,6 +58,11 @@ test.each([
   expect(launch({ argv: [link, `--start-url=${link}`] }).launchUrls.getPending()).toBeNull();
   expect(warn.mock.lastCall?.[2]).toMatchObject({ error });
   expect(JSON.stringify(warn.mock.lastCall)).not.toContain("secret");
+});
+
+test("a link is no part of what starts the client again", () => {
+  const argv = ["orvane", "--start-url", "x", "--no-sandbox", "--start-url=y", "ORVANEDESKTOP://desktop?box=a", "app"];
+  expect(omitLaunchUrls(argv)).toEqual(["orvane", "--no-sandbox", "app"]);
 });
 
 test("the command line has one launch URL; a refused one is not followed by a second try", () => {

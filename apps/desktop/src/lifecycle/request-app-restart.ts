@@ -8,6 +8,7 @@ export interface RestartDeps {
   app: Pick<PlatformApp, "relaunch">;
   /** The one that the client runs from, if any. */
   appImagePath: string | null;
+  /** Without the link that the client was started with. */
   argv: readonly string[];
   quit: Pick<QuitSequence, "log" | "requestAppQuit" | "state">;
   relaunchAppImageAfterExit(launch: { appImagePath: string; args: readonly string[] }): void;
@@ -34,8 +35,9 @@ export function createAppRestart(deps: RestartDeps) {
     state.restartRequestedOnQuit = true;
     try {
       // The platform's relaunch can't start an AppImage, whose mount ends with this process.
-      if (appImagePath) relaunchAppImageAfterExit({ appImagePath, args: argv.slice(1) });
-      else app.relaunch();
+      const args = argv.slice(1);
+      if (appImagePath) relaunchAppImageAfterExit({ appImagePath, args });
+      else app.relaunch({ args });
     } catch (error) {
       state.restartRequestedOnQuit = false;
       console.error(LOG_TAG, "desktop restart failed", { error: describeError(error), ...fields() });

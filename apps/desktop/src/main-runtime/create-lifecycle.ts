@@ -1,4 +1,5 @@
 import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
+import { omitLaunchUrls } from "../launch-urls/launch-url-rules.ts";
 import { createQuitSequence, type QuitSequenceDeps } from "../lifecycle/quit-sequence.ts";
 import { createAppRestart } from "../lifecycle/request-app-restart.ts";
 import { createSystemEvents, type SystemEventsDeps } from "../lifecycle/system-events.ts";
@@ -23,7 +24,14 @@ export function createLifecycle(deps: LifecycleDeps) {
   const { app, powerMonitor } = deps.platform;
   const quit = createQuitSequence({ ...deps, app });
   const appImagePath = findOwnAppImage(env);
-  const requestAppRestart = createAppRestart({ app, appImagePath, argv, quit, relaunchAppImageAfterExit, updater });
+  const requestAppRestart = createAppRestart({
+    app,
+    appImagePath,
+    argv: omitLaunchUrls(argv),
+    quit,
+    relaunchAppImageAfterExit,
+    updater,
+  });
   const systemEvents = createSystemEvents({ ...deps, isQuitting: quit.isQuitting, updater });
   const { handleDesktopSystemResume, handleDesktopSystemSuspend } = systemEvents;
   const userActivity = createUserActivityRuntime({ powerMonitor, sendMainWindowEvent });

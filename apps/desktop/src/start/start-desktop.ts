@@ -4,6 +4,7 @@ import type { DesktopMainSentryController } from "../foundation/crash-reporting.
 import { LOG_TAG } from "../foundation/log-tag.ts";
 import { installDesktopMainLogCapture, resolveDesktopMainLogPath } from "../foundation/main-log.ts";
 import { startDesktopMainThreadStallMonitor } from "../foundation/stall-monitor.ts";
+import { omitLaunchUrls } from "../launch-urls/launch-url-rules.ts";
 import { createProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createPlatformDesktopUpdater } from "../updates/create-platform-desktop-updater.ts";
@@ -51,6 +52,7 @@ export function startDesktop(platform: Platform): void {
   async function buildDesktop(): Promise<void> {
     const desktopUpdater = createPlatformDesktopUpdater({
       app,
+      argv: omitLaunchUrls(process.argv),
       captureException: (...report) => crashReports?.captureException(...report) ?? null,
     });
     await bootstrapDesktopMain({

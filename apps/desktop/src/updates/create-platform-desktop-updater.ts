@@ -1,10 +1,10 @@
-import { createDesktopLinuxUpdater } from "./desktop-linux-updater.ts";
+import { createDesktopLinuxUpdater, type DesktopLinuxUpdaterDeps } from "./desktop-linux-updater.ts";
 import type { DesktopUpdater } from "./desktop-updater.ts";
 import { createDesktopUpdater, type DesktopUpdaterDeps } from "./macos/create-desktop-updater.ts";
 
 /** The one updater of the process. */
 export function createPlatformDesktopUpdater(
-  deps: Pick<DesktopUpdaterDeps, "app" | "captureException">,
+  deps: Pick<DesktopLinuxUpdaterDeps, "argv"> & Pick<DesktopUpdaterDeps, "app" | "captureException">,
 ): DesktopUpdater {
   return process.platform === "linux" ? createDesktopLinuxUpdater(deps) : createDesktopUpdater(deps);
 }

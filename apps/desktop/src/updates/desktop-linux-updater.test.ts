@@ -208,7 +208,7 @@ test.each([
     if (kind) writeFileSync(join(folder, "package-type"), kind);
     const app = { getVersion: () => "1.0.0", isPackaged };
     const env = { APPDIR: mkdtempSync(join(folder, "editor-")), APPIMAGE: "/apps/Editor.AppImage" };
-    const updater = createDesktopLinuxUpdater({ app, env, resourcesPath: folder });
+    const updater = createDesktopLinuxUpdater({ app, argv: [], env, resourcesPath: folder });
     expect(updater.getState()).toMatchObject({ isSupported: false, phase: "unavailable", systemUpdateCommand });
     expect([updater.isAvailable(), updater.checkNow(), updater.requestQuitAndInstall()]).toEqual([false, false, false]);
   },
@@ -217,7 +217,7 @@ test.each([
 test("an unknown package type is refused, and an rpm's command fits the system", () => {
   writeFileSync(join(folder, "package-type"), "snap\n");
   const app = { getVersion: () => "1.0.0", isPackaged: true };
-  expect(() => createDesktopLinuxUpdater({ app, env: {}, resourcesPath: folder })).toThrow(
+  expect(() => createDesktopLinuxUpdater({ app, argv: [], env: {}, resourcesPath: folder })).toThrow(
     "Unexpected Linux package type: snap",
   );
   expect(resolveSystemUpdateCommand("rpm", true)).toContain("zypper");

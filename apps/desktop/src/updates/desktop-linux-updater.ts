@@ -14,7 +14,8 @@ export const LINUX_UPDATE_CHECK_INTERVAL_MS = 3_600_000;
 
 export interface DesktopLinuxUpdaterDeps {
   app: Pick<PlatformApp, "getVersion" | "isPackaged">;
-  argv?: readonly string[];
+  /** What starts the new version again. */
+  argv: readonly string[];
   captureException?: CrashReporter["captureException"];
   env?: NodeJS.ProcessEnv;
   feedUrl?: string;
@@ -38,7 +39,7 @@ export function createDesktopLinuxUpdater(deps: DesktopLinuxUpdaterDeps): Deskto
 function createAppImageUpdater({
   app,
   appImagePath,
-  argv = process.argv,
+  argv,
   captureException,
   relaunch = relaunchAppImageAfterExit,
   selfUpdater,
