@@ -1,11 +1,11 @@
 import { mkdtemp, readdir, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { cutFileName } from "@orvane/forgebay-core/cut-file-name";
 import { removeOwnFolder } from "@orvane/forgebay-core/private-file";
 
 export const TEMP_ROOT_PREFIX = "orvane-desktop-attachment-";
 const STALE_TEMP_ROOT_AGE_MS = 24 * 3_600_000;
-const MAX_NAME_BYTES = 255;
 /** Signs that not every system takes in a file's name. */
 const REFUSED_SIGNS = /[\0<>:"|?*\\]/g;
 
@@ -16,9 +16,7 @@ export function createTempRoot(): Promise<string> {
 
 /** Where a file lies in its temporary folder. What the page sees as its name stays whole. */
 export function buildTempFilePath(tempRootPath: string, name: string): string {
-  const bytes = Buffer.from(name.replace(REFUSED_SIGNS, "_")).subarray(0, MAX_NAME_BYTES);
-  // Told that more is to come, the decoder keeps back a character that was cut in two.
-  return join(tempRootPath, new TextDecoder().decode(bytes, { stream: true }));
+  return join(tempRootPath, cutFileName(name.replace(REFUSED_SIGNS, "_")));
 }
 
 /** Removes what earlier runs have left. Younger folders may belong to another client that is running. */

@@ -27,6 +27,9 @@ const download = (fileName: string, answer: () => Response = () => new Response(
     url,
   });
 
+/** As long as a name can be. */
+const LONG = `${"潮".repeat(84)}.md`;
+
 test.each([
   ["report.csv", "report (2).csv"],
   ["archive.tar.gz", "archive.tar (1).gz"],
@@ -34,8 +37,11 @@ test.each([
   ["notes", "notes (1)"],
   ["/workspace/data/report.csv", "report (2).csv"],
   ["C:\\workspace\\new.csv", "new.csv"],
+  [LONG, `${"潮".repeat(82)} (1).md`],
+  [`Kap. ${LONG}`, `Kap. ${"潮".repeat(82)}.md`],
+  [`Kap. ${"a".repeat(300)}`, `Kap. ${"a".repeat(250)}`],
 ])("%s is saved as %s beside what is there", async (fileName, savedAs) => {
-  const present = ["report.csv", "report (1).csv", "archive.tar.gz", ".env", "notes"];
+  const present = ["report.csv", "report (1).csv", "archive.tar.gz", ".env", "notes", LONG];
   for (const name of present) writeFileSync(join(folder, name), "old");
   const path = await download(fileName);
   expect([basename(path), readFileSync(path, "utf8")]).toEqual([savedAs, "data"]);

@@ -2,9 +2,11 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { type FileHandle, mkdir, open, rm, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
+import { cutFileName, LONGEST_FILE_NAME_BYTES } from "@orvane/forgebay-core/cut-file-name";
 import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { normalizeDesktopDownloadUrl } from "./download-url.ts";
 
+const LONGEST_EXTENSION_BYTES = 32;
 const unfinished = new Set<string>();
 // What is there of a file when the client ends would pass for the whole.
 process.on("exit", () => {
@@ -62,10 +64,13 @@ export function normalizeDesktopDownloadFileName(value: string): string {
 
 /** Creates the file at once, so that two downloads of one name never share it. */
 async function claimFreeName(folder: string, name: string): Promise<{ file: FileHandle; path: string }> {
-  const extension = extname(name);
+  const dotted = extname(name);
+  // What follows the last dot can also be most of a sentence.
+  const extension = Buffer.byteLength(dotted) > LONGEST_EXTENSION_BYTES ? "" : dotted;
   const base = name.slice(0, name.length - extension.length);
   for (let count = 0; ; count += 1) {
-    const path = join(folder, count === 0 ? name : `${base} (${count})${extension}`);
+    const end = count === 0 ? extension : ` (${count})${extension}`;
+    const path = join(folder, cutFileName(base, LONGEST_FILE_NAME_BYTES - Buffer.byteLength(end)) + end);
     try {
       return { file: await open(path, "wx"), path };
     } catch (error) {
