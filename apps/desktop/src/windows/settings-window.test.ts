@@ -8,8 +8,10 @@ test("there is one settings window, and its page always starts from the current 
   const client = openTestClient();
   const { runtime } = client;
   const window = runtime.ensureSettingsWindow();
-  expect(runtime.ensureSettingsWindow()).toBe(window);
   const [fake] = client.windows;
+  fake?.minimize();
+  expect(runtime.ensureSettingsWindow()).toBe(window);
+  expect([fake?.isMinimized(), fake?.isVisible(), fake?.isFocused()]).toEqual([false, true, true]);
   expect(fake?.options.parent).toBeUndefined();
   await settle();
   runtime.reloadWindow(window, { ignoreCache: false });

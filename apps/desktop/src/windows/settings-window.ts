@@ -11,6 +11,7 @@ import { getUsableMainWindow, type MainWindowState } from "./main-window-state.t
 import { reloadPage } from "./reload-main-window.ts";
 import { sendWindowEvent } from "./window-events.ts";
 import { isWindowUsable } from "./window-queries.ts";
+import { revealWindow } from "./window-reveal.ts";
 
 /** The client's own settings, in a window of their own. There is at most one. */
 export interface SettingsWindow {
@@ -42,7 +43,7 @@ export function createSettingsWindow({
   return {
     ensure() {
       if (!isWindowUsable(current)) return open();
-      current.focus();
+      revealWindow(current);
       return current;
     },
     async close() {

@@ -3,7 +3,7 @@ import type { PlatformClipboard } from "../platform/images.ts";
 import type { MenuItemTemplate } from "../platform/menus.ts";
 import { createTerminalContextMenu } from "./terminal-context-menu.ts";
 
-const request = { selection: "ls -l", pasteUnavailableReason: null, x: 10.5, y: 0, supportsImagePaste: true };
+const request = { selection: "ls -l", pasteUnavailableReason: null, x: 10.5, y: 50, supportsImagePaste: true };
 
 /** Asks for the menu, chooses an item and then closes it. */
 function open(
@@ -28,12 +28,12 @@ function open(
       },
       writeText: async (text: string) => void written.push(text),
     } satisfies Partial<PlatformClipboard>,
-    getMainWindow: () => ({}) as never,
+    getMainWindow: () => ({ webContents: { zoomFactor: 1.2 } }) as never,
     isWebApplication: () => isTrusted,
     Menu: {
       buildFromTemplate: (template: MenuItemTemplate[]) => ({
         popup(options) {
-          expect(options).toMatchObject({ x: 11, y: 0 });
+          expect(options).toMatchObject({ x: 13, y: 60 });
           // Also when it is greyed out.
           template.find(({ label }) => label === choice)?.click?.(null, null, null);
           setImmediate(() => options?.callback?.());

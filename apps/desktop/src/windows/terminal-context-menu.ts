@@ -60,13 +60,15 @@ export function createTerminalContextMenu({
       item("Clear", true, async () => ({ action: "clear" })),
     ];
 
+    // The page measures in pixels of its own, which grow with its zoom.
+    const { zoomFactor } = window.webContents;
     const closed = Promise.withResolvers<void>();
     Menu.buildFromTemplate(template).popup({
       callback: closed.resolve,
       ...(event.senderFrame && { frame: event.senderFrame }),
       window,
-      x: request.x,
-      y: request.y,
+      x: Math.round(request.x * zoomFactor),
+      y: Math.round(request.y * zoomFactor),
     });
     await closed.promise;
     return choice;

@@ -15,6 +15,11 @@ export function revealWindowOrCreate(window: RevealableWindow | null, createWind
     createWindow();
     return;
   }
+  revealWindow(window);
+}
+
+/** A window that is minimised or hidden takes no focus. */
+export function revealWindow(window: RevealableWindow): void {
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
