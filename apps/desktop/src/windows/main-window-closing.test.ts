@@ -133,6 +133,21 @@ test("on macOS closing hides the window, and a click on the dock brings it back"
   expect([window.isVisible(), window.isFocused(), client.windows.length]).toEqual([true, true, 1]);
 });
 
+test("on macOS a window in full screen is hidden once it has left that, however often it is closed meanwhile", async () => {
+  const client = openTestClient({ platform: "darwin" });
+  const window = await client.openPresentedWindow();
+  window.setFullScreen(true);
+  window.setFullScreen = () => Object.assign(window, { isFullScreenWindow: false });
+  window.close();
+  window.close();
+  expect(window.isVisible()).toBe(true);
+  window.emit("leave-full-screen");
+  expect(window.isVisible()).toBe(false);
+  client.runtime.showMainWindow();
+  window.close();
+  expect(window.isVisible()).toBe(false);
+});
+
 test("a terminal bell calls the user back from another program, once", async () => {
   const bounce = vi.fn(() => 7);
   const cancelBounce = vi.fn();

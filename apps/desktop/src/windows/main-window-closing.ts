@@ -1,6 +1,7 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { describeBlockedDesktopUrl } from "../security/desktop-security.ts";
+import { hideWindow } from "./hide-window.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import { getWindowUrl } from "./window-queries.ts";
 import { shouldHideMainWindowOnClose } from "./window-reveal.ts";
@@ -31,7 +32,7 @@ export function guardMainWindowClosing(
     event.preventDefault();
     if (shouldHide) {
       console.info(LOG_TAG, "main window close redirected to hide", { url });
-      window.hide();
+      hideWindow(window, platform);
     } else if (!isFlushing) {
       void destroy();
     }

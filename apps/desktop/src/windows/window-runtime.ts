@@ -1,6 +1,7 @@
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { createCheckoutWindow } from "./checkout-window.ts";
+import { hideWindow } from "./hide-window.ts";
 import { createMainWindowRuntime } from "./main-window.ts";
 import { createMainWindowState, getUsableMainWindow } from "./main-window-state.ts";
 import { resolveMainWindowBackgroundColor } from "./main-window-theme.ts";
@@ -100,7 +101,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
 
   function hideDesktopWindow(window: PlatformWindow | null): boolean {
     if (!isWindowUsable(window)) return false;
-    window.hide();
+    hideWindow(window, deps.platform);
     return true;
   }
 
