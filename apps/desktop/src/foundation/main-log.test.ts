@@ -26,6 +26,7 @@ test("console lines reach the file in order, as they were at the call", async ()
   fields.list.length = 0;
   consoleImpl.debug("not kept");
   consoleImpl.error("two\nlines");
+  consoleImpl.error("Failed to load URL: https://login.example/back?code=secret#payload=secret with error: ERR_FAILED");
   capture.restore();
   consoleImpl.info("after");
   await capture.drain();
@@ -35,7 +36,12 @@ test("console lines reach the file in order, as they were at the call", async ()
   expect(first).toMatch(
     /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z INFO \[tag\] took %d ms 5 .*g: \[Object\].*some longer/,
   );
-  expect(rest).toEqual([expect.stringMatching(/Z ERROR two$/), "lines", ""]);
+  expect(rest).toEqual([
+    expect.stringMatching(/Z ERROR two$/),
+    "lines",
+    expect.stringMatching(/URL: https:\/\/login.example\/back with error: ERR_FAILED$/),
+    "",
+  ]);
   expect(info).toHaveBeenNthCalledWith(1, "[tag]", "took %d ms", 5, fields);
   expect(error).toHaveBeenCalledWith("two\nlines");
 });

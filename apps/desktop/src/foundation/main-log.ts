@@ -5,6 +5,7 @@ import { formatWithOptions } from "node:util";
 import { describeError } from "@orvane/forgebay-core/describe-error";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { LOG_TAG } from "./log-tag.ts";
+import { redactUrls } from "./redact-urls.ts";
 
 export const DESKTOP_MAIN_LOG_LEVELS = ["log", "info", "warn", "error"] as const;
 export const DESKTOP_MAIN_LOG_DEPTH = 6;
@@ -94,5 +95,7 @@ function formatRecord(level: LogLevel, args: unknown[]): string {
     compact: true,
     depth: DESKTOP_MAIN_LOG_DEPTH,
   };
-  return `${new Date().toISOString()} ${level.toUpperCase()} ${formatWithOptions(options, ...args)}\n`;
+  // The shell itself warns of pages that fail to load, with all that their addresses hold.
+  const text = redactUrls(formatWithOptions(options, ...args));
+  return `${new Date().toISOString()} ${level.toUpperCase()} ${text}\n`;
 }
