@@ -6,6 +6,7 @@ import {
   takeStartTurn,
 } from "./start-program.ts";
 import { throwIfStopped } from "./stop-signal.ts";
+import { startTimeLimit } from "./time-limit.ts";
 
 const DEFAULT_MAX_BUFFER = 100 * 1024 * 1024;
 
@@ -49,12 +50,9 @@ export async function runProgram(
     });
   }
   closeOutputsAfterEnd(child);
-  const timer =
-    timeoutMs !== null && Number.isFinite(timeoutMs)
-      ? setTimeout(() => giveUp(timedOut()), Math.max(0, timeoutMs))
-      : undefined;
+  const endLimit = timeoutMs === null ? () => {} : startTimeLimit(timeoutMs, () => giveUp(timedOut()));
   child.on("error", giveUp).on("close", (exitCode, signal) => {
-    clearTimeout(timer);
+    endLimit();
     if (signal === "SIGTERM") reject(timedOut());
     else resolve({ exitCode, stdout: read("stdout"), stderr: read("stderr") });
   });
@@ -66,7 +64,7 @@ export async function runProgram(
 
   /** Doesn't wait for the end: what the program itself started may hold its output open. */
   function giveUp(error: Error) {
-    clearTimeout(timer);
+    endLimit();
     reject(error);
     stopProgram(child);
   }

@@ -3,6 +3,22 @@ export const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export const TIMED_OUT = Symbol("timed out");
 
+const LIMIT_STEP_MS = 1_000;
+
+/**
+ * Calls back after so much time in which the computer is awake, and gives what ends the wait before. On macOS timers go
+ * on while it sleeps: counted in steps, a limit loses one of them to that and not all that is left.
+ */
+export function startTimeLimit(limitMs: number, onReached: () => void): () => void {
+  let timer: NodeJS.Timeout;
+  const wait = (leftMs: number) => {
+    const next = () => (leftMs > LIMIT_STEP_MS ? wait(leftMs - LIMIT_STEP_MS) : onReached());
+    timer = setTimeout(next, Math.min(leftMs, LIMIT_STEP_MS)).unref();
+  };
+  wait(limitMs);
+  return () => clearTimeout(timer);
+}
+
 /** Waits without keeping the process alive. */
 export async function delay(durationMs: number): Promise<void> {
   for (let leftMs = durationMs; leftMs >= 0; leftMs -= LONGEST_TIMER_MS) {
@@ -15,11 +31,11 @@ export async function delay(durationMs: number): Promise<void> {
 /** The promise's outcome, or `TIMED_OUT` when it takes too long. Its late outcome is dropped. */
 export async function within<T>(promise: Promise<T>, timeoutMs: number): Promise<T | typeof TIMED_OUT> {
   const timeout = Promise.withResolvers<typeof TIMED_OUT>();
-  const timer = setTimeout(() => timeout.resolve(TIMED_OUT), timeoutMs).unref();
+  const endLimit = startTimeLimit(timeoutMs, () => timeout.resolve(TIMED_OUT));
   try {
     return await Promise.race([promise, timeout.promise]);
   } finally {
-    clearTimeout(timer);
+    endLimit();
   }
 }
 

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { afterEach, expect, test, vi } from "vitest";
 import { startDesktopMainThreadStallMonitor } from "./stall-monitor.ts";
 
@@ -17,10 +18,17 @@ test("only a long block is reported, once, also when it begins right after a sam
     }
   };
   const log = { warn: vi.fn() };
-  const monitor = startDesktopMainThreadStallMonitor({ getContext: () => ({ pid: 7 }), log });
+  const powerMonitor = new EventEmitter();
+  const monitor = startDesktopMainThreadStallMonitor({ getContext: () => ({ pid: 7 }), log, powerMonitor });
 
   idle(1_000);
   now += 350;
+  idle(1_000);
+  // A Mac's clock goes on while it sleeps, and its timers are late before it says that it is awake.
+  powerMonitor.emit("suspend");
+  now += 3_600_000;
+  idle(1_000);
+  powerMonitor.emit("resume");
   idle(1_000);
   expect(log.warn).not.toHaveBeenCalled();
   now += 450;
@@ -31,5 +39,5 @@ test("only a long block is reported, once, also when it begins right after a sam
   monitor.stop();
   now += 450;
   idle(1_000);
-  expect(log.warn).toHaveBeenCalledOnce();
+  expect([log.warn.mock.calls.length, powerMonitor.eventNames()]).toEqual([1, []]);
 });

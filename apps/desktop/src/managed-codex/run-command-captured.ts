@@ -2,6 +2,7 @@ import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { quoteAnswer } from "@orvane/forgebay-core/quote-answer";
 import { endProgram, startProgram } from "@orvane/forgebay-core/start-program";
+import { startTimeLimit } from "@orvane/forgebay-core/time-limit";
 import {
   createDesktopAgentAuthCanceledError,
   throwIfDesktopAgentAuthCanceled,
@@ -48,7 +49,7 @@ export async function runCommandCaptured(
   let reason: { error: unknown } | null | undefined;
   const readStdout = capture(child.stdout, onStdoutChunk, fail);
   const readStderr = capture(child.stderr, onStderrChunk, fail);
-  const timer = setTimeout(() => terminate(null), timeoutMs);
+  const endLimit = startTimeLimit(timeoutMs, () => terminate(null));
   const cancel = () => fail(createDesktopAgentAuthCanceledError());
   signal?.addEventListener("abort", cancel, { once: true });
 
@@ -57,7 +58,7 @@ export async function runCommandCaptured(
     if (reason) throw reason.error;
     return { code: reason === undefined ? code : null, stdout: readStdout(), stderr: readStderr() };
   } finally {
-    clearTimeout(timer);
+    endLimit();
     signal?.removeEventListener("abort", cancel);
   }
 
@@ -68,7 +69,7 @@ export async function runCommandCaptured(
   function terminate(why: { error: unknown } | null): void {
     if (reason !== undefined) return;
     reason = why;
-    clearTimeout(timer);
+    endLimit();
     void endProgram(child);
   }
 }

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -30,7 +31,7 @@ test("a start that fails before anything is built ends the process and says why"
     whenReady: async () => {},
   };
   const showErrorBox = vi.fn();
-  startDesktop({ app, dialog: { showErrorBox } } as never);
+  startDesktop({ app, dialog: { showErrorBox }, powerMonitor: new EventEmitter() } as never);
   expect(await ended.promise).toBe(1);
   expect(showErrorBox).toHaveBeenCalledWith("Orvane couldn't start", expect.stringContaining("unheard-of"));
   const log = readFileSync(join(home, ".forgebay/logs/desktop-main.log"), "utf8");

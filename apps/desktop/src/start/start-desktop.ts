@@ -30,7 +30,10 @@ export function startDesktop(platform: Platform): void {
   const protocolUrls = createProtocolUrlQueue(app);
 
   const log = installDesktopMainLogCapture({ logPath: resolveDesktopMainLogPath({ isPackaged }) });
-  const stallMonitor = startDesktopMainThreadStallMonitor({ getContext: () => ({ isPackaged, pid: process.pid }) });
+  const stallMonitor = startDesktopMainThreadStallMonitor({
+    getContext: () => ({ isPackaged, pid: process.pid }),
+    powerMonitor: platform.powerMonitor,
+  });
   console.info(LOG_TAG, "main log capture ready", { isPackaged, logPath: log.logPath, pid: process.pid });
 
   // Where crash reports are on, nothing else would tell of it: they take the place of the shell's own error box.

@@ -1,5 +1,6 @@
 import { isDirectory } from "@orvane/forgebay-core/copy-if-missing";
 import { closeOutputsAfterEnd, startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
+import { startTimeLimit } from "@orvane/forgebay-core/time-limit";
 import { classifyDatabaseDumpFailure } from "./classify-database-dump-failure.ts";
 import {
   createDatabaseDumpExecutionError,
@@ -73,10 +74,10 @@ async function runTool(
     });
   }
   closeOutputsAfterEnd(child);
-  const timer = setTimeout(() => {
+  const endLimit = startTimeLimit(timeoutMs, () => {
     seen.timedOut = true;
     stop();
-  }, timeoutMs);
+  });
   signal?.addEventListener("abort", stop);
 
   const closed = Promise.withResolvers<[exitCode: number | null, signal: NodeJS.Signals | null]>();
@@ -86,7 +87,7 @@ async function runTool(
     })
     .on("close", (...end) => closed.resolve(end));
   const [exitCode, endSignal] = await closed.promise;
-  clearTimeout(timer);
+  endLimit();
   signal?.removeEventListener("abort", stop);
 
   const stderr = Buffer.concat(errors).toString("utf8");

@@ -1,6 +1,7 @@
 import { StringDecoder } from "node:string_decoder";
 import { type StartProgramOptions, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import { startTimeLimit } from "@orvane/forgebay-core/time-limit";
 import { CommandError } from "./run-command.ts";
 import { startCommand } from "./start-command.ts";
 
@@ -29,17 +30,17 @@ export async function streamNullSeparatedCommand(
   });
 
   const startWaiting = () =>
-    setTimeout(() => {
+    startTimeLimit(LONGEST_SILENCE_MS, () => {
       child.stdout.destroy(new Error(`${command} timed out.`));
       stopProgram(child);
-    }, LONGEST_SILENCE_MS);
-  let silence = startWaiting();
+    });
+  let endSilence = startWaiting();
   try {
     const decoder = new StringDecoder("utf8");
     let pending = "";
     for await (const chunk of child.stdout) {
       // The time that the entries take is the caller's.
-      clearTimeout(silence);
+      endSilence();
       const entries = decoder.write(chunk).split("\0");
       entries[0] = pending + entries[0];
       pending = entries.pop() ?? "";
@@ -48,14 +49,14 @@ export async function streamNullSeparatedCommand(
         const handled = entry && onEntry(entry);
         if (handled) await handled;
       }
-      silence = startWaiting();
+      endSilence = startWaiting();
     }
     pending += decoder.end();
     if (pending) await onEntry(pending);
     const exitCode = await ended.promise;
     if (exitCode !== 0) throw new CommandError(command, exitCode, errors);
   } finally {
-    clearTimeout(silence);
+    endSilence();
     stopProgram(child);
     throwIfStopped();
   }

@@ -1,4 +1,4 @@
-import { LONGEST_TIMER_MS } from "@orvane/forgebay-core/time-limit";
+import { startTimeLimit } from "@orvane/forgebay-core/time-limit";
 import { type CapturedOutput, createOutputCapture } from "./create-output-capture.ts";
 import { type ProcessGroupOptions, type ProgramEnd, startProcessGroup } from "./start-process-group.ts";
 
@@ -34,15 +34,15 @@ export async function runShellCommand({
     lastWords = describeTimeout(timeoutMs);
     group.end();
   };
-  const timer = setTimeout(endInTime, Math.min(timeoutMs, LONGEST_TIMER_MS));
-  group.child.once("exit", () => clearTimeout(timer));
+  const endLimit = startTimeLimit(timeoutMs, endInTime);
+  group.child.once("exit", endLimit);
   signal.addEventListener("abort", group.end);
   try {
     const end = await group.ended;
     return { ...end, ...output.read(lastWords) };
   } finally {
     isCollecting = false;
-    clearTimeout(timer);
+    endLimit();
     signal.removeEventListener("abort", group.end);
     group.release();
   }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
-import { untilAborted, within } from "@orvane/forgebay-core/time-limit";
+import { startTimeLimit, untilAborted, within } from "@orvane/forgebay-core/time-limit";
 import type { PlatformUtilityProcessChild } from "../../platform/system.ts";
 import type { FileSteps, StepReply } from "./file-steps.ts";
 
@@ -40,13 +40,13 @@ export async function runFileStep<Type extends keyof FileSteps>(
     reply.reject(new Error(`The ${type} worker exited.`));
   });
   const timeUp = () => reply.reject(new CodedError(`${type} timed out`, STEP_TIMED_OUT));
-  const timer = setTimeout(timeUp, timeoutMs);
+  const endLimit = startTimeLimit(timeoutMs, timeUp);
   worker.postMessage({ id, type, args });
   try {
     const outcome = signal ? untilAborted(reply.promise, signal) : reply.promise;
     return (await outcome) as Awaited<ReturnType<FileSteps[Type]>>;
   } finally {
-    clearTimeout(timer);
+    endLimit();
     worker.kill();
     await within(exited.promise, EXIT_TIMEOUT_MS);
   }
