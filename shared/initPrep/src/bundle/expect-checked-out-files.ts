@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { resolveGitPaths } from "../git/resolve-git-paths.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
 
 /** Large files take git minutes. */
@@ -45,10 +45,10 @@ export async function expectCheckedOutFiles({
 
   const [files, objects] = [join(folder, "files"), join(folder, "objects")];
   for (const path of [files, objects]) await mkdir(path);
-  const [stored] = await resolveGitPaths(repoRoot, ["objects"]);
+  const { commonDir } = await locateGitDir(repoRoot);
   const ownEnv = {
     ...env,
-    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(stored),
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonDir, "objects")),
     GIT_OBJECT_DIRECTORY: objects,
   };
   const run = (command: readonly string[], paths: readonly string[]) =>

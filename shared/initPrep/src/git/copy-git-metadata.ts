@@ -1,10 +1,11 @@
-import { cp, lstat, mkdir, realpath, rm, writeFile } from "node:fs/promises";
+import { cp, lstat, mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import { relative, resolve, sep } from "node:path";
 import { readGit } from "./inspection-git.ts";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
 import { locateGitDir, resolveCheckoutConfig } from "./locate-git-dir.ts";
+import { maySettingsHold } from "./may-settings-hold.ts";
 import { resolveGitPaths } from "./resolve-git-paths.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
@@ -45,9 +46,15 @@ export async function copyRepositoryGitMetadata({
     if (!entry.startsWith("config") || !(await lstat(copy)).isFile()) continue;
     // On the machine the repository lies elsewhere.
     const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", copy, ...args]);
-    const unset = (key: string) => edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
+    const text = (await readFile(copy, "latin1")).toLowerCase();
+    // Most have none of them, and git takes a start for each.
+    const unset = async (key: string) => {
+      const [, name = ""] = key.toLowerCase().split(".");
+      if (text.includes(name)) await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
+    };
     for (const key of ["core.worktree", ...STORAGE_SETTINGS]) await unset(key);
-    await (entry === "config" ? edit("--replace-all", "core.bare", "false") : unset("core.bare"));
+    if (entry !== "config") await unset("core.bare");
+    else if (text.replace("\tbare = false\n", "").includes("bare")) await edit("--replace-all", "core.bare", "false");
     if (entry !== "config" || place.gitDir === place.commonDir) continue;
     // All worktrees share it, and each is another project.
     const query = ["config", "--file", resolveCheckoutConfig(place), "--get", PROJECT_ID];
@@ -104,6 +111,7 @@ function copyEntry(source: string, copy: string, entry: Entry): Promise<void> {
 
 /** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */
 async function areHooksBorrowed(repoRoot: string, hooksPath: string): Promise<boolean> {
+  if (!(await maySettingsHold(repoRoot, /hookspath/i))) return false;
   const query = ["config", "--show-scope", "-z", "--get", "core.hooksPath"];
   const answer = await runGit(repoRoot, query).catch(ignoreExit(NOT_FOUND));
   const [scope] = answer?.split("\0") ?? [];

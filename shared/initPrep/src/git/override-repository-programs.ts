@@ -1,8 +1,6 @@
-import { readFile, realpath } from "node:fs/promises";
-import { join } from "node:path";
-import { isFile } from "./is-file.ts";
+import { realpath } from "node:fs/promises";
 import { listSubmodules } from "./list-submodules.ts";
-import { locateGitDir } from "./locate-git-dir.ts";
+import { maySettingsHold } from "./may-settings-hold.ts";
 import { runGit } from "./run-command.ts";
 
 /** Settings that name a program which git runs when it compares or writes files, and what stands for none. */
@@ -28,22 +26,15 @@ export async function overrideRepositoryPrograms(repoRoot: string): Promise<stri
     if (seen.has(place)) continue;
     seen.add(place);
     const [configList, submodules] = await Promise.all([
-      mayNamePrograms(place).then((may) => (may ? runGit(place, ["config", "--list", "--show-scope", "-z"]) : "")),
+      maySettingsHold(place, /\[(?:filter|hook|lfs)/i).then((may) =>
+        may ? runGit(place, ["config", "--list", "--show-scope", "-z"]) : "",
+      ),
       listSubmodules(place),
     ]);
     configLists.push(configList);
     waiting.push(...submodules.map(({ folder }) => folder));
   }
   return buildProgramOverrides(configLists);
-}
-
-/** Whether a repository's own settings have a section for programs, or one that leads to other files. Few have. */
-async function mayNamePrograms(folder: string): Promise<boolean> {
-  const { commonDir, gitDir } = await locateGitDir(folder);
-  for (const path of [join(commonDir, "config"), join(gitDir, "config.worktree")]) {
-    if ((await isFile(path)) && /\[(?:filter|hook|include|lfs)/i.test(await readFile(path, "latin1"))) return true;
-  }
-  return false;
 }
 
 /** Takes what `git config --list --show-scope -z` prints. */

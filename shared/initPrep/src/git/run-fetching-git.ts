@@ -1,3 +1,4 @@
+import { maySettingsHold } from "./may-settings-hold.ts";
 import { ignoreExit, type RunCommandOptions, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 
@@ -14,6 +15,7 @@ const UNSAFE_SETTINGS = `^(${[
   "protocol\\..*",
   "remote\\..*\\.(proxy|uploadpack|vcs)",
 ].join("|")})$`;
+const UNSAFE_WORDS = /\[(?:credential|protocol)|askpass|command|cookie|curloptresolve|hook|proxy|uploadpack|vcs/i;
 
 /**
  * Runs git where it needs every object. It fetches what a partial clone lacks, unless the repository itself names a
@@ -24,9 +26,13 @@ export async function runFetchingGit(
   args: readonly string[],
   options: Omit<RunCommandOptions, "cwd" | "env">,
 ): Promise<void> {
+  const isUnsafe = (await maySettingsHold(repoRoot, UNSAFE_WORDS)) && (await hasUnsafeSettings(repoRoot));
+  const env = { ...gitEnvironment(), GIT_TERMINAL_PROMPT: "0", ...(isUnsafe && INSPECTION_ENVIRONMENT) };
+  await runGit(repoRoot, ["-c", "core.hooksPath=/dev/null", ...args], { ...options, env, ownGroup: true });
+}
+
+async function hasUnsafeSettings(repoRoot: string): Promise<boolean> {
   const query = ["config", "--show-scope", "--name-only", "-z", "--get-regexp", UNSAFE_SETTINGS];
   const settings = (await runGit(repoRoot, query).catch(ignoreExit(1)))?.split("\0") ?? [];
-  const isNamed = settings.some((item, index) => index % 2 === 0 && (item === "local" || item === "worktree"));
-  const env = { ...gitEnvironment(), GIT_TERMINAL_PROMPT: "0", ...(isNamed && INSPECTION_ENVIRONMENT) };
-  await runGit(repoRoot, ["-c", "core.hooksPath=/dev/null", ...args], { ...options, env, ownGroup: true });
+  return settings.some((item, index) => index % 2 === 0 && (item === "local" || item === "worktree"));
 }
