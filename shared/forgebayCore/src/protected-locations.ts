@@ -17,6 +17,8 @@ const BLOCKED = [
   ".config/chromium",
   ".config/BraveSoftware",
   ".mozilla",
+  "snap/chromium",
+  "snap/firefox",
 ];
 const OWN_PREFIX = ".forgebay";
 

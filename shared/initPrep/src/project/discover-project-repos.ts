@@ -10,7 +10,7 @@ import { type Checkout, findCheckout } from "./find-checkout.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
 import { readLocalGitConfigs } from "./local-git-config.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
-import { isPersonalFolder, type PersonalPlaces } from "./personal-places.ts";
+import { createPersonalNameTest, type PersonalPlaces } from "./personal-places.ts";
 import { readGitRootProjectId } from "./project-root-marker.ts";
 
 /** A repository found in a project folder. */
@@ -28,7 +28,7 @@ export interface DiscoveryRepo extends Checkout {
   existingProjectId: string | null;
   existingRepoId: string | null;
   linkedWorktree: { mainCheckoutPath: string | null } | null;
-  /** Its folder is one in which people have more than a project. What git doesn't track there stays unless they choose it. */
+  /** Keys, passwords or sessions may lie in its folder: nothing of it that could hold them travels unless the person says so. */
   isPersonal: boolean;
 }
 
@@ -82,7 +82,7 @@ export async function discoverProjectRepos(
   return {
     projectRoot,
     projectRootIsGitRepo: !!root,
-    repos: await describeRepos(checkouts, (await isPersonalFolder(projectRoot, places)) ? places : null),
+    repos: await describeRepos(checkouts, await createPersonalNameTest(projectRoot, places)),
     skippedRepos: found
       .filter((child) => !checkouts.some(({ relPath }) => relPath === child.relPath))
       .map((child) => {
@@ -137,15 +137,14 @@ async function listChildFolders(projectRoot: string): Promise<string[]> {
 
 async function describeRepos(
   checkouts: readonly FoundCheckout[],
-  /** Null where none of them lies. */
-  places: PersonalPlaces | null,
+  isPersonal: (relPath: string) => Promise<boolean>,
 ): Promise<DiscoveryRepo[]> {
   const shared = checkouts.map(({ gitCommonDir }) => join(gitCommonDir, "config"));
   const own = checkouts.map(({ gitCommonDir, gitDir }) => resolveCheckoutConfig({ commonDir: gitCommonDir, gitDir }));
   const [settings, histories, personal] = await Promise.all([
     readLocalGitConfigs([...shared, ...own]),
     mapInParallel(checkouts, readHistory),
-    Promise.all(checkouts.map(({ absolutePath }) => places !== null && isPersonalFolder(absolutePath, places))),
+    Promise.all(checkouts.map(({ relPath }) => isPersonal(relPath))),
   ]);
   return checkouts.map((checkout, index) => {
     const [readSetting, readOwnSetting] = [settings[index]!, settings[shared.length + index]!];

@@ -11,16 +11,7 @@ export interface PersonalPlaces {
   userDataPath?: string;
 }
 
-/** Whether keys, passwords or sessions lie in a folder, or it lies among them. */
-export async function isPersonalFolder(
-  folder: string,
-  { homeDir = homedir(), userDataPath = resolveForgebayDir(homeDir) }: PersonalPlaces,
-): Promise<boolean> {
-  const { isBlocked, isSensitive } = await judgeLocation(folder, { home: homeDir, userDataPath });
-  return isBlocked || isSensitive;
-}
-
-/** Gives a test for the names in a folder: whether there may be any. */
+/** Gives a test for the names in a folder, and for "." as its own: whether keys, passwords or sessions may lie there. */
 export async function createPersonalNameTest(
   folder: string,
   places: PersonalPlaces,
@@ -29,5 +20,14 @@ export async function createPersonalNameTest(
   if (!(await isPersonalFolder(folder, places))) return async () => false;
   const isHome = await isSameFolder(folder, places.homeDir ?? homedir());
   // Every program has a hidden place of its own there, and no list knows them all.
-  return async (name) => (isHome && name.startsWith(".")) || isPersonalFolder(join(folder, name), places);
+  return async (name) => (isHome && /^\../.test(name)) || isPersonalFolder(join(folder, name), places);
+}
+
+/** Whether keys, passwords or sessions lie in a folder, or it lies among them. */
+export async function isPersonalFolder(
+  folder: string,
+  { homeDir = homedir(), userDataPath = resolveForgebayDir(homeDir) }: PersonalPlaces,
+): Promise<boolean> {
+  const { isBlocked, isSensitive } = await judgeLocation(folder, { home: homeDir, userDataPath });
+  return isBlocked || isSensitive;
 }

@@ -156,3 +156,14 @@ test("a repository in the person's home folder takes nothing along that isn't in
     untrackedPathCount: 0,
   });
 });
+
+test("of a home folder's repositories, the hidden ones wait for the person", async () => {
+  const { root, createRepo } = createProject();
+  for (const name of ["api", ".password-store"]) createRepo(name);
+  const repo = { repoRoot: root, projectId: "home" };
+  const options = { places: { homeDir: root } };
+  const list = async (selection?: ProjectLayoutSelection) =>
+    (await claimDesktopProjectLayout(repo, { ...options, ...selection })).repos.map(({ relPath }) => relPath);
+  expect(await list()).toEqual(["api"]);
+  expect(await list({ selectedRepoRelPaths: [".password-store", "api"] })).toEqual([".password-store", "api"]);
+});

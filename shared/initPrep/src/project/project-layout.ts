@@ -137,9 +137,9 @@ export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] |
   return normalizeProjectRepoRelPathSelection(value);
 }
 
-/** The selection of this moment, else the last one as far as it is still there, else every repository. */
+/** The selection of this moment, else the last one as far as it is still there, else what nobody has to think about. */
 export function resolveSelectedProjectRepoRelPaths({
-  discovery,
+  discovery: { projectRootIsGitRepo, repos },
   existingInventory,
   selectedRepoRelPaths,
 }: {
@@ -149,10 +149,12 @@ export function resolveSelectedProjectRepoRelPaths({
 }): { missing: "error" | "ignore"; selectedRepoRelPaths: string[] | null } {
   const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
   if (selected) return { missing: "error", selectedRepoRelPaths: selected };
-  if (discovery.projectRootIsGitRepo || !existingInventory) return { missing: "error", selectedRepoRelPaths: null };
-  const found = new Set(discovery.repos.map(({ relPath }) => relPath));
-  const kept = existingInventory.repos.map(({ relPath }) => relPath).filter((relPath) => found.has(relPath));
-  return { missing: "ignore", selectedRepoRelPaths: kept.length > 0 ? kept : null };
+  if (projectRootIsGitRepo) return { missing: "error", selectedRepoRelPaths: null };
+  const found = new Set(repos.map(({ relPath }) => relPath));
+  const kept = existingInventory?.repos.map(({ relPath }) => relPath).filter((relPath) => found.has(relPath)) ?? [];
+  if (kept.length > 0) return { missing: "ignore", selectedRepoRelPaths: kept };
+  const harmless = repos.filter(({ isPersonal }) => !isPersonal).map(({ relPath }) => relPath);
+  return { missing: "ignore", selectedRepoRelPaths: harmless.length < repos.length ? harmless : null };
 }
 
 interface Claim {

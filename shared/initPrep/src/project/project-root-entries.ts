@@ -35,13 +35,14 @@ export async function discoverDesktopProjectRootEntries({
     if (!(await shouldCopyDesktopInitPath({ candidatePath: join(projectRoot, name), sourceRoot: projectRoot })))
       continue;
     const repo = skipped.get(name);
-    const caution = repo ? describeSkippedRepo(repo) : (await isPersonal(name)) ? PERSONAL : null;
+    const caution = repo ? describeSkippedRepo(repo) : (await isPersonal(name)) ? PERSONAL_CAUTION : null;
     entries.push({ kind: readKind(entry), relPath: name, skippedRepoReason: repo?.reason ?? null, caution });
   }
   return entries.sort((a, b) => a.relPath.localeCompare(b.relPath));
 }
 
-const PERSONAL = "May hold keys, passwords or sessions.";
+/** Tells people why something stays at home by itself. */
+export const PERSONAL_CAUTION = "May hold keys, passwords or sessions.";
 
 function describeSkippedRepo({ detail = "", reason }: SkippedRepo): string {
   return reason === "unreadable"

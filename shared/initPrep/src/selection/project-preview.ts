@@ -2,7 +2,7 @@ import { basename, dirname } from "node:path";
 import type { DiscoveryRepo, SkippedRepo } from "../project/discover-project-repos.ts";
 import { normalizeGitRemoteUrl } from "../project/git-remote-url.ts";
 import type { ProjectRepoInventory } from "../project/project-repo-inventory.ts";
-import type { ProjectRootEntry } from "../project/project-root-entries.ts";
+import { PERSONAL_CAUTION, type ProjectRootEntry } from "../project/project-root-entries.ts";
 import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { ProjectContent } from "./select-project-content.ts";
@@ -16,6 +16,8 @@ export interface ProjectRepoPreview {
   rootCommit: string | null;
   defaultBranch: string | null;
   linkedWorktree: { mainCheckoutPath: string | null } | null;
+  /** Tells people why it stays at home unless they choose it. Null for what travels by itself. */
+  caution: string | null;
 }
 
 /** A project as a machine would get it. */
@@ -82,8 +84,10 @@ export function buildRepoIdentity(
 
 function buildProjectRepoPreview(repo: DiscoveryRepo, projectId: string): ProjectRepoPreview {
   const { defaultBranch, displayName, existingRepoId, linkedWorktree, origin, relPath, rootCommit } = repo;
-  const repoId = relPath === "." ? projectId : existingRepoId;
-  return { repoId, relPath, displayName, origin, rootCommit, defaultBranch, linkedWorktree };
+  const isRoot = relPath === ".";
+  const repoId = isRoot ? projectId : existingRepoId;
+  const caution = repo.isPersonal && !isRoot ? PERSONAL_CAUTION : null;
+  return { repoId, relPath, displayName, origin, rootCommit, defaultBranch, linkedWorktree, caution };
 }
 
 async function findAncestorProject(projectRoot: string): Promise<ProjectPreview["ancestorProject"]> {

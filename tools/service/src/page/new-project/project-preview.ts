@@ -118,7 +118,7 @@ export function projectPreview(
 }
 
 function describeRepo(
-  { defaultBranch, origin, relPath }: ProjectRepoPreview,
+  { caution, defaultBranch, origin, relPath }: ProjectRepoPreview,
   { standaloneChildProjects }: ProjectPreview,
 ): Child {
   const isProject = standaloneChildProjects.some((child) => child.relPath === relPath);
@@ -128,6 +128,7 @@ function describeRepo(
     origin ? showName(origin) : "Only on this computer",
     defaultBranch && [" ", showName(defaultBranch)],
     isProject && " Also a project of its own",
+    caution && ` ${caution}`,
   );
 }
 
@@ -140,7 +141,7 @@ function nestedRepos({ skippedRepos }: ProjectPreview): Child {
     "section",
     {},
     el("h2", {}, "Repositories inside it"),
-    el("p", {}, "They belong to it, and are not set up on their own."),
+    el("p", {}, "Submodules travel with it. Others stay on this computer."),
     el(
       "ul",
       {},
