@@ -7,6 +7,7 @@ import {
   type BridgedExecSocket,
   bridgeExecSocketToLocalSocket,
 } from "./bridge-exec-socket-to-local-socket.ts";
+import { decodeBase64 } from "./lent-bytes.ts";
 
 let server: net.Server;
 beforeEach(async () => {
@@ -151,6 +152,15 @@ test("a client that says one word and waits for the answer is no website", async
   vi.advanceTimersByTime(500);
   expect(sent).toEqual([OPENING, "JDWP-Handshake"]);
   client.destroy();
+});
+
+test("a client that reads slowly gets everything as it came", async () => {
+  const { answer, bridge, emit } = await begin(1);
+  bridge();
+  const pieces = Array.from({ length: 200 }, (_, index) => String.fromCharCode(97 + (index % 26)).repeat(64 * 1024));
+  for (const piece of pieces) emit("message", { data: decodeBase64(Buffer.from(piece).toString("base64")) });
+  emit("close", { code: 1000 });
+  expect((await answer) === pieces.join("")).toBe(true);
 });
 
 test("a tunnel that failed before the hand-over ends the client", async () => {

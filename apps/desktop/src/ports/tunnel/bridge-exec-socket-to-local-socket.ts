@@ -8,6 +8,7 @@ import {
   LOOPBACK_HTTP_HEADER_TIMEOUT_MS,
   type LoopbackHttpRejectionReason,
 } from "./inspect-loopback-client-traffic.ts";
+import { giveBack } from "./lent-bytes.ts";
 
 /** What may wait for a slow reader, on either side, before the sender is held back. */
 const MAX_WAITING_BYTES = 1024 * 1024;
@@ -65,6 +66,7 @@ export function bridgeExecSocketToLocalSocket({
   execSocket.addEventListener("message", ({ data }) => {
     if (isOver) return;
     answer.write(data);
+    if (localSocket.writableLength === 0) giveBack(data);
     if (localSocket.writableLength > MAX_WAITING_BYTES) execSocket.pause();
     awaitSilence();
   });

@@ -8,6 +8,7 @@ import { endWhenSilent } from "../../machine-daemon/end-when-silent.ts";
 import { DaemonControlClosedError, openDaemonControl } from "../../machine-daemon/open-daemon-control.ts";
 import type { ManagedDaemonConnectInfo } from "../../service-client/managed-daemon-connect-info.ts";
 import { closeOnceSent } from "./close-once-sent.ts";
+import { decodeBase64 } from "./lent-bytes.ts";
 
 export const DIRECT_DAEMON_PROXY_OPEN_TIMEOUT_MS = 12_000;
 const NOT_OPEN_MESSAGE = "Daemon proxy control websocket is not open.";
@@ -193,7 +194,7 @@ export class DirectDaemonProxyExecSocket {
         break;
       case "tcp_data": {
         if (!this.#isOwn(frame) || typeof frame.data !== "string") return;
-        const bytes = Buffer.from(frame.data, "base64");
+        const bytes = decodeBase64(frame.data);
         if (bytes.length > 0) this.#emit("message", { data: bytes });
         break;
       }
