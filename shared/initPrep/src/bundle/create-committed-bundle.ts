@@ -1,6 +1,8 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { readGit } from "../git/inspection-git.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runFetchingGit } from "../git/run-fetching-git.ts";
 
 /** Large histories take many minutes, and a partial clone first fetches what it lacks. */
@@ -22,8 +24,15 @@ export async function createCommittedBundle({
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
-  const stashes = (await readGit(repoRoot, ["stash", "list", "--no-show-signature", "--format=%H"]))?.split("\n") ?? [];
-  const args = ["--shallow-file", shallowFile, "bundle", "create", path, "--all", headCommit, ...stashes];
+  const list = ["stash", "list", "--no-show-signature", "--format=%H"];
+  const stashes = (await mayHaveStashes(repoRoot)) ? (await readGit(repoRoot, list))?.split("\n") : null;
+  const args = ["--shallow-file", shallowFile, "bundle", "create", path, "--all", headCommit, ...(stashes ?? [])];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;
+}
+
+/** Git has a log of them, or a table of references with all logs. */
+async function mayHaveStashes(repoRoot: string): Promise<boolean> {
+  const { commonDir } = await locateGitDir(repoRoot);
+  return (await exists(join(commonDir, "logs/refs/stash"))) || exists(join(commonDir, "reftable"));
 }

@@ -60,10 +60,12 @@ export async function expectCheckedOutFiles({
     });
   const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
   const attributes = (await list(ATTRIBUTES)).filter((entry) => !entry.startsWith(LEFT_OUT));
-  await run(
-    checkOut,
-    attributes.map((entry) => entry.slice(LEFT_OUT.length)),
-  );
+  if (attributes.length > 0) {
+    await run(
+      checkOut,
+      attributes.map((entry) => entry.slice(LEFT_OUT.length)),
+    );
+  }
   await run(checkOut, changed);
   await run(["update-index", "-z", "--stdin"], changed);
   return ownEnv;

@@ -1,8 +1,8 @@
-import { lstat, stat } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
+import { askOncePerIndex } from "./ask-once-per-index.ts";
 import { assertInRepository } from "./assert-in-repository.ts";
 import { isFile } from "./is-file.ts";
-import { locateGitDir } from "./locate-git-dir.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
@@ -13,12 +13,9 @@ export interface Submodule {
   folder: string;
 }
 
-/** What each index was found to hold. Several steps ask at once, and git takes a start each time. */
-const knownIndexes = new Map<string, { state: string; paths: Promise<string[]> }>();
-
 /** The submodules that are checked out. Behind a link, they may be any repository. */
 export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
-  const paths = await readPaths(repoRoot);
+  const paths = await askOncePerIndex(repoRoot, "submodules", () => listPaths(repoRoot));
   if (paths.length === 0) return [];
   // A repository's settings may say that its files lie elsewhere.
   const topLevel = await runGit(repoRoot, ["rev-parse", "--show-toplevel"]);
@@ -27,19 +24,7 @@ export async function listSubmodules(repoRoot: string): Promise<Submodule[]> {
   return submodules.filter((_submodule, index) => entries[index]);
 }
 
-async function readPaths(repoRoot: string): Promise<string[]> {
-  const index = join((await locateGitDir(repoRoot)).gitDir, "index");
-  const info = await stat(index, { bigint: true }).catch(() => null);
-  // Git writes a new file for each change.
-  const state = [info?.ino, info?.ctimeNs, info?.size].join(" ");
-  const known = knownIndexes.get(index);
-  // Whoever began may have been stopped.
-  const paths = known?.state === state ? known.paths.catch(() => readIndex(repoRoot)) : readIndex(repoRoot);
-  knownIndexes.set(index, { state, paths });
-  return paths;
-}
-
-async function readIndex(repoRoot: string): Promise<string[]> {
+async function listPaths(repoRoot: string): Promise<string[]> {
   const paths: string[] = [];
   // The files may begin above this folder.
   await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-z", "--", ":/"], {

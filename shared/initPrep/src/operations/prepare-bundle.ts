@@ -36,7 +36,8 @@ export function createPrepareBundle({
         if (!known) throw new Error("Run local setup scans before finalizing a bundle.");
         // The machine goes on with the one that it has.
         assertUploadNotCommitted(known, "the bundle");
-        const { projectRoot } = await context.claimLayout();
+        const claimedLayout = await context.claimLayout();
+        const { projectRoot } = claimedLayout;
         return context.recordFailure(showFailure, async () => {
           const { homeDir } = context.project;
           const request = await bindPrepareRequest(unbound, known, { homeDir, projectRoot });
@@ -47,10 +48,13 @@ export function createPrepareBundle({
           const stagingDir = resolveBundleStagingDir(context.project);
           try {
             return await runUntilStopped(signal, async () => {
-              for (;;) {
+              for (let projectLayout = claimedLayout; ; projectLayout = await context.claimLayout()) {
                 // Also what a client left that ended in the middle.
                 await removeTrees(stagingDir);
-                const snapshot = await stageProjectBundle(context, request, { databaseDumpToolResolver });
+                const snapshot = await stageProjectBundle(context, request, {
+                  databaseDumpToolResolver,
+                  projectLayout,
+                });
                 if (snapshot) return snapshot;
                 await context.changeState(beginPacking);
               }

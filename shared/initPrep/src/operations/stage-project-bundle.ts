@@ -9,6 +9,7 @@ import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { readHistoryWarnings } from "../git/shallow-history.ts";
 import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { enumerateUntrackedFileTree } from "../project/untracked-file-tree.ts";
 import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
 import { createInnerBundleStaging, type InnerBundleStagingResult } from "../staging/create-inner-bundle-staging.ts";
@@ -26,10 +27,12 @@ import type { PrepareRequest } from "./prepare-request.ts";
 export async function stageProjectBundle(
   context: LocalPrepContext,
   request: PrepareRequest,
-  { databaseDumpToolResolver }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null },
+  {
+    databaseDumpToolResolver,
+    projectLayout,
+  }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot | null> {
   const { env, project, repo } = context;
-  const projectLayout = await context.claimLayout();
   const [dirtyWorktree, shallowRepoWarnings, untrackedExclusions, shell] = await runTogether(
     () => readProjectDirtyWorktreeState(projectLayout, null),
     () => readHistoryWarnings(projectLayout),

@@ -1,11 +1,11 @@
-import { inspectGit } from "../git/inspection-git.ts";
+import { readGit } from "../git/inspection-git.ts";
 import {
   buildDirtyWorktreeState,
   createPathPreviewAccumulator,
   DEFAULT_GIT_PATH_PREVIEW_LIMIT,
   type DirtyWorktreeState,
 } from "../git/path-preview.ts";
-import { ignoreExit } from "../git/run-command.ts";
+import { readSymbolicRef } from "../git/read-symbolic-ref.ts";
 import { streamGitNullSeparatedPaths, summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { buildDefaultExcludeArgs, findSourceFolders } from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
@@ -88,11 +88,10 @@ export async function readProjectDirtyWorktreeState(
 
 /** Null for what a repository doesn't have: a branch while its HEAD is detached, a commit at its start. */
 export async function readGitHeadInfo(repoRoot: string): Promise<GitHeadInfo> {
-  const read = (...args: string[]) => inspectGit(repoRoot, args).catch(ignoreExit(1));
   const [branch, commit] = await Promise.all([
     // Git's own short form is longer where a tag has the same name.
-    read("symbolic-ref", "--quiet", "HEAD"),
-    read("rev-parse", "--quiet", "--verify", "HEAD"),
+    readSymbolicRef(repoRoot, "HEAD"),
+    readGit(repoRoot, ["rev-parse", "--quiet", "--verify", "HEAD"]),
   ]);
   return { branch: branch?.replace(/^refs\/heads\//, "") ?? null, commit };
 }

@@ -1,10 +1,10 @@
 import { readdir } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
-import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { readGit } from "../git/inspection-git.ts";
-import { readGitPointer, resolveCheckoutConfig } from "../git/locate-git-dir.ts";
+import { resolveCheckoutConfig } from "../git/locate-git-dir.ts";
+import { readSymbolicRef } from "../git/read-symbolic-ref.ts";
 import { assertGitRuns, UnusableGitError } from "../git/unusable-git-error.ts";
 import { type Checkout, findCheckout } from "./find-checkout.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
@@ -166,18 +166,15 @@ async function readHistory(checkout: FoundCheckout) {
   const isLinked = isLinkedWorktree(checkout);
   const [rootCommit, defaultBranch, mainCheckoutPath] = await Promise.all([
     askGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
-    readDefaultBranch(checkout),
+    readDefaultBranch(absolutePath),
     isLinked ? findMainCheckout(absolutePath) : null,
   ]);
   return { rootCommit, defaultBranch, linkedWorktree: isLinked ? { mainCheckoutPath } : null };
 }
 
-async function readDefaultBranch({ absolutePath, gitCommonDir }: FoundCheckout): Promise<string | null> {
+async function readDefaultBranch(repoRoot: string): Promise<string | null> {
   const remote = "refs/remotes/origin/";
-  // Git would say what stands in its file, but takes a start for it. Newer repositories have no such file.
-  const branch = (await exists(join(gitCommonDir, "reftable")))
-    ? await askGit(absolutePath, ["symbolic-ref", "--quiet", `${remote}HEAD`])
-    : (await readGitPointer(join(gitCommonDir, remote, "HEAD")).catch(() => "")).replace(/^ref:\s*/, "");
+  const branch = await readSymbolicRef(repoRoot, `${remote}HEAD`).catch(() => null);
   return branch?.startsWith(remote) ? branch.slice(remote.length) || null : null;
 }
 

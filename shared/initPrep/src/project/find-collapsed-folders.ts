@@ -4,6 +4,7 @@ import {
   DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
   DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { askOncePerIndex } from "../git/ask-once-per-index.ts";
 import {
   buildUntrackedExactDirectoryExcludeArgs,
   buildUntrackedExcludeArgs,
@@ -24,14 +25,17 @@ const IN_HEAVY_FOLDERS = DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES.map((name
  * new files there.
  */
 export async function findSourceFolders(repoRoot: string): Promise<string[]> {
-  const found = new Set<string>();
-  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "--", ...IN_HEAVY_FOLDERS], {
-    onPath(path) {
-      for (const folder of listHeavyFolders(path)) found.add(folder);
-    },
+  const tracked = await askOncePerIndex(repoRoot, "heavy folders", async () => {
+    const found = new Set<string>();
+    await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "--", ...IN_HEAVY_FOLDERS], {
+      onPath(path) {
+        for (const folder of listHeavyFolders(path)) found.add(folder);
+      },
+    });
+    return [...found];
   });
-  const ignored = await listIgnored(repoRoot, [...found], { hasIndex: false });
-  return [...found].filter((folder) => !ignored.has(folder));
+  const ignored = await listIgnored(repoRoot, tracked, { hasIndex: false });
+  return tracked.filter((folder) => !ignored.has(folder));
 }
 
 /** Arguments that keep a listing of a repository out of what stays at home by default. */
