@@ -108,6 +108,7 @@ test("git directories elsewhere count only where the folder is their checkout", 
 
 test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]>([
   ["damaged settings", "bad config line", ({ root }) => appendFileSync(join(root, "shop/repo/.git/config"), "[core")],
+  ["nothing but worktrees", "one of its worktrees", ({ git }) => git("shop/repo", "config", "core.bare", "true")],
   ["another owner", "dubious ownership", () => vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1")],
   [
     "the place of a worktree that was moved",

@@ -14,7 +14,11 @@ export interface Checkout {
 /** Null for a folder without a repository of its own. Fails, in words for people, where git can't use the one that is there. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   if (!findEntry(join(folder, ".git"))) return null;
-  const answer = await inspectGit(folder, ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"]);
+  const ask = (...questions: string[]) => inspectGit(folder, ["rev-parse", ...questions]);
+  const answer = await ask("--show-toplevel", "--git-dir", "--git-common-dir").catch(async (error) => {
+    const isBare = (await ask("--is-bare-repository").catch(() => "")) === "true";
+    throw isBare ? new Error("It has no files of its own. Choose one of its worktrees.") : error;
+  });
   const lines = answer.split("\n");
   // A folder's name may itself hold line ends.
   const topLevel = lines.splice(0, folder.split("\n").length).join("\n");

@@ -47,7 +47,7 @@ export const PERSONAL_CAUTION = "May hold keys, passwords or sessions.";
 function describeSkippedRepo({ detail = "", reason }: SkippedRepo): string {
   return reason === "unreadable"
     ? `Git can't use this repository. ${detail}`
-    : "A linked worktree: its repository brings what is committed there.";
+    : "A linked worktree. Choose it by itself for a machine of its own.";
 }
 
 /** The chosen names, in the order of `availableEntries`. */
