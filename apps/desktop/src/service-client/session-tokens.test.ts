@@ -149,8 +149,9 @@ test("a renewal that hangs holds nobody up, and its late answer still counts", a
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await hanging).toBe("Control plane refresh timed out after 15000ms.");
 
-  // The control plane has spent the refresh token for the first one.
+  // The control plane has spent the refresh token for the first one, and takes its time.
   const next = load();
+  await vi.advanceTimersByTimeAsync(10_000);
   answer.resolve(renewed);
   await vi.runAllTimersAsync();
   expect(await next).toBe("new");

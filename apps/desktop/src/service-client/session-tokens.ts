@@ -7,7 +7,7 @@ import {
   CONVEX_AUTH_JWT_STORAGE_KEY,
   CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY,
 } from "./account-namespace.ts";
-import type { ControlPlaneRequests } from "./control-plane-requests.ts";
+import type { ControlPlaneRequests, RenewedSession } from "./control-plane-requests.ts";
 import { LOG_TAG } from "./log-tag.ts";
 
 /** How long new tokens that the page has got may take to reach the store. */
@@ -34,6 +34,8 @@ export function createSessionTokens({
 }): SessionTokens {
   /** One renewal for each refresh token: the control plane may refuse a token that it has seen before. */
   const renewals = new Map<string, Promise<string | null>>();
+  /** Requests on their way, also those for which nobody waits any more. */
+  const unanswered = new Set<Promise<RenewedSession>>();
   let writes = 0;
   /** The last one that looked due as soon as it came: this computer's clock is ahead, and the service tells its end. */
   let untimedToken: string | null = null;
@@ -68,8 +70,10 @@ export function createSessionTokens({
 
   /** The new access token, or null when the store no longer holds the session that was to be renewed. */
   async function requestRenewal(namespace: string, refreshToken: string): Promise<string | null> {
+    const answer = refreshSession(refreshToken.trim());
+    unanswered.add(answer);
     try {
-      const session = await refreshSession(refreshToken.trim());
+      const session = await answer;
       if (
         isOfAnotherUser(session.token, await readStored(namespace)) &&
         refreshToken === (await readRefreshToken(namespace))
@@ -88,11 +92,14 @@ export function createSessionTokens({
       if (!isInvalidRefreshTokenError(error)) throw error;
       await discardInvalidRefreshToken(namespace, refreshToken);
       return null;
+    } finally {
+      unanswered.delete(answer);
     }
   }
 
-  /** The page renews the same session: whoever comes second is refused, though the session goes on. */
+  /** Whoever comes second with a refresh token is refused, though the session goes on: the page renews it, too. */
   async function discardInvalidRefreshToken(namespace: string, refreshToken: string): Promise<void> {
+    await Promise.allSettled(unanswered);
     await delay(PAGE_RENEWAL_MS);
     const isCleared = await replaceTokens(namespace, refreshToken, null, null);
     console.warn(

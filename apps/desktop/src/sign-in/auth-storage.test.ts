@@ -7,10 +7,12 @@ import { createDesktopAuthStorage, resolveDesktopAuthStoragePath } from "./auth-
 let folder: string;
 let path: string;
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   folder = await mkdtemp(join(tmpdir(), "auth-storage-"));
   path = resolveDesktopAuthStoragePath(folder);
 });
 afterEach(async () => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
   await rm(folder, { recursive: true, force: true });
 });
@@ -38,24 +40,35 @@ test("entries that depend on another change only while it stays as it was", asyn
   expect([await storage.getItem("token"), await storage.getItem("refresh")]).toEqual(["r2", "r2"]);
 });
 
-test("a damaged file stops reads and writes, stays as it is, and shows none of its text", async () => {
-  const onWrite = vi.fn();
-  const storage = createDesktopAuthStorage(path, { onWrite });
+test("a damaged file keeps nobody from signing in, and shows none of its text", async () => {
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  const storage = createDesktopAuthStorage(path);
   await writeFile(path, "secret-token");
-  const blocked = [storage.getItem("token"), storage.setItem("token", "new"), storage.removeItem("token")];
-  for (const operation of await Promise.allSettled(blocked)) {
-    expect(operation).toMatchObject({
-      status: "rejected",
-      reason: { message: "The stored sign-in is not valid JSON." },
-    });
-  }
-  expect(await readFile(path, "utf8")).toBe("secret-token");
-  expect(onWrite).not.toHaveBeenCalled();
+  expect([await storage.getItem("token"), await storage.getItem("token")]).toEqual([null, null]);
+  const notJson = { error: "The stored sign-in is not valid JSON." };
+  expect(error.mock.calls).toEqual([["[desktop-auth] storage could not be read", notJson]]);
 
   await writeFile(path, '{"token":"old","count":1}');
   expect(await storage.getItem("token")).toBeNull();
   await storage.setItem("token", "new");
   expect(JSON.parse(await readFile(path, "utf8"))).toEqual({ token: "new" });
+});
+
+test("a disk without room for a second file ends no session and undoes no sign-out", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  // No temporary file can have a name that is longer still.
+  const full = join(folder, "n".repeat(240));
+  await writeFile(full, '{"mira":"token 1","tomas":"token 1"}');
+  const storage = createDesktopAuthStorage(full);
+  await storage.setItem("mira", "token 2");
+  await storage.removeItem("tomas");
+  expect(await createDesktopAuthStorage(full).getItem("mira")).toBe("token 2");
+  expect(await readFile(full, "utf8")).not.toContain("tomas");
+
+  const long = "t".repeat(100);
+  await storage.setItem("tomas", long);
+  expect([await storage.getItem("mira"), await storage.getItem("tomas")]).toEqual(["token 2", long]);
+  expect(await createDesktopAuthStorage(full).getItem("mira")).toBe("token 2");
 });
 
 /** Encrypts by prefixing a key, as the keychain would with `key`; null stands for a refused keychain. */
@@ -103,15 +116,20 @@ test("macOS: a refused keychain loses nothing, and a foreign file reads as signe
   const error = vi.spyOn(console, "error").mockReturnValue();
   const keychain = fakeKeychain("k1");
   const storage = createDesktopAuthStorage(path, keychain);
-  await storage.setItem("token", "value");
+  await storage.setItem("mira", "old");
+  await storage.setItem("tomas", "value");
   keychain.key = null;
-  await expect(storage.setItem("token", "new")).rejects.toThrow("denied");
-  expect(keychain.problems.splice(0)).toEqual(["keychain_unavailable", "keychain_unavailable"]);
+  await storage.setItem("mira", "new");
+  expect(await storage.getItem("mira")).toBe("new");
+  expect(new Set(keychain.problems.splice(0))).toEqual(new Set(["keychain_unavailable"]));
   keychain.key = "k1";
-  expect(await storage.getItem("token")).toBe("value");
+  vi.advanceTimersByTime(5_000);
+  expect(await storage.getItem("tomas")).toBe("value");
+  expect(await readFile(join(folder, "desktop-auth-storage.enc"), "utf8")).toContain('"mira":"new"');
 
+  error.mockClear();
   keychain.key = "k2";
-  expect([await storage.getItem("token"), await storage.getItem("token")]).toEqual([null, null]);
+  expect([await storage.getItem("mira"), await storage.getItem("mira")]).toEqual([null, null]);
   expect(keychain.problems).toEqual(["unreadable", "unreadable"]);
   await storage.setItem("other", "value");
   keychain.key = "k3";

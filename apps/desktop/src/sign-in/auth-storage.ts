@@ -1,9 +1,12 @@
 import { join } from "node:path";
 import { createTurns } from "@orvane/forgebay-core/create-turns";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { createEncryptedTokenFile, type DesktopAuthStorageEncryption } from "./encrypted-token-file.ts";
 import { createPlainTokenFile, type DesktopAuthValues } from "./token-file.ts";
 
-/** The service's tokens and the page's accounts record. Nothing is cached: the file is the one truth. */
+const RETRY_MS = 5_000;
+
+/** The service's tokens and the page's accounts record. The file is the one truth, but for what it can't take right now. */
 export interface DesktopAuthStorage {
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;
@@ -34,9 +37,12 @@ export function createDesktopAuthStorage(
   const file = encryption ? createEncryptedTokenFile(path, encryption) : createPlainTokenFile(path);
   // One mutation at a time, so that the page, the sign-in and the service client keep each other's entries.
   const mutations = createTurns();
+  /** Changes that are still to reach the file: a full disk ends no session and undoes no sign-out. */
+  const unstored = new Map<string, string | null>();
+  let retries: NodeJS.Timeout | undefined;
 
   return {
-    getItem: async (key) => (await file.read()).get(key) ?? null,
+    getItem: async (key) => (await read()).get(key) ?? null,
     setItem: async (key, value) => void (await setItems({ [key]: value })),
     removeItem: async (key) => void (await setItems({ [key]: null })),
     setItems,
@@ -45,20 +51,49 @@ export function createDesktopAuthStorage(
 
   async function setItems(entries: Record<string, string | null>, expected = {}): Promise<boolean> {
     const isAsExpected = await mutations.take(async () => {
-      const values = await file.read();
+      const values = await read();
       if (Object.entries(expected).some(([key, value]) => values.get(key) !== value)) return false;
-      if (applyEntries(values, entries)) await file.write(values);
+      const changes = Object.entries(entries);
+      if (applyChanges(values, changes)) await write(values, changes);
       return true;
     });
     if (isAsExpected) onWrite?.();
     return isAsExpected;
   }
+
+  async function read(): Promise<DesktopAuthValues> {
+    // Before the file is read: what reaches it meanwhile is gone from here.
+    const changes = [...unstored];
+    const values = await file.read();
+    applyChanges(values, changes);
+    return values;
+  }
+
+  async function write(values: DesktopAuthValues, changes: Iterable<Change>): Promise<void> {
+    try {
+      await file.write(values);
+      unstored.clear();
+      clearInterval(retries);
+      retries = undefined;
+    } catch (error) {
+      for (const [key, value] of changes) unstored.set(key, value);
+      if (retries) return;
+      console.error("[desktop-auth] storage could not be written", { error: errorMessage(error) });
+      retries = setInterval(() => void mutations.take(store).catch(() => {}), RETRY_MS).unref();
+    }
+  }
+
+  async function store(): Promise<void> {
+    if (unstored.size > 0) await write(await read(), []);
+  }
 }
 
+type Change = [key: string, value: string | null];
+
 /** Whether anything was set or removed. */
-function applyEntries(values: DesktopAuthValues, entries: Record<string, string | null>): boolean {
+function applyChanges(values: DesktopAuthValues, changes: Iterable<Change>): boolean {
   let changed = false;
-  for (const [key, value] of Object.entries(entries)) {
+  for (const [key, value] of changes) {
     if (value !== null) values.set(key, value);
     else if (!values.delete(key)) continue;
     changed = true;

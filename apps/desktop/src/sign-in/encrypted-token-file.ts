@@ -1,9 +1,15 @@
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
 import type { PlatformSafeStorage } from "../platform/system.ts";
-import { type DesktopAuthValues, parseDesktopAuthValues, type TokenFile } from "./token-file.ts";
+import {
+  createPlainReader,
+  type DesktopAuthValues,
+  parseDesktopAuthValues,
+  type TokenFile,
+  writeTokenFile,
+} from "./token-file.ts";
 
 /** "unreadable": the stored file can't be opened although encryption works. */
 export type DesktopAuthStorageProblemReason = "keychain_unavailable" | "unreadable";
@@ -20,6 +26,7 @@ export interface DesktopAuthStorageEncryption {
 export function createEncryptedTokenFile(legacyPath: string, encryption: DesktopAuthStorageEncryption): TokenFile {
   const { onStorageProblem, safeStorage, whenReady } = encryption;
   const encryptedPath = join(dirname(legacyPath), "desktop-auth-storage.enc");
+  const readLegacyFile = createPlainReader(legacyPath);
   let unreadableLogged = false;
 
   return { read, write, migrateLegacyFile };
@@ -42,7 +49,7 @@ export function createEncryptedTokenFile(legacyPath: string, encryption: Desktop
 
   async function write(values: DesktopAuthValues): Promise<void> {
     await whenReady();
-    await writePrivateFile(encryptedPath, await encrypt(JSON.stringify(Object.fromEntries(values))));
+    await writeTokenFile(encryptedPath, await encrypt(JSON.stringify(Object.fromEntries(values))));
     await rm(legacyPath, { force: true });
     unreadableLogged = false;
   }
@@ -52,11 +59,6 @@ export function createEncryptedTokenFile(legacyPath: string, encryption: Desktop
     if (!legacy) return;
     await write(legacy);
     console.info("[desktop-auth] storage encrypted");
-  }
-
-  async function readLegacyFile(): Promise<DesktopAuthValues | null> {
-    const text = await readFileIfPresent(legacyPath);
-    return text && parseDesktopAuthValues(text.toString());
   }
 
   async function encrypt(text: string): Promise<Buffer> {

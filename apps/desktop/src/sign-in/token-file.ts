@@ -1,3 +1,5 @@
+import { open } from "node:fs/promises";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { isText, readRecord } from "@orvane/forgebay-core/read-value";
 import { parsePrivateJson } from "./parse-private-json.ts";
@@ -13,13 +15,26 @@ export interface TokenFile {
 }
 
 export function createPlainTokenFile(path: string): TokenFile {
+  const readPlain = createPlainReader(path);
   return {
-    async read() {
-      const text = await readFileIfPresent(path);
-      return text ? parseDesktopAuthValues(text.toString()) : new Map();
-    },
-    write: (values) => writePrivateFile(path, JSON.stringify(Object.fromEntries(values), null, 2)),
+    read: async () => (await readPlain()) ?? new Map(),
+    write: (values) => writeTokenFile(path, JSON.stringify(Object.fromEntries(values), null, 2)),
     migrateLegacyFile: async () => {},
+  };
+}
+
+/** Gives null without a file, and for a damaged one: that ends with the next write, like the tokens in it. */
+export function createPlainReader(path: string): () => Promise<DesktopAuthValues | null> {
+  let isDamaged = false;
+  return async () => {
+    const text = await readFileIfPresent(path);
+    try {
+      return text && parseDesktopAuthValues(text.toString());
+    } catch (error) {
+      if (!isDamaged) console.error("[desktop-auth] storage could not be read", { error: errorMessage(error) });
+      isDamaged = true;
+      return null;
+    }
   };
 }
 
@@ -29,4 +44,24 @@ export function parseDesktopAuthValues(text: string): DesktopAuthValues {
   const entries = Object.entries(readRecord(parsed));
   const isTextEntry = (entry: [string, unknown]): entry is [string, string] => isText(entry[1]);
   return new Map(entries.every(isTextEntry) ? entries : []);
+}
+
+/** Replaces the file. A full disk has no room for a second one: there, new tokens take the place of the old. */
+export async function writeTokenFile(path: string, content: string | Buffer): Promise<void> {
+  try {
+    await writePrivateFile(path, content);
+  } catch (error) {
+    const isWritten = await overwrite(path, Buffer.from(content)).catch(() => false);
+    if (!isWritten) throw error;
+  }
+}
+
+/** False for what needs more room than the file has: it could end halfway. */
+async function overwrite(path: string, content: Buffer): Promise<boolean> {
+  await using file = await open(path, "r+");
+  if ((await file.stat()).size < content.length) return false;
+  await file.writeFile(content);
+  await file.truncate(content.length);
+  await file.sync();
+  return true;
 }
