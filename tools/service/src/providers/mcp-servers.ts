@@ -19,10 +19,17 @@ interface McpServer {
   url: string;
   issuer: string;
   clients: Clients;
+  /** What agents must ask for. Such a server tells it, and where it describes itself, only to who comes without a token. */
+  scope?: string;
 }
 
 export const MCP_SERVERS = {
-  tickets: { url: "https://mcp.tickets.example/mcp", issuer: "https://login.tickets.example", clients: "registered" },
+  tickets: {
+    url: "https://mcp.tickets.example/mcp",
+    issuer: "https://login.tickets.example",
+    clients: "registered",
+    scope: "tickets:write",
+  },
   // Its own authorization server, as agents guess when a server names none.
   charts: { url: "https://charts.example/mcp", issuer: "https://charts.example", clients: "described" },
   payroll: { url: "https://payroll.example/mcp", issuer: "https://login.payroll.example", clients: "entered" },
@@ -39,7 +46,9 @@ export function createMcpServers({ store }: { store: Store }): Providers {
   return Object.assign({}, ...Object.values(MCP_SERVERS).map((server) => createMcpServer(store, server)));
 }
 
-function createMcpServer(store: Store, { clients, issuer, url }: McpServer): Providers {
+function createMcpServer(store: Store, { clients, issuer, scope, url }: McpServer): Providers {
+  const { origin, pathname } = new URL(url);
+  const description = `${origin}/${scope ? "description" : `.well-known/oauth-protected-resource${pathname}`}`;
   const tokens = new Set<string>();
   /** The one address to which each client's people return. */
   const registered = new Map<string, string>();
@@ -50,11 +59,13 @@ function createMcpServer(store: Store, { clients, issuer, url }: McpServer): Pro
         registered.get(id) === query.get("redirect_uri") ||
         (clients === "described" && DESCRIPTIONS.some((description) => description.test(id))),
       redirect_uri: (value) => REDIRECT_URI.test(value),
+      ...(scope && { scope: (value) => value === scope }),
     },
     extras: { iss: issuer },
   });
   const answers: Record<string, (visit: Visit) => void | Promise<void>> = {
     [url]({ request, response }) {
+      if (scope) response.setHeader("www-authenticate", `Bearer resource_metadata="${description}", scope="${scope}"`);
       const isIn = tokens.has(request.headers.authorization?.replace(/^Bearer /, "") ?? "");
       sendJson(response, isIn ? 200 : 401, isIn ? { jsonrpc: "2.0", id: 1, result: {} } : {});
     },
@@ -74,11 +85,9 @@ function createMcpServer(store: Store, { clients, issuer, url }: McpServer): Pro
     [`${issuer}/register`]: register,
     [`${issuer}/token`]: answerTokenRequest,
   };
-  if (new URL(url).origin !== issuer) {
-    const { origin, pathname } = new URL(url);
-    answers[`${origin}/.well-known/oauth-protected-resource${pathname}`] = ({ response }) =>
+  if (origin !== issuer)
+    answers[description] = ({ response }) =>
       sendJson(response, 200, { resource: url, authorization_servers: [issuer] });
-  }
   const answer = (visit: Visit) => {
     const { origin, pathname } = visit.url;
     return (answers[origin + pathname] ?? (() => notFound(visit.response)))(visit);

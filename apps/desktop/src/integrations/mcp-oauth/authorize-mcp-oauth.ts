@@ -5,6 +5,7 @@ import { createBoundedOAuthFetch, McpOAuthResponseTooLargeError } from "./create
 import { createTransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";
 import { leaveOutNulls } from "./leave-out-nulls.ts";
 import { McpOAuthCompanionError, type McpOAuthErrorCode } from "./mcp-oauth-companion-error.ts";
+import { readMcpOAuthChallenge } from "./read-mcp-oauth-challenge.ts";
 import { requirePublicHttpsUrl } from "./require-public-https-url.ts";
 import { type McpOAuthAgent, resolveMcpOAuthProfile } from "./resolve-mcp-oauth-profile.ts";
 import {
@@ -76,10 +77,13 @@ export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Prom
     log("callback_listening");
     const { callback, redirectUri } = listener;
     const provider = createTransientMcpOAuthProvider({ profile, redirectUri, serverName, serverUrl, state });
-    const fetchFn = leaveOutNulls(createBoundedOAuthFetch(AbortSignal.any([signal, ending.signal])));
+    const anyEnd = AbortSignal.any([signal, ending.signal]);
+    const fetchFn = leaveOutNulls(createBoundedOAuthFetch(anyEnd));
+    const prepare = async () =>
+      auth(provider, { serverUrl, fetchFn, ...(await readMcpOAuthChallenge(serverUrl, anyEnd)) });
 
     // The time limit and a cancel hold for slow servers, too.
-    await Promise.race([auth(provider, { serverUrl, fetchFn }), callback]);
+    await Promise.race([prepare(), callback]);
     const { authorizationUrl } = provider.kept;
     if (!authorizationUrl) throw protocolError("The OAuth SDK did not start an authorization redirect.");
     signal.throwIfAborted();

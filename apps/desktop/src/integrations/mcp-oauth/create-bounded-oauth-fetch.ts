@@ -12,7 +12,12 @@ export function createBoundedOAuthFetch(signal: AbortSignal): FetchLike {
   return async (url, init) => {
     const signals = [signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(init?.signal ? [init.signal] : [])];
     try {
-      const response = await fetchWithSystemTrust(url, { ...init, signal: AbortSignal.any(signals) });
+      const response = await fetchWithSystemTrust(url, {
+        ...init,
+        // Whoever a redirect pointed to would get the code and its verifier.
+        redirect: init?.body ? "error" : "follow",
+        signal: AbortSignal.any(signals),
+      });
       const { headers, status, statusText } = response;
       return new Response(await readBoundedResponseBody(response), { headers, status, statusText });
     } catch (cause) {

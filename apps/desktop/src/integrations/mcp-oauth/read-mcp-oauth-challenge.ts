@@ -1,0 +1,35 @@
+import { extractWWWAuthenticateParams, LATEST_PROTOCOL_VERSION } from "@modelcontextprotocol/client";
+import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+
+const TIMEOUT_MS = 10_000;
+
+export interface McpOAuthChallenge {
+  /** Where the server describes its sign-in. */
+  resourceMetadataUrl?: URL;
+  scope?: string;
+}
+
+/** What a server asks of an agent that comes without a token. Empty when it says nothing: then the usual places do. */
+export async function readMcpOAuthChallenge(serverUrl: string, signal: AbortSignal): Promise<McpOAuthChallenge> {
+  const greeting = {
+    jsonrpc: "2.0",
+    id: 1,
+    method: "initialize",
+    params: {
+      protocolVersion: LATEST_PROTOCOL_VERSION,
+      capabilities: {},
+      clientInfo: { name: "orvane", version: "1.0.0" },
+    },
+  };
+  const response = await fetchWithSystemTrust(serverUrl, {
+    method: "POST",
+    headers: { accept: "application/json, text/event-stream", "content-type": "application/json" },
+    body: JSON.stringify(greeting),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+  }).catch(() => null);
+  if (!response) return {};
+  response.body?.cancel().catch(() => {});
+  const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(response);
+  // Servers behind a proxy may know themselves by an inner address, which leads nowhere from here.
+  return { scope, ...(resourceMetadataUrl?.protocol === "https:" && { resourceMetadataUrl }) };
+}
