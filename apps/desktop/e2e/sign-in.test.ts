@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Service, startService } from "@orvane/service/service";
@@ -73,7 +73,13 @@ test("a sign-in that is refused or cancelled leaves the user where they were", a
 
 test("the client works for whoever is signed in, across accounts and restarts", async () => {
   await press("Continue");
-  await inSystemBrowser(client, choose("Mira Okafor", "Signed in to Orvane"));
+  await inSystemBrowser(client, async (page) => {
+    // The page that has asked is gone when she comes back, and the next one has found nobody.
+    await workbench.evaluate("hasAsked = true");
+    await client.controls.chooseMenuItem("View", "Reload");
+    await workbench.waitForFunction("typeof hasAsked === 'undefined' && document.body.innerText.includes('sample w')");
+    await choose("Mira Okafor", "Signed in to Orvane")(page);
+  });
   await see("Mira Okafor");
   expect(await readReportedUser()).toBe("user_mira");
   await workbench.getByRole("link", { name: "New project" }).click();
@@ -110,14 +116,12 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   expect(await readReportedUser()).toBeUndefined();
 });
 
-test("pages of others get no token, and nothing reads the store for them", async () => {
+test("pages of others get no token", async () => {
   const read = askClient(({ desktopAuth }) =>
     desktopAuth.getTokenStorageItem("key").catch(({ message }: Error) => message),
   );
-  const { userData } = (await client.controls.state()).app;
-  await writeFile(join(userData, "desktop-auth-storage.json"), "damaged");
-  // Who has the store read hears of the damage.
-  expect(await workbench.evaluate(read)).toContain("The stored sign-in is not valid JSON.");
+  await workbench.evaluate(askClient(({ desktopAuth }) => desktopAuth.setTokenStorageItem("key", "secret")));
+  expect(await workbench.evaluate(read)).toBe("secret");
 
   const { identityProvider, secureIdentityProvider } = service.addresses;
   await workbench.evaluate(

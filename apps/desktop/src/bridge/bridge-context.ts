@@ -1,4 +1,5 @@
 import type { Platform } from "../platform/platform.ts";
+import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { Components } from "./components/components.ts";
 import type { SendEvent } from "./send-event.ts";
@@ -14,6 +15,8 @@ export type BridgePlatform = Pick<
 /** What each family of handlers works with. */
 export interface BridgeContext {
   components: Components;
+  /** The number of the document that a page shows. */
+  documentOf(page: PlatformWebContents): number;
   getMainWindow(): PlatformWindow | null | undefined;
   platform: BridgePlatform;
   sendEvent: SendEvent;

@@ -18,6 +18,7 @@ import { serveSettings } from "./handlers/settings.ts";
 import { serveShell } from "./handlers/shell.ts";
 import { serveTesting } from "./handlers/testing.ts";
 import { serveUpdater } from "./handlers/updater.ts";
+import { numberDocuments } from "./number-documents.ts";
 import { createEventSender } from "./send-event.ts";
 import type { SenderCheck } from "./sender.ts";
 import { createChannelServer } from "./serve-channels.ts";
@@ -44,6 +45,7 @@ export function registerDesktopIpc({
 }: DesktopIpcDependencies): void {
   const context: BridgeContext = {
     components: completeComponents(components),
+    documentOf: numberDocuments(),
     getMainWindow,
     platform,
     sendEvent: createEventSender(senders),

@@ -14,12 +14,14 @@ interface AccountsRecord {
   version: 1;
   activeNamespace: string;
   namespaces: string[];
+  /** Where a sign-in in the person's browser leads. The page that has started it may be gone by then. */
+  awaited?: string;
 }
 
 /** Several logins side by side, each under a namespace of its own. One of them is active, or none when that is empty. */
 export function createAccounts(baseNamespace: string) {
   const recordKey = storageKey("__orvaneAuthAccounts", baseNamespace);
-  return { activate, findEmpty, list, readActive };
+  return { activate, findArrived, findEmpty, list, readActive };
 
   async function list(): Promise<Account[]> {
     const { activeNamespace, namespaces } = await readRecord();
@@ -38,18 +40,25 @@ export function createAccounts(baseNamespace: string) {
   }
 
   async function activate(namespace: string): Promise<void> {
-    await writeRecord({ ...(await readRecord()), activeNamespace: namespace });
+    const { awaited, ...record } = await readRecord();
+    const isAwaited = awaited && awaited !== namespace;
+    await writeRecord({ ...record, activeNamespace: namespace, ...(isAwaited && { awaited }) });
   }
 
-  /** A namespace for one more login. */
+  /** A namespace for the next login. */
   async function findEmpty(): Promise<string> {
-    const record = await readRecord();
+    const { namespaces, ...record } = await readRecord();
     const taken = (await list()).map(({ namespace }) => namespace);
-    const empty = record.namespaces.find((namespace) => !taken.includes(namespace));
-    if (empty) return empty;
-    const added = `${baseNamespace}/${crypto.randomUUID()}`;
-    await writeRecord({ ...record, namespaces: [...record.namespaces, added] });
-    return added;
+    const empty = namespaces.find((namespace) => !taken.includes(namespace));
+    const awaited = empty ?? `${baseNamespace}/${crypto.randomUUID()}`;
+    await writeRecord({ ...record, namespaces: empty ? namespaces : [...namespaces, awaited], awaited });
+    return awaited;
+  }
+
+  /** The namespace of a login that no page has made use of yet. */
+  async function findArrived(): Promise<string | null> {
+    const { awaited } = await readRecord();
+    return awaited && (await tokenStore.get(tokenKeys(awaited).access)) ? awaited : null;
   }
 
   async function readRecord(): Promise<AccountsRecord> {

@@ -66,6 +66,8 @@ export function createSession({ backend, controlPlane }: Peers) {
 
   /** Ends a sign-in that came back to this page; true when it did. */
   async function completeReturn({ pathname, searchParams }: URL): Promise<boolean> {
+    const arrived = await accounts.findArrived();
+    if (arrived) await activateNew(arrived);
     if (pathname !== "/auth/app/callback") return false;
     const code = searchParams.get("code");
     const verifier = sessionStorage.getItem("verifier");
@@ -102,8 +104,8 @@ export function createSession({ backend, controlPlane }: Peers) {
 
   async function forget(namespace: string): Promise<void> {
     const { access, refresh } = tokenKeys(namespace);
-    await tokenStore.remove(access);
-    await tokenStore.remove(refresh);
+    // A page that goes away between the two would leave half a session, which the next one renews.
+    await Promise.all([tokenStore.remove(access), tokenStore.remove(refresh)]);
   }
 
   async function post(path: string, body: object): Promise<{ status: number; body: Record<string, unknown> }> {

@@ -1,4 +1,4 @@
-import type { IpcInvokeEvent, PlatformWebContents } from "../../platform/web-contents.ts";
+import type { IpcInvokeEvent } from "../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { attachmentChannels, attachmentImportChannels, objectTransferChannels } from "../contract/attachments.ts";
 import {
@@ -8,11 +8,10 @@ import {
   normalizePickedAttachmentHandleId,
 } from "./attachment-requests.ts";
 
-export function serveAttachments({ components, platform, sendEvent, serve, testing }: BridgeContext): void {
+export function serveAttachments({ components, documentOf, platform, sendEvent, serve, testing }: BridgeContext): void {
   const { attachments } = components;
   const windowOf = ({ sender }: IpcInvokeEvent) => platform.BrowserWindow.fromWebContents(sender);
   const handleId = normalizePickedAttachmentHandleId;
-  const documentOf = createDocumentCount();
 
   serve(attachmentChannels, {
     pickFiles: (event) => {
@@ -51,16 +50,4 @@ export function serveAttachments({ components, platform, sendEvent, serve, testi
       });
     },
   });
-}
-
-/** Tells a page's documents apart, by a number that changes with each load. */
-function createDocumentCount(): (page: PlatformWebContents) => number {
-  const counts = new WeakMap<PlatformWebContents, number>();
-  return (page) => {
-    const count = counts.get(page);
-    if (count !== undefined) return count;
-    counts.set(page, 0);
-    page.on("did-navigate", () => counts.set(page, counts.get(page)! + 1));
-    return 0;
-  };
 }

@@ -17,21 +17,22 @@ function openSignIns() {
     return promise;
   };
   const showMainWindow = vi.fn();
-  const { desktopAuth } = openBridge({
+  const reloadWindow = vi.fn();
+  const bridge = openBridge({
     components: {
       browserSignIn: {
         resolveDesktopControlPlaneBaseUrl: () => "https://api.example/",
         signInWithDesktopBrowser,
       },
       externalOpener: { openValidatedExternalUrlOrThrow: async () => {} },
-      windows: { showMainWindow },
+      windows: { reloadWindow, showMainWindow },
     },
-  }).load();
-  return { attempts, desktopAuth, showMainWindow };
+  });
+  return { attempts, desktopAuth: bridge.load().desktopAuth, page: bridge.page, reloadWindow, showMainWindow };
 }
 
 test("a newer sign-in replaces the older, and the page can find its browser page again", async () => {
-  const { attempts, desktopAuth, showMainWindow } = openSignIns();
+  const { attempts, desktopAuth, reloadWindow, showMainWindow } = openSignIns();
   const first = desktopAuth.signInWithBrowser({ ...keys, controlPlaneUrl: " " });
   const second = desktopAuth.confirmManagedEnvironmentWithBrowser(keys);
   await expect(first).rejects.toThrow("Desktop sign-in canceled.");
@@ -48,8 +49,18 @@ test("a newer sign-in replaces the older, and the page can find its browser page
   attempts[1]!.finish();
   await second;
   expect(showMainWindow).toHaveBeenCalledOnce();
+  expect(reloadWindow).not.toHaveBeenCalled();
   expect(await desktopAuth.getSignInBrowserUrl()).toBeNull();
   expect(await desktopAuth.cancelSignInWithBrowser()).toBe(false);
+});
+
+test("a page that was reloaded during a sign-in learns who has signed in", async () => {
+  const { attempts, desktopAuth, page, reloadWindow } = openSignIns();
+  const signIn = desktopAuth.signInWithBrowser(keys);
+  page.emit("did-navigate");
+  attempts[0]!.finish();
+  await signIn;
+  expect(reloadWindow).toHaveBeenCalledOnce();
 });
 
 test("a cancelled sign-in is over at once", async () => {

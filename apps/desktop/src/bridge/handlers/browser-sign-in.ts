@@ -1,5 +1,6 @@
 import { readText } from "@orvane/forgebay-core/read-value";
-import type { Components } from "../components/components.ts";
+import type { PlatformWebContents } from "../../platform/web-contents.ts";
+import type { BridgeContext } from "../bridge-context.ts";
 import { normalizeDesktopAuthControlPlaneUrl, normalizeDesktopAuthStorageKey } from "./auth-requests.ts";
 
 interface Attempt {
@@ -8,15 +9,18 @@ interface Attempt {
   openedUrl: string | null;
 }
 
-type SignInComponents = Pick<Components, "authStorage" | "browserSignIn" | "externalOpener" | "windows">;
-
 /** One sign-in at a time; a newer one takes the place of the older. */
-export function createBrowserSignIn({ authStorage, browserSignIn, externalOpener, windows }: SignInComponents) {
+export function createBrowserSignIn({
+  components: { authStorage, browserSignIn, externalOpener, windows },
+  documentOf,
+  getMainWindow,
+}: Pick<BridgeContext, "components" | "documentOf" | "getMainWindow">) {
   let active: Attempt | null = null;
   return { run, cancel, getOpenedUrl: () => active?.openedUrl ?? null };
 
-  async function run(request: unknown, provider: string): Promise<void> {
+  async function run(request: unknown, provider: string, sender: PlatformWebContents): Promise<void> {
     cancel();
+    const askedBy = documentOf(sender);
     const attempt: Attempt = { controller: new AbortController(), openedUrl: null };
     active = attempt;
     try {
@@ -35,6 +39,10 @@ export function createBrowserSignIn({ authStorage, browserSignIn, externalOpener
           return externalOpener.openValidatedExternalUrlOrThrow(url, "desktop-auth");
         },
       });
+      const window = getMainWindow();
+      // Whoever has asked would show the new person. A later document has found nobody, and hears of nothing.
+      if (window && documentOf(window.webContents) !== askedBy)
+        windows.reloadWindow(window, { ignoreCache: false, source: "sign-in" });
       windows.showMainWindow();
     } finally {
       if (active === attempt) active = null;
