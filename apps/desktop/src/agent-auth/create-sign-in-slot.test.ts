@@ -11,7 +11,7 @@ function open() {
   const store = vi.fn(async (captured: string) => `stored ${captured}`);
   const signIn = (change: Partial<SignInCall<string, string>> = {}) =>
     slot.signIn({
-      account: "anna",
+      purpose: "anna",
       stores: true,
       run(run) {
         const { promise, resolve, reject } = Promise.withResolvers<string>();
@@ -53,24 +53,26 @@ test("who asked to store has it stored, though the sign-in was only to hand the 
   expect(store).toHaveBeenCalledTimes(1);
 });
 
-test.each([
-  ["another account", { account: "ben" }],
-  ["a key of its own", { isOwn: true }],
-])("a call with %s waits for its turn", async (_name, change) => {
+test("another account's sign-in, or a key, ends what waits for a browser, but nothing that is being stored", async () => {
   const { runs, signIn } = open();
-  const first = signIn();
-  const other = signIn(change);
-  runs[0]!.fail(new Error("refused"));
-  await expect(first).rejects.toThrow("refused");
+  const abandoned = signIn();
+  const next = signIn({ purpose: "ben" });
+  await expect(abandoned).rejects.toThrow(CANCELED);
   await vi.waitFor(() => expect(runs).toHaveLength(2));
+
+  runs[1]!.run.onStoring();
+  const last = signIn({ purpose: "key" });
   runs[1]!.finish("token");
-  expect(await other).toBe("token");
+  expect(await next).toBe("token");
+  await vi.waitFor(() => expect(runs).toHaveLength(3));
+  runs[2]!.finish("key");
+  expect(await last).toBe("key");
 });
 
 test("a cancel ends everyone who waits, but nothing that is being stored", async () => {
   const { runs, signIn, slot } = open();
   expect(await slot.cancel()).toBe(false);
-  const waiting = [signIn(), signIn(), signIn({ account: "ben" })];
+  const waiting = [signIn(), signIn(), signIn({ purpose: "ben" })];
   for (const each of waiting) each.catch(() => {});
   expect(await slot.cancel()).toBe(true);
   for (const each of waiting) await expect(each).rejects.toThrow(CANCELED);

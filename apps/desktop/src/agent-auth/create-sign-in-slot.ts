@@ -13,12 +13,10 @@ export interface SignInRun<Progress = never> {
 }
 
 export interface SignInCall<Result, Progress = never> {
-  /** Whose sign-in it is; nobody else gets its result. */
-  account: string | null;
+  /** Who signs in, from where and by what: the same again shares a running sign-in, and anything else ends it. */
+  purpose: string;
   /** Whether its result is kept, or only handed back. */
   stores: boolean;
-  /** Has something of its own to store, such as a key. */
-  isOwn?: boolean;
   onProgress?(event: Progress): void;
   run(run: SignInRun<Progress>): Promise<Result>;
   /** Keeps what another call was only handed. */
@@ -26,7 +24,7 @@ export interface SignInCall<Result, Progress = never> {
 }
 
 interface Operation<Result, Progress> {
-  account: string | null;
+  purpose: string;
   stores: boolean;
   isCancelable: boolean;
   canceling: AbortController;
@@ -38,30 +36,29 @@ interface Operation<Result, Progress> {
 /** One sign-in of an agent at a time, in the whole client: two quick clicks open one page and share what comes of it. */
 export function createSignInSlot<Result, Progress = never>() {
   let running: Operation<Result, Progress> | null = null;
-  const preparing = new Set<AbortController>();
+  const waiting = new Set<AbortController>();
   return { prepare, signIn, cancel };
 
   /** Waits for what a sign-in needs before it can begin. The person may cancel it there already. */
   async function prepare<Needed>(needed: Promise<Needed>): Promise<Needed> {
     const canceling = new AbortController();
-    preparing.add(canceling);
+    waiting.add(canceling);
     try {
       return await untilAborted(needed, canceling.signal);
     } finally {
-      preparing.delete(canceling);
+      waiting.delete(canceling);
     }
   }
 
   async function signIn(call: SignInCall<Result, Progress>): Promise<Result> {
-    const { account, isOwn = false, onProgress, stores } = call;
+    const { onProgress, purpose, stores } = call;
     let { run } = call;
     for (;;) {
       const operation = running;
       if (!operation) return start({ ...call, run });
-      if (isOwn || operation.account !== account) {
-        await operation.outcome.catch(() => {});
-        // The person wanted all of it to end.
-        if (operation.canceling.signal.aborted) throw createDesktopAgentAuthCanceledError();
+      if (operation.purpose !== purpose) {
+        if (operation.isCancelable) operation.canceling.abort();
+        await prepare(operation.outcome.catch(() => {}));
         continue;
       }
       if (onProgress) follow(operation, onProgress);
@@ -75,10 +72,10 @@ export function createSignInSlot<Result, Progress = never>() {
     }
   }
 
-  function start({ account, onProgress, run, stores }: SignInCall<Result, Progress>): Promise<Result> {
+  function start({ onProgress, purpose, run, stores }: SignInCall<Result, Progress>): Promise<Result> {
     const { promise: outcome, resolve } = Promise.withResolvers<Result>();
     const operation: Operation<Result, Progress> = {
-      account,
+      purpose,
       stores,
       isCancelable: true,
       canceling: new AbortController(),
@@ -108,9 +105,9 @@ export function createSignInSlot<Result, Progress = never>() {
   /** Waits until the running sign-in has ended. False when there is none, or it is storing its result already. */
   async function cancel(): Promise<boolean> {
     const operation = running;
-    const wasPreparing = preparing.size > 0;
-    for (const canceling of preparing) canceling.abort(createDesktopAgentAuthCanceledError());
-    if (!operation?.isCancelable) return wasPreparing;
+    const wasWaiting = waiting.size > 0;
+    for (const canceling of waiting) canceling.abort(createDesktopAgentAuthCanceledError());
+    if (!operation?.isCancelable) return wasWaiting;
     operation.canceling.abort();
     await operation.outcome.catch((error: unknown) => {
       if (!isDesktopAgentAuthCanceledError(error)) throw error;

@@ -19,17 +19,19 @@ afterEach(async () => {
   await rm(userData, { recursive: true });
 });
 
-test("crash reports follow the stored sign-in, which macOS encrypts once the app is ready", async () => {
+test("crash reports and sign-ins under way follow the stored sign-in, which macOS encrypts once the app is ready", async () => {
   await writeFile(
     join(userData, "desktop-auth-storage.json"),
     JSON.stringify({ [TOKEN_KEY]: fakeAccessToken("anna|1") }),
   );
   const ready = Promise.withResolvers<void>();
   const syncViewer = vi.fn();
+  const onAccountChange = vi.fn();
   const { part } = createAccounts({
     crashReports: { captureException: vi.fn(), syncViewer },
     env: {},
     getMainWindow: () => null,
+    onAccountChange,
     onAuthChange: () => void part.onAuthChange(),
     platform: {
       app: { getAppPath: () => userData, getPath: () => userData, isPackaged: false, whenReady: () => ready.promise },
@@ -49,6 +51,11 @@ test("crash reports follow the stored sign-in, which macOS encrypts once the app
   ready.resolve();
   await part.whenReady["authStorage.migrateLegacyFile"]();
   expect(await readdir(userData)).toEqual(["desktop-auth-storage.enc"]);
-  await part.bridge.authStorage.removeItem(TOKEN_KEY);
-  await vi.waitFor(() => expect(syncViewer).toHaveBeenLastCalledWith(null));
+  const { authStorage } = part.bridge;
+  await authStorage.setItem(TOKEN_KEY, fakeAccessToken("anna|2"));
+  await vi.waitFor(() => expect(syncViewer).toHaveBeenCalledTimes(2));
+  expect(onAccountChange).not.toHaveBeenCalled();
+  await authStorage.removeItem(TOKEN_KEY);
+  await vi.waitFor(() => expect(onAccountChange).toHaveBeenCalledOnce());
+  expect(syncViewer).toHaveBeenLastCalledWith(null);
 });

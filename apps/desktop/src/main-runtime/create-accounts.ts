@@ -1,3 +1,4 @@
+import { createTurns } from "@orvane/forgebay-core/create-turns";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { resolveDesktopControlPlaneBaseUrl } from "../foundation/service-urls.ts";
@@ -16,6 +17,8 @@ import type { RuntimePart } from "./runtime-parts.ts";
 export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindow" | "requestAppRestart"> {
   crashReports: Pick<CrashReporter, "captureException" | "syncViewer">;
   env: NodeJS.ProcessEnv;
+  /** Runs when somebody else is signed in, or nobody. */
+  onAccountChange(): void;
   /** Runs after each write to the stored sign-in. */
   onAuthChange(): void;
   platform: Pick<Platform, "app" | "dialog" | "safeStorage">;
@@ -29,6 +32,7 @@ export function createAccounts({
   crashReports,
   env,
   getMainWindow,
+  onAccountChange,
   onAuthChange,
   platform: { app, dialog, safeStorage },
   requestAppRestart,
@@ -48,7 +52,9 @@ export function createAccounts({
     statePath: resolveDesktopOnboardingStatePath(userDataPath),
     readViewerUserId: controlPlaneClient.readStoredViewerUserId,
   });
-  void syncDesktopMainSentryViewerFromStoredAuth();
+  const looks = createTurns();
+  let viewer: string | null | undefined;
+  void followViewer();
 
   /** Holds the folder with the accounts' local state. */
   const homeDir = env.HOME?.trim() ? env.HOME : undefined;
@@ -74,7 +80,7 @@ export function createAccounts({
       },
       whenReady: { "authStorage.migrateLegacyFile": migrateLegacyFile },
       atQuit: { "desktopControlPlaneClient.close": controlPlaneClient.close },
-      onAuthChange: syncDesktopMainSentryViewerFromStoredAuth,
+      onAuthChange: followViewer,
     } satisfies RuntimePart,
   };
 
@@ -86,13 +92,18 @@ export function createAccounts({
     }
   }
 
-  /** Without a request, so that reports of a run that never needs the service carry the user too. */
-  async function syncDesktopMainSentryViewerFromStoredAuth(): Promise<void> {
-    try {
-      const userId = await controlPlaneClient.readStoredViewerUserId();
-      crashReports.syncViewer(userId ? { userId, email: null } : null);
-    } catch (error) {
-      console.warn("[desktop-sentry] stored viewer sync failed", { error: errorMessage(error) });
-    }
+  /** One look at the store after the other: the last one counts. */
+  function followViewer(): Promise<void> {
+    return looks.take(async () => {
+      try {
+        const before = viewer;
+        viewer = await controlPlaneClient.readStoredViewerUserId();
+        // Without a request, so that reports of a run that never needs the service carry the user too.
+        crashReports.syncViewer(viewer ? { userId: viewer, email: null } : null);
+        if (before !== undefined && before !== viewer) onAccountChange();
+      } catch (error) {
+        console.warn("[desktop-sentry] stored viewer sync failed", { error: errorMessage(error) });
+      }
+    });
   }
 }

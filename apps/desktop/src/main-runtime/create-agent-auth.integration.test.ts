@@ -12,13 +12,15 @@ const openValidatedExternalUrlOrThrow = vi.fn(async (_url: string, _source: stri
 const resolveDesktopAccountScope = vi.fn();
 const controlPlaneClient = {
   readStoredViewerUserId: vi.fn(async () => "mira"),
+  storeClaudeAnthropicApiKey: vi.fn(async () => ({ expiresAt: null, updatedAt: 6 })),
   storeClaudeCodeOauthToken: vi.fn(async () => ({ expiresAt: 9, updatedAt: 5 })),
 };
-const { agentAuth } = createAgentAuth({
+const { part } = createAgentAuth({
   accounts: { homeDir: undefined, resolveDesktopAccountScope, controlPlaneClient: controlPlaneClient as never },
   externalOpener: { openValidatedExternalUrlOrThrow },
   platform: { app: { isPackaged: false } },
-}).part.bridge;
+});
+const { agentAuth } = part.bridge;
 
 test("a credential doesn't reach the account to which the person has switched meanwhile", async () => {
   const service = await startService();
@@ -32,6 +34,26 @@ test("a credential doesn't reach the account to which the person has switched me
   controlPlaneClient.readStoredViewerUserId.mockResolvedValueOnce("mira").mockResolvedValueOnce("tomas");
   await expect(connect()).rejects.toThrow("You have switched to another Orvane account. Connect again to retry.");
   expect(controlPlaneClient.storeClaudeCodeOauthToken).toHaveBeenCalledTimes(1);
+});
+
+test("each sign-in opens its page, whatever an earlier one still waits for", async () => {
+  openValidatedExternalUrlOrThrow.mockReset();
+  const credentials = { anthropicApiKey: "key", claudeCodeOauthToken: null };
+  const connect = (askedBy: number, method: "api_key" | "browser" = "browser") =>
+    agentAuth.refreshDesktopAgentAuth({ agent: "claude", method, askedBy, ...credentials });
+  const endings: [string, () => Promise<unknown>][] = [
+    ["a sign-out", async () => part.onAccountChange()],
+    ["a key", () => connect(1, "api_key")],
+    ["the page that was loaded anew", async () => void connect(2).catch(() => {})],
+  ];
+  for (const [index, [name, end]] of endings.entries()) {
+    const abandoned = expect(connect(1), name).rejects.toThrow("Desktop agent authentication canceled.");
+    await vi.waitFor(() => expect(openValidatedExternalUrlOrThrow).toHaveBeenCalledTimes(index + 1));
+    await end();
+    await abandoned;
+  }
+  await vi.waitFor(() => expect(openValidatedExternalUrlOrThrow).toHaveBeenCalledTimes(endings.length + 1));
+  await part.onAccountChange();
 });
 
 test("Codex needs to know whose it is before a browser opens, and can be canceled until then", async () => {

@@ -30,7 +30,7 @@ export function createAgentAuth({
   const component: typeof agentAuth = {
     async refreshDesktopAgentAuth(request) {
       if (request.agent === "codex") return refreshCodex(request);
-      if (request.method === "browser") return refreshClaude({});
+      if (request.method === "browser") return refreshClaude(request);
       return request.method === "api_key"
         ? claude.storeGlobalClaudeCredentialsFromApiKey(
             request.anthropicApiKey,
@@ -45,7 +45,7 @@ export function createAgentAuth({
     async acquireDesktopAgentAuth(request) {
       const { agent } = request;
       if (agent === "claude")
-        return { agent, ...(await refreshClaude({ capture: request.claudeLogin ? "login" : "token" })) };
+        return { agent, ...(await refreshClaude(request, request.claudeLogin ? "login" : "token")) };
       const { authJson, method } = await refreshCodex({ ...request, captureOnly: true });
       return { agent, authJson, method };
     },
@@ -77,12 +77,13 @@ export function createAgentAuth({
   return {
     part: {
       bridge: { agentAuth: component },
-      atQuit: { "desktopAgentAuth.cancelAll": () => Promise.all([cancel("claude"), cancel("codex")]) },
+      atQuit: { "desktopAgentAuth.cancelAll": cancelAll },
+      onAccountChange: cancelAll,
     } satisfies RuntimePart,
   };
 
   async function refreshCodex(
-    request: Pick<GlobalCodexCredentialsRequest, "apiKey" | "captureOnly" | "method" | "onProgress">,
+    request: Pick<GlobalCodexCredentialsRequest, "apiKey" | "askedBy" | "captureOnly" | "method" | "onProgress">,
   ) {
     const { storeCodexAuthCache } = await forThisAccount();
     return codex.refreshGlobalCodexCredentials({
@@ -94,10 +95,11 @@ export function createAgentAuth({
     });
   }
 
-  async function refreshClaude({ capture }: { capture?: "login" | "token" }) {
+  async function refreshClaude({ askedBy }: { askedBy?: number }, capture?: "login" | "token") {
     const { account, storeClaudeCodeOauthToken } = await forThisAccount();
     return claude.refreshGlobalClaudeCredentials({
       account,
+      askedBy,
       capture,
       openExternalUrl: (url) => openValidatedExternalUrlOrThrow(url, "desktop-claude-auth"),
       storeClaudeCodeOauthToken,
@@ -108,6 +110,10 @@ export function createAgentAuth({
     return agent === "claude"
       ? claude.cancelGlobalClaudeCredentialsRefresh()
       : codex.cancelGlobalCodexCredentialsRefresh();
+  }
+
+  function cancelAll(): Promise<unknown> {
+    return Promise.all([cancel("claude"), cancel("codex")]);
   }
 
   async function findPlace() {

@@ -43,6 +43,7 @@ export function createIntegrations({
         "desktopAwsIdentityCenterOauth.close": awsIdentityCenter.close,
         "desktopGoogleCloudOauth.close": googleCloud.close,
       },
+      onAccountChange: () => Promise.all([awsIdentityCenter.close(), googleCloud.close(), mcpOauth.close()]),
     } satisfies RuntimePart,
   };
 }

@@ -46,7 +46,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const { crashReports, platform, runtimeProfile } = inputs;
   assertDesktopForgebayStateProfile({ runtimeProfile, forgebayProfile: resolveForgebayProfile() });
 
-  const { add, getComponents, getQuitSteps, runReadySteps, tellAuthChange } = createRuntimeParts();
+  const { add, getComponents, getQuitSteps, runReadySteps, tell } = createRuntimeParts();
   const { setWindowRuntime, withholdWindows, ...windowAccess } = createWindowAccess(platform.app);
   const core = { ...inputs, ...windowAccess, argv: process.argv, env: process.env };
   const externalOpener = createExternalOpener(platform);
@@ -57,7 +57,8 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const accounts = add(
     createAccounts({
       ...core,
-      onAuthChange: tellAuthChange,
+      onAccountChange: () => tell("onAccountChange"),
+      onAuthChange: () => tell("onAuthChange"),
       requestAppRestart: (request): boolean => requestAppRestart(request),
     }),
   );

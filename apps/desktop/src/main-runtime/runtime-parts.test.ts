@@ -42,11 +42,11 @@ test("a step that fails ends the start only while there is no main window", asyn
 });
 
 test("a part that can't follow an account keeps no other from it", async () => {
-  const { add, tellAuthChange } = createRuntimeParts();
+  const { add, tell } = createRuntimeParts();
   const follow = vi.fn();
   add({ part: { onAuthChange: fail } });
   add({ part: { onAuthChange: follow } });
-  tellAuthChange();
+  tell("onAuthChange");
   await vi.waitFor(() => expect(console.error).toHaveBeenCalled());
   expect(follow).toHaveBeenCalled();
 });

@@ -13,12 +13,14 @@ export interface RuntimePart {
   readonly atQuit?: { readonly [Step in QuitStep]?: () => unknown };
   /** Follows every write to the stored sign-in, be it another account's or not. */
   readonly onAuthChange?: () => unknown;
+  /** Somebody else is signed in now, or nobody. */
+  readonly onAccountChange?: () => unknown;
 }
 
 /** Collects the parts as they are built. Everything is looked up when it is needed, so their order doesn't matter. */
 export function createRuntimeParts() {
   const parts: RuntimePart[] = [];
-  return { add, getComponents, getQuitSteps, runReadySteps, tellAuthChange };
+  return { add, getComponents, getQuitSteps, runReadySteps, tell };
 
   /** Takes what a composer hands back, and passes on what it has for other subjects. */
   function add<Others>(composed: { part: RuntimePart } & Others): Others {
@@ -58,9 +60,9 @@ export function createRuntimeParts() {
     );
   }
 
-  function tellAuthChange(): void {
-    for (const { onAuthChange } of parts) {
-      const follow = async () => onAuthChange?.();
+  function tell(change: "onAccountChange" | "onAuthChange"): void {
+    for (const { [change]: onChange } of parts) {
+      const follow = async () => onChange?.();
       follow().catch((error: unknown) =>
         console.error("[desktop-auth] following the account failed", { error: describeError(error) }),
       );

@@ -33,6 +33,8 @@ type StoreKey = (key: string) => Promise<ClaudeStoredCredentials>;
 
 export interface GlobalClaudeCredentialsRequest {
   account: string | null;
+  /** The page's document. */
+  askedBy?: number;
   /** Hands the credential back, for the page to store. */
   capture?: "login" | "token";
   openExternalUrl(url: string): Promise<unknown>;
@@ -46,26 +48,36 @@ export function createClaudeCredentials() {
   const slot = createSignInSlot<Credentials>();
 
   return {
-    /** Signs in by the browser, or joins a sign-in of the same account that runs already. */
+    /** Signs in by the browser, or joins the same sign-in that runs already. */
     refreshGlobalClaudeCredentials: (request: GlobalClaudeCredentialsRequest) =>
       slot.signIn({
-        account: request.account,
+        purpose: JSON.stringify([request.account, request.askedBy, request.capture === "login"]),
         stores: !request.capture,
         run: (run) => withLog({ source: "oauth" }, () => refreshClaudeCredentials(request, run)),
-        store: (captured) => storeCapturedToken(request, captured as ClaudeCapturedCredentials),
+        store(captured) {
+          const { exchangeIdentity, token } = captured as ClaudeCapturedCredentials;
+          return request.storeClaudeCodeOauthToken(token, exchangeIdentity);
+        },
       }),
     cancelGlobalClaudeCredentialsRefresh: slot.cancel,
     async storeGlobalClaudeCredentialsFromToken(claudeCodeOauthToken: string | null, store: StoreToken) {
       const token = readText(claudeCodeOauthToken);
       if (!token) throw new Error("Claude Code OAuth token is required.");
+      await endBrowserSignIn();
       return withLog({ method: "manual_token" }, () => store(token));
     },
     async storeGlobalClaudeCredentialsFromApiKey(anthropicApiKey: string | null, store: StoreKey) {
       const key = readText(anthropicApiKey);
       if (!key) throw new Error("Anthropic API key is required.");
+      await endBrowserSignIn();
       return withLog({ method: "api_key" }, () => store(key));
     },
   };
+
+  /** What the person gives by hand is not to be replaced by what they have left in their browser. */
+  async function endBrowserSignIn(): Promise<void> {
+    await slot.cancel().catch(() => {});
+  }
 }
 
 async function refreshClaudeCredentials(
@@ -81,15 +93,6 @@ async function refreshClaudeCredentials(
   }
   onStoring();
   return storeClaudeCodeOauthToken(accessToken, exchangeIdentity);
-}
-
-async function storeCapturedToken(
-  { storeClaudeCodeOauthToken }: GlobalClaudeCredentialsRequest,
-  { exchangeIdentity, token, tokenResponse }: ClaudeCapturedCredentials,
-): Promise<ClaudeStoredCredentials> {
-  // Only who renews a login may hold it, and that is whom the page gives it to.
-  if (tokenResponse) throw new Error("Another Claude sign-in was in progress. Connect again to retry.");
-  return storeClaudeCodeOauthToken(token, exchangeIdentity);
 }
 
 async function withLog(fields: object, connect: () => Promise<Credentials>): Promise<Credentials> {

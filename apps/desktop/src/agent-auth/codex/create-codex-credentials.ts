@@ -7,6 +7,8 @@ import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progres
 import { type CodexCredentials, refreshCodexCredentials, storeCodexAuthJson } from "./refresh-codex-credentials.ts";
 
 export interface GlobalCodexCredentialsRequest extends Omit<CodexCredentialsRequest, "place"> {
+  /** The page's document. */
+  askedBy?: number;
   findPlace(): Promise<ManagedCodexPlace>;
   onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }
@@ -16,14 +18,13 @@ export function createCodexCredentials() {
   const slot = createSignInSlot<CodexCredentials, DesktopAgentAuthProgressEvent>();
 
   return {
-    /** Joins a sign-in of the same account that runs already. */
-    async refreshGlobalCodexCredentials({ findPlace, onProgress, ...options }: GlobalCodexCredentialsRequest) {
+    /** Joins the same sign-in that runs already. */
+    async refreshGlobalCodexCredentials({ askedBy, findPlace, onProgress, ...options }: GlobalCodexCredentialsRequest) {
       const place = await slot.prepare(findPlace());
       const request = { ...options, place };
       return slot.signIn({
-        account: place.accountScope?.accountKey ?? null,
+        purpose: JSON.stringify([place.accountScope?.accountKey, askedBy, request.method, request.apiKey]),
         stores: !request.captureOnly,
-        isOwn: request.method === "api_key",
         onProgress,
         run: (run) => refreshCodexCredentials(request, run),
         async store({ authJson, ...captured }) {

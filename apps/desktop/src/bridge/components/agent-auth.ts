@@ -7,18 +7,20 @@ import type {
 } from "../contract/onboarding.ts";
 import { answering, missing } from "./operation.ts";
 
-interface Progress {
+interface Asker {
+  /** The number of the page's document: the next one begins anew, with a page in the browser. */
+  askedBy?: number;
   onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }
 
 /** Sign-ins of the coding agents. */
 export const agentAuth = {
-  refreshDesktopAgentAuth: missing<(request: DesktopOnboardingAgentAuthRefreshRequest & Progress) => Promise<unknown>>(
+  refreshDesktopAgentAuth: missing<(request: DesktopOnboardingAgentAuthRefreshRequest & Asker) => Promise<unknown>>(
     "Desktop agent auth refresh unavailable.",
   ),
-  acquireDesktopAgentAuth: missing<
-    (request: DesktopOnboardingAgentAuthAcquisitionRequest & Progress) => Promise<unknown>
-  >("Desktop agent auth acquisition unavailable."),
+  acquireDesktopAgentAuth: missing<(request: DesktopOnboardingAgentAuthAcquisitionRequest & Asker) => Promise<unknown>>(
+    "Desktop agent auth acquisition unavailable.",
+  ),
   cancelDesktopAgentAuth: missing<(request: { agent: Agent }) => Promise<{ canceled: boolean }>>(
     "Desktop onboarding agent cancellation unavailable.",
   ),

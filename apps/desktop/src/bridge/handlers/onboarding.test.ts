@@ -69,7 +69,7 @@ test.each<[string, (onboarding: Onboarding) => unknown, unknown]>([
   expect(await reachedBy(({ desktopOnboarding }) => call(desktopOnboarding))).toEqual(outcome);
 });
 
-const noProgress = { onProgress: expect.any(Function) };
+const asker = { askedBy: expect.any(Number), onProgress: expect.any(Function) };
 
 test.each<[string, object, unknown]>([
   ["Codex without a method", { agent: "codex", apiKey: "k" }, { agent: "codex", method: "browser", apiKey: null }],
@@ -94,7 +94,7 @@ test.each<[string, object, unknown]>([
     expect(refreshDesktopAgentAuth).not.toHaveBeenCalled();
   } else {
     expect(await signIn).toBe("signed in");
-    expect(refreshDesktopAgentAuth).toHaveBeenCalledWith({ ...(outcome as object), ...noProgress });
+    expect(refreshDesktopAgentAuth).toHaveBeenCalledWith({ ...(outcome as object), ...asker });
   }
 });
 

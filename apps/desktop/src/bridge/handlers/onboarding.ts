@@ -23,7 +23,7 @@ import {
   normalizeDesktopProjectDirectoryValidationRequest,
 } from "./project-requests.ts";
 
-export function serveOnboarding({ components, platform, sendEvent, serve, testing }: BridgeContext): void {
+export function serveOnboarding({ components, documentOf, platform, sendEvent, serve, testing }: BridgeContext): void {
   const { agentAuth, controlPlaneClient, crashReporting, onboardingStore, projectSelection } = components;
 
   serve(onboardingChannels, {
@@ -67,7 +67,9 @@ export function serveOnboarding({ components, platform, sendEvent, serve, testin
     { sender }: IpcInvokeEvent,
     normalize: (query: unknown) => Request,
     query: unknown,
-    run: (request: Request & { onProgress(event: DesktopAgentAuthProgressEvent): void }) => Promise<Value>,
+    run: (
+      request: Request & { askedBy: number; onProgress(event: DesktopAgentAuthProgressEvent): void },
+    ) => Promise<Value>,
   ): Promise<Outcome<Value>> {
     let request: Request | null = null;
     try {
@@ -75,7 +77,7 @@ export function serveOnboarding({ components, platform, sendEvent, serve, testin
       const onProgress = (progress: DesktopAgentAuthProgressEvent) => {
         sendEvent(sender, agentAuthChannels.progress, progress);
       };
-      return { ok: true, value: await run({ ...request, onProgress }) };
+      return { ok: true, value: await run({ ...request, askedBy: documentOf(sender), onProgress }) };
     } catch (error) {
       captureDesktopBrowserAgentAuthFailure(crashReporting, error, request);
       return { ok: false, error: errorMessage(error) };

@@ -78,6 +78,11 @@ export function createDesktopMcpOauth({
       await cancelAttempt(attempt);
       return true;
     },
+
+    /** Ends all attempts. */
+    close() {
+      for (const { canceling } of attempts.values()) canceling.abort();
+    },
   };
 
   /** False when another request has replaced or canceled it. */
