@@ -6,6 +6,7 @@ import { type BuildOptions, build } from "esbuild";
 import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
 import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
 import { buildNodeRuntime } from "./build-node-runtime.ts";
+import { buildOwnLocalhost } from "./build-own-localhost.ts";
 import { buildPortProbe } from "./build-port-probe.ts";
 import { buildPostgresTools } from "./build-postgres-tools.ts";
 import { buildPtyBridge } from "./build-pty-bridge.ts";
@@ -20,11 +21,12 @@ export interface DesktopBuild {
   appDir: string;
 }
 
-/** Compiles the client for a run from the repository. */
+/** Compiles the client for a run from the repository, with what practice machines need. */
 export async function buildDesktop(): Promise<DesktopBuild> {
   const place = { appDir: desktopDir, isPackaged: false, resourcesPath: "" };
   await Promise.all([
     compile(join(desktopDir, "build"), { stateProfile: "dev" }),
+    buildOwnLocalhost(),
     buildPortProbe(place),
     buildPostgresTools(place),
     buildPtyBridge(place),

@@ -18,7 +18,6 @@ import { readFirstVariable } from "../apps/desktop/src/foundation/service-urls.t
 import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
 import { isAllowedDesktopAppUrl } from "../apps/desktop/src/security/desktop-security.ts";
 import { buildDesktop } from "./build.ts";
-import { buildOwnLocalhost } from "./build-own-localhost.ts";
 import { findElectron } from "./find-electron.ts";
 import { installPrograms } from "./install-programs.ts";
 import { type Service, startService } from "./service/src/service.ts";
@@ -37,7 +36,7 @@ if (mistake) {
 }
 const electron = findElectron();
 installPrograms(electron ? ["openssl"] : ["chromium", "openssl"], ["gcc libc6-dev"]);
-const [{ appDir }] = await Promise.all([buildDesktop(), buildOwnLocalhost()]);
+const { appDir } = await buildDesktop();
 const settingsPlace = findServiceSettings();
 const service = settingsPlace
   ? null

@@ -4,7 +4,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildDesktop, buildPackagedDesktop } from "./build.ts";
-import { buildOwnLocalhost } from "./build-own-localhost.ts";
 import { installPrograms } from "./install-programs.ts";
 import { endMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
@@ -52,7 +51,7 @@ async function runSteps(): Promise<number> {
           step("Order of imports", "node", ["tools/check-imports.ts"]),
         ]
       : [];
-  const builds = Promise.all([buildDesktop(), buildPackagedDesktop(), buildOwnLocalhost()]);
+  const builds = Promise.all([buildDesktop(), buildPackagedDesktop()]);
   const [, ...exitCodes] = await Promise.all([builds, ...checks]);
   return exitCodes.find((exitCode) => exitCode !== 0) ?? step("Tests", "vitest", ["run", ...filters]);
 }
