@@ -1,41 +1,48 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { readdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { expect, test } from "vitest";
 import { startPostgres } from "../../../tools/service/src/practice-machine/start-postgres.ts";
+import { fillProject, SECRET } from "./support/fill-project.ts";
 import { openFolder } from "./support/open-folder.ts";
+import { readPromise } from "./support/read-promise.ts";
 import { shareCodex } from "./support/share-codex.ts";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-/** Answers with what the project's database holds. */
+/** Answers with what the project's databases hold. */
 const APP = `
-const query = () => require("node:child_process").execFileSync("psql", [process.env.DATABASE_URL, "-Atc", "table items"]);
-require("node:http").createServer((_request, response) => response.end(query())).listen(0, "localhost");
+const query = (url) => require("node:child_process").execFileSync("psql", [url, "-Atc", "table items"], { encoding: "utf8" });
+const answer = () => query(process.env.SHOP_URL) + query(process.env.REPORTS_URL);
+require("node:http").createServer((_request, response) => response.end(answer())).listen(0, "localhost");
 `;
 
-test("a project goes from its folder to a running machine, with all that belongs to it", {
+/** As the review names them. */
+const UNTICKED = ["api/production.pem", "notes/private.pem", "web/my-credentials.json"];
+
+test("a project goes from its folder to a running machine, with all that the review has promised, and nothing else", {
   timeout: 300_000,
 }, async () => {
   await using database = await startPostgres();
-  await database.query("postgres", "create database shop");
-  await database.query("shop", "create table items as select 'anchor' as name");
   const { PGHOST, PGPASSWORD, PGPORT, PGUSER } = database.env;
-  const settings = `DATABASE_URL=postgres://${PGUSER}:${PGPASSWORD}@${PGHOST}:${PGPORT}/shop\n`;
-
-  const { createRepo, git, homeDir: home, projectRoot, write } = createTestHome();
-  createRepo("work/app", {
-    ".gitignore": ".env\n",
-    "package.json": JSON.stringify({ scripts: { dev: "node server.cjs" } }),
-    "server.cjs": APP,
-    "staged.txt": "1\n",
-    "unstaged.txt": "1\n",
+  const createDatabase = async (name: string, item: string) => {
+    await database.query("postgres", `create database ${name}`);
+    await database.query(name, `create table items as select '${item}' as name`);
+    return `${name.toUpperCase()}_URL=postgres://${PGUSER}:${PGPASSWORD}@${PGHOST}:${PGPORT}/${name}\n`;
+  };
+  const project = createTestHome();
+  const { git, homeDir: home, projectRoot, write } = project;
+  fillProject(project, "work/app");
+  write({
+    "settings/reports.env": await createDatabase("reports", "chart"),
+    "work/app/api/.env": await createDatabase("shop", "anchor"),
+    "work/app/api/package.json": JSON.stringify({ scripts: { dev: "node server.cjs" } }),
+    "work/app/api/server.cjs": APP,
   });
-  write({ "work/app/.env": settings, "work/app/staged.txt": "2\n", "work/app/untracked.txt": "New\n" });
-  git("work/app", "add", "staged.txt");
-  write({ "work/app/unstaged.txt": "2\n" });
+  symlinkSync("../../../settings/reports.env", join(projectRoot, "web/.env"));
 
   await shareCodex(home);
   await using client = await startClient({ home });
@@ -57,6 +64,8 @@ test("a project goes from its folder to a running machine, with all that belongs
   await page.click(".file-editor button", "Save");
   await page.see(`!document.querySelector(".file-editor")`);
   await page.click("project-choices .choice", "Slow build");
+  for (const path of UNTICKED) await page.click(".review-item .choice", path);
+  const promise = await readPromise(page);
   await press("Approve");
   await press("Make the bundle");
   const stopWatching = store.watch(() => {
@@ -76,34 +85,65 @@ test("a project goes from its folder to a running machine, with all that belongs
   const machine = store.model.machines.find(({ alias }) => alias === "app")!;
   const machineHome = machines.homeOf(machine)!;
   const machineRoot = join(machineHome, "app");
-  expect(readFiles(machineRoot)).toEqual({ ...readFiles(projectRoot), ".env": `${settings}PORT=4000` });
-  for (const question of ["status --porcelain", "diff --cached", "diff", "log --all"]) {
-    // The machine's files belong to somebody else.
-    const ask = (root: string) => git(".", "-c", "safe.directory=*", "-C", root, ...question.split(" "));
-    expect(ask(machineRoot)).toBe(ask(projectRoot));
+  expect(readFiles(machineRoot)).toEqual({
+    ...pickPromised(readFiles(projectRoot), promise, ["api", "api/lib", "web"].flatMap(listTracked)),
+    "api/.env": `${readFileSync(join(projectRoot, "api/.env"), "utf8")}PORT=4000`,
+    "web/.env": readFileSync(join(home, "settings/reports.env"), "utf8"),
+  });
+  expect(spawnSync("grep", ["-rlF", SECRET, machineHome]).stdout.toString()).toBe("");
+  for (const repo of ["api", "web"]) {
+    for (const question of ["status --porcelain --untracked-files=no", "diff --cached", "diff", "log --all"]) {
+      // The machine's files belong to somebody else.
+      const ask = (root: string) => git(".", "-c", "safe.directory=*", "-C", join(root, repo), ...question.split(" "));
+      expect(ask(machineRoot)).toBe(ask(projectRoot));
+    }
   }
   const conversations = readFiles(join(machineHome, ".codex/sessions"));
   expect(conversations).toEqual(readFiles(join(home, ".codex/sessions")));
   expect(Object.values(conversations).join()).toContain("Why is the build slow?");
 
   // Only the machine's own is left.
-  await database.query("shop", "drop table items");
+  for (const name of ["reports", "shop"]) await database.query(name, "drop table items");
   await press("Open app");
   const address = await page.see(`document.querySelector(".ports a")?.href`);
-  expect(await (await fetch(String(address))).text()).toBe("anchor\n");
+  expect(await (await fetch(String(address))).text()).toBe("anchor\nchart\n");
 
   await client.controls.chooseMenuItem("Machine", "Reboot (restart machine)…");
   await page.click("dialog button", "Restart");
   const next = await page.see(
     `[...document.querySelectorAll(".ports a")].find(({ href }) => href !== "${address}")?.href`,
   );
-  expect(await (await fetch(String(next))).text()).toBe("anchor\n");
+  expect(await (await fetch(String(next))).text()).toBe("anchor\nchart\n");
+
+  function listTracked(repo: string): string[] {
+    const paths = git(join("work/app", repo), "ls-files", "-z").split("\0");
+    return paths.map((path) => join(repo, path));
+  }
 });
 
-/** All files but those of git and the client. */
+/** Of the project's files, those that a machine gets by what the pages say: also a submodule, and the folder "notes". */
+function pickPromised(
+  files: Readonly<Record<string, string>>,
+  { found, untracked }: Awaited<ReturnType<typeof readPromise>>,
+  tracked: readonly string[],
+): Record<string, string> {
+  const stay = [...found, ...untracked].filter(({ travels }) => !travels);
+  const travel = new Set([...tracked, ...[...found, ...untracked].map(({ path }) => path)]);
+  const isPromised = (path: string) =>
+    (travel.has(path) || /^(api\/lib|notes(?!\/node_modules))\//.test(path)) &&
+    !stay.some((left) => `${path}/`.startsWith(`${left.path}/`));
+  return Object.fromEntries(Object.entries(files).filter(([path]) => isPromised(path)));
+}
+
+/** All files and links but those of git and the client. */
 function readFiles(folder: string): Record<string, string> {
-  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  const paths = entries.map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1));
-  const own = paths.filter((path) => !/^\.(git|forgebay)\//.test(path));
-  return Object.fromEntries(own.map((path) => [path, readFileSync(join(folder, path), "latin1")]));
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
+  return Object.fromEntries(
+    entries.flatMap((entry) => {
+      const place = join(entry.parentPath, entry.name);
+      const path = place.slice(folder.length + 1);
+      if (/(^|\/)\.(git|forgebay)(\/|$)/.test(path)) return [];
+      return [[path, entry.isSymbolicLink() ? `link to ${readlinkSync(place)}` : readFileSync(place, "latin1")]];
+    }),
+  );
 }

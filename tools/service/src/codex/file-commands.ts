@@ -7,7 +7,8 @@ const LONGEST_LIST = 200;
 /** Prints the paths of files by name patterns. */
 export function findFiles(places: readonly string[], names: readonly string[]): string {
   const roots = places.map((place) => quote(place === "." ? place : `./${place}`)).join(" ");
-  const named = `-type f ${matchAny(names)} -print`;
+  // Many people keep such files elsewhere, and a link in their place.
+  const named = `\\( -type f -o -type l \\) ${matchAny(names)} -print`;
   return `find ${roots} ${matchAny(GENERATED)} -prune -o ${named} 2>/dev/null | head -n ${LONGEST_LIST}`;
 }
 

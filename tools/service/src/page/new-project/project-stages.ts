@@ -146,7 +146,7 @@ function filesOutsideGit({ dirtyWorktree, repo }: DesktopLocalPrepSnapshot): Chi
         {},
         dirtyWorktree?.copyLocalChanges === false
           ? "They stay on this computer, as you left out what isn't committed."
-          : "They travel too, but for those that say why they stay here.",
+          : "They travel too, but for those that you untick above or that say why they stay here.",
       ),
     ),
     untrackedFiles(repo),

@@ -1,0 +1,40 @@
+import type { PageVisit } from "./visit-page.ts";
+
+/** What the review page says of a file or folder. Its path begins at the project's folder. */
+export interface FilePromise {
+  path: string;
+  travels: boolean;
+}
+
+/** Reads the page as a person does who opens every folder: what the scans have found, and what else isn't in git. */
+export async function readPromise(page: PageVisit): Promise<Record<"found" | "untracked", FilePromise[]>> {
+  await page.see(`(() => {
+    for (;;) {
+      const closed = document.querySelectorAll("untracked-files details:not([open])");
+      if (closed.length === 0) break;
+      for (const folder of closed) {
+        folder.open = true;
+        folder.dispatchEvent(new Event("toggle"));
+      }
+    }
+    // It lists more files.
+    return !document.querySelector("untracked-files button");
+  })()`);
+  return (await page.read(`({
+    found: [...document.querySelectorAll(".review-item")].map((item) => {
+      const title = item.querySelector("bdi").title;
+      const [firstLine] = item.querySelector(".facts span").title.split("\\n");
+      // A short name stands before its path.
+      const path = firstLine.endsWith("/" + title) ? firstLine : title;
+      return { path, travels: item.querySelector("input").checked };
+    }),
+    untracked: [...document.querySelectorAll("untracked-files li")].map((item) => {
+      const names = [];
+      for (let at = item; at; at = at.parentElement.closest("untracked-files li")) {
+        names.unshift(at.querySelector("bdi").title.replace(/\\/$/, ""));
+      }
+      const reason = item.querySelector(":scope > .reason, :scope > details > summary > .reason")?.textContent ?? "";
+      return { path: names.join("/"), travels: !reason.startsWith("Stays here") };
+    }),
+  })`)) as Awaited<ReturnType<typeof readPromise>>;
+}
