@@ -96,10 +96,12 @@ pre, pre span, .path {
   unicode-bidi: bidi-override;
   white-space: break-spaces;
 }
-/* A line that wraps looks different from two. */
+/* Whole lines above "More below". */
+.path { max-height: 74px; }
 pre .chunk { display: block; content-visibility: auto; contain-intrinsic-height: auto calc(var(--lines) * 18px); }
 /* A chunk counts for itself. */
 pre .chunk > :first-child { counter-set: line var(--first); }
+/* A line that wraps looks different from two. */
 pre .numbered { display: block; padding-left: var(--numbers); counter-increment: line; }
 pre .numbered::before {
   float: left;
