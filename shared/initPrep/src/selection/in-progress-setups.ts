@@ -1,8 +1,9 @@
-import { readdir } from "node:fs/promises";
+import { open, readdir } from "node:fs/promises";
 import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import {
   type DesktopInitProject,
+  resolveDesktopInitLocalPrepStatePath,
   resolveDesktopInitProjectsDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { ProcessProbe } from "@orvane/forgebay-core/is-process-running";
@@ -22,6 +23,7 @@ export interface InProgressLocalSetup {
 }
 
 const ENDED_PHASES = ["complete", "destroyed"];
+const HEAD_BYTES = 128;
 
 /** The latest first. Asks nobody and changes nothing. */
 export async function listInProgressLocalSetups({
@@ -36,12 +38,28 @@ export async function listInProgressLocalSetups({
       throw error;
     },
   );
-  const setups = await Promise.all(
-    entries
-      .filter((entry) => entry.isDirectory())
-      .map(({ name }) => readInProgressSetup({ ...place, projectId: name }, processProbe)),
-  );
-  return setups.filter((setup) => setup !== null).sort((a, b) => compareTexts(b.updatedAt ?? "", a.updatedAt ?? ""));
+  const setups: InProgressLocalSetup[] = [];
+  // One after the other: each may hold a list of thousands of conversations.
+  for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+    const project = { ...place, projectId: name };
+    const setup = (await beginsAsEnded(project)) ? null : await readInProgressSetup(project, processProbe);
+    if (setup) setups.push(setup);
+  }
+  return setups.sort((a, b) => compareTexts(b.updatedAt ?? "", a.updatedAt ?? ""));
+}
+
+/** Most have ended, and their phase stands at the start of the file. */
+async function beginsAsEnded(project: DesktopInitProject): Promise<boolean> {
+  const file = await open(resolveDesktopInitLocalPrepStatePath(project)).catch(() => null);
+  if (!file) return false;
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(HEAD_BYTES) });
+    const [, phase = ""] =
+      /^\{\s*"version": \d+,\s*"phase": "(\w+)"/.exec(buffer.toString("latin1", 0, bytesRead)) ?? [];
+    return ENDED_PHASES.includes(phase);
+  } finally {
+    await file.close();
+  }
 }
 
 async function readInProgressSetup(
