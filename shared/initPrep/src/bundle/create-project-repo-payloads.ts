@@ -6,7 +6,7 @@ import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
-import type { GitHeadInfo } from "../project/dirty-worktree.ts";
+import type { GitHeadInfo, LocalChanges } from "../project/dirty-worktree.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
   type DesktopProjectLayout,
@@ -53,7 +53,7 @@ export interface ProjectRepoPayloads {
 
 /** Stages the selected repositories, and what was selected beside them. */
 export async function createProjectRepoPayloads({
-  dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false },
+  dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false, localChanges },
   gitSigningSetup,
   leftOut = NOTHING_LEFT_OUT,
   projectLayout,
@@ -62,7 +62,11 @@ export async function createProjectRepoPayloads({
   stagingRoot,
   ...untracked
 }: Pick<LocalChangeOptions, "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
-  dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & { copyUntrackedIndependently?: boolean };
+  dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
+    copyUntrackedIndependently?: boolean;
+    /** Where the caller has just read them. */
+    localChanges?: LocalChanges;
+  };
   gitSigningSetup: GitSigningDecision | null;
   leftOut?: LeftOutFiles;
   projectLayout: ProjectLayout;
@@ -95,7 +99,10 @@ export async function createProjectRepoPayloads({
     await assertOwnHistory({ projectRoot: projectLayout.projectRoot, repoRoot });
     const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
     const repo = { displayPrefix, leftOut, ownership, payloadRoot, repoRoot, totals: repoPayloads };
-    const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, options);
+    const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, {
+      ...options,
+      localChanges: localChanges?.get(relPath),
+    });
     projectPayloadOwnership.addRepoOwnership({ repoPayloadOwnership: ownership, repoRelPath: relPath });
     return {
       defaultBranch,

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
+import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../project/dirty-worktree.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
@@ -15,6 +16,8 @@ import { writeDirtyPayloads } from "./write-dirty-payloads.ts";
 /** What of a project's uncommitted work travels. */
 export interface LocalChangeOptions {
   copyLocalChanges: boolean;
+  /** What it is, where that is known already. */
+  localChanges?: DirtyWorktreeState;
   /** Whether untracked files are a choice of their own. */
   copyUntrackedIndependently: boolean;
   includeUntrackedArchives: boolean;

@@ -29,6 +29,7 @@ export async function writeDirtyPayloads({
   copyLocalChanges,
   headCommit,
   includeUntrackedArchives,
+  localChanges: knownChanges,
   repo,
   untrackedExclusionMatcher,
 }: {
@@ -36,13 +37,14 @@ export async function writeDirtyPayloads({
   /** Null in a repository without commits. */
   headCommit: string | null;
   includeUntrackedArchives: boolean;
+  localChanges?: DirtyWorktreeState;
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
 }): Promise<void> {
   const { displayPrefix, leftOut, payloadRoot, repoRoot, totals } = repo;
   const dirtyRoot = await ensurePrivateFolder(join(payloadRoot, "dirty"));
   const [localChanges] = await runTogether(
-    () => readDirtyWorktreeState(repoRoot, copyLocalChanges),
+    async () => knownChanges ?? readDirtyWorktreeState(repoRoot, copyLocalChanges),
     async () => {
       if (copyLocalChanges) await stagePatches();
     },
@@ -60,6 +62,7 @@ export async function writeDirtyPayloads({
     includeUntrackedArchives,
     untrackedExcludedPaths,
     ...localChanges,
+    copyLocalChanges,
   } satisfies DirtyPayloadManifest);
 
   async function stagePatches(): Promise<void> {

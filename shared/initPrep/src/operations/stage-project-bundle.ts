@@ -8,7 +8,7 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { readHistoryWarnings } from "../git/shallow-history.ts";
-import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { readLocalChanges, sumUpLocalChanges } from "../project/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { enumerateUntrackedFileTree } from "../project/untracked-file-tree.ts";
 import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
@@ -33,8 +33,8 @@ export async function stageProjectBundle(
   }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot | null> {
   const { env, project, repo } = context;
-  const [dirtyWorktree, shallowRepoWarnings, untrackedExclusions, shell] = await runTogether(
-    () => readProjectDirtyWorktreeState(projectLayout, null),
+  const [localChanges, shallowRepoWarnings, untrackedExclusions, shell] = await runTogether(
+    () => readLocalChanges(projectLayout),
     () => readHistoryWarnings(projectLayout),
     async () =>
       request.untrackedExclusions ??
@@ -45,7 +45,7 @@ export async function stageProjectBundle(
   const { copyUntrackedIndependently } = request;
   const current = await changeWhilePacking((state) => {
     const copyLocalChanges = state.dirtyWorktree?.copyLocalChanges ?? request.copyLocalChanges;
-    state.dirtyWorktree = { ...dirtyWorktree, copyLocalChanges };
+    state.dirtyWorktree = sumUpLocalChanges(localChanges, copyLocalChanges);
     state.shallowRepoWarnings = shallowRepoWarnings;
     state.bundleOptions = createBundleOptions({
       includeDatabaseDumps: request.includeDatabaseDumps,
@@ -66,7 +66,7 @@ export async function stageProjectBundle(
     approvedSetupPlan: request.approvedSetupPlan,
     databaseDumpToolResolver,
     databaseEnv: shell.env,
-    dirtyWorktree: { ...current.state.dirtyWorktree!, copyUntrackedIndependently },
+    dirtyWorktree: { ...current.state.dirtyWorktree!, copyUntrackedIndependently, localChanges },
     gitSigningEnv: shell.env,
     homeDir: project.homeDir ?? homedir(),
     projectLayout,

@@ -56,13 +56,27 @@ async function summarizeChanges(repoRoot: string) {
 
 /** The local changes of all selected repositories; their paths begin at the project's root. */
 export async function readProjectDirtyWorktreeState(
-  { repos }: { repos: readonly Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">[] },
+  layout: { repos: readonly Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">[] },
   copyLocalChanges: boolean | null,
 ): Promise<DirtyWorktreeState> {
-  const states = await mapInParallel(repos, async (repo) => ({
-    prefix: getRepoPathPrefix(repo),
-    state: await readDirtyWorktreeState(repo.repoRoot, copyLocalChanges, repo),
-  }));
+  return sumUpLocalChanges(await readLocalChanges(layout), copyLocalChanges);
+}
+
+/** The local changes of each selected repository, by its path from the project's root. */
+export async function readLocalChanges({
+  repos,
+}: {
+  repos: readonly Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">[];
+}): Promise<LocalChanges> {
+  const read = async (repo: (typeof repos)[number]) =>
+    [repo.relPath, await readDirtyWorktreeState(repo.repoRoot, null, repo)] as const;
+  return new Map(await mapInParallel(repos, read));
+}
+
+export type LocalChanges = ReadonlyMap<string, DirtyWorktreeState>;
+
+export function sumUpLocalChanges(changes: LocalChanges, copyLocalChanges: boolean | null): DirtyWorktreeState {
+  const states = [...changes].map(([relPath, state]) => ({ prefix: getRepoPathPrefix({ relPath }), state }));
   const sum = (key: "stagedPathCount" | "unstagedPathCount" | "untrackedPathCount") =>
     states.reduce((total, { state }) => total + state[key], 0);
   const join = (key: "stagedPathPreview" | "unstagedPathPreview" | "untrackedPathPreview") =>

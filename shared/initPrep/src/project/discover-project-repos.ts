@@ -14,7 +14,7 @@ import { createPersonalNameTest, type PersonalPlaces } from "./personal-places.t
 import { readGitRootProjectId } from "./project-root-marker.ts";
 
 /** A repository found in a project folder. */
-export interface DiscoveryRepo extends Checkout {
+export interface DiscoveryRepo extends Omit<Checkout, "wholeHistoryHead"> {
   /** From the project's root, with "/"; "." for the root itself. */
   relPath: string;
   absolutePath: string;
@@ -146,7 +146,7 @@ async function describeRepos(
     mapInParallel(checkouts, readHistory),
     Promise.all(checkouts.map(({ relPath }) => isPersonal(relPath))),
   ]);
-  return checkouts.map((checkout, index) => {
+  return checkouts.map(({ wholeHistoryHead: _, ...checkout }, index) => {
     const [readSetting, readOwnSetting] = [settings[index]!, settings[shared.length + index]!];
     const repoId = readOwnSetting("forgebay.repoId");
     return {
@@ -165,11 +165,27 @@ async function readHistory(checkout: FoundCheckout) {
   const { absolutePath } = checkout;
   const isLinked = isLinkedWorktree(checkout);
   const [rootCommit, defaultBranch, mainCheckoutPath] = await Promise.all([
-    askGit(absolutePath, ["rev-list", "--max-parents=0", "--max-count=1", "HEAD"]),
+    readRootCommit(checkout),
     readDefaultBranch(absolutePath),
     isLinked ? findMainCheckout(absolutePath) : null,
   ]);
   return { rootCommit, defaultBranch, linkedWorktree: isLinked ? { mainCheckoutPath } : null };
+}
+
+/** By the commits that were HEAD: a long history takes git seconds. */
+const rootCommits = new Map<string, string>();
+
+async function readRootCommit({ absolutePath, wholeHistoryHead }: FoundCheckout): Promise<string | null> {
+  const known = rootCommits.get(wholeHistoryHead ?? "");
+  if (known) return known;
+  const rootCommit = await askGit(absolutePath, [
+    "rev-list",
+    "--max-parents=0",
+    "--max-count=1",
+    wholeHistoryHead ?? "HEAD",
+  ]);
+  if (rootCommit && wholeHistoryHead) rootCommits.set(wholeHistoryHead, rootCommit);
+  return rootCommit;
 }
 
 async function readDefaultBranch(repoRoot: string): Promise<string | null> {

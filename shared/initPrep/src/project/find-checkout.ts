@@ -9,25 +9,36 @@ export interface Checkout {
   gitDir: string;
   /** Differs from `gitDir` in a linked worktree. */
   gitCommonDir: string;
+  /** Null without commits, or in a shallow clone, which can get more history below the same commit. */
+  wholeHistoryHead: string | null;
 }
+
+const QUESTIONS = [
+  ...["--show-toplevel", "--git-dir", "--git-common-dir", "--is-shallow-repository"],
+  ...["--revs-only", "HEAD"],
+];
 
 /** Null for a folder without a repository of its own. Fails, in words for people, where git can't use the one that is there. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   if (!findEntry(join(folder, ".git"))) return null;
   const ask = (...questions: string[]) => inspectGit(folder, ["rev-parse", ...questions]);
-  const answer = await ask("--show-toplevel", "--git-dir", "--git-common-dir").catch(async (error) => {
+  const answer = await ask(...QUESTIONS).catch(async (error) => {
     const isBare = (await ask("--is-bare-repository").catch(() => "")) === "true";
     throw isBare ? new Error("It has no files of its own. Choose one of its worktrees.") : error;
   });
   const lines = answer.split("\n");
   // A folder's name may itself hold line ends.
   const topLevel = lines.splice(0, folder.split("\n").length).join("\n");
-  const [gitDir, gitCommonDir, ...rest] = lines;
+  const [gitDir, gitCommonDir, isShallow, head = "", ...rest] = lines;
   if (resolve(topLevel) !== folder || !gitDir || !gitCommonDir || rest.length > 0) {
     throw new Error(`Git takes the folder for a part of ${topLevel}.`);
   }
   await assertOwnGitDir(folder);
-  return { gitDir: resolve(folder, gitDir), gitCommonDir: resolve(folder, gitCommonDir) };
+  return {
+    gitDir: resolve(folder, gitDir),
+    gitCommonDir: resolve(folder, gitCommonDir),
+    wholeHistoryHead: isShallow === "false" && head ? head : null,
+  };
 }
 
 /**

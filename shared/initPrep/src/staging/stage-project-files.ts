@@ -31,6 +31,7 @@ import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildSkippedRepoSshSetup, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { stageDesktopGitSigningPayload } from "../git-access/stage-git-signing-payload.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
+import type { LocalChanges } from "../project/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
@@ -47,7 +48,10 @@ export interface ProjectFilesOptions {
   approvedSetupPlan: SetupPlan;
   /** What the person has chosen from. */
   reviewedSetupPlan: SetupPlan;
-  dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & { copyUntrackedIndependently: boolean };
+  dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
+    copyUntrackedIndependently: boolean;
+    localChanges?: LocalChanges;
+  };
   includeUntrackedArchives: boolean;
   untrackedExclusions: UntrackedExclusions | null;
   /** Null while the person hasn't decided, which counts as no. */
