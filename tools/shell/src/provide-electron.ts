@@ -3,6 +3,12 @@ import { registerHooks } from "node:module";
 const MODULE_URL = "shell:electron";
 const EXPORTS = Symbol.for("shell.electron");
 
+/** Electron loads a module when it is first read, and this one has macOS watch the App Store: nobody may read them all. */
+const FORBIDDEN_EXPORT = `Object.defineProperty(exports, "inAppPurchase", {
+  enumerable: true,
+  get() { throw new Error("Somebody reads all of Electron's modules."); },
+});`;
+
 /** Lets every `require("electron")` and `import ... from "electron"` of this process find these exports. */
 export function provideElectron(exports: object): void {
   Object.defineProperty(globalThis, EXPORTS, { value: exports });
@@ -10,6 +16,7 @@ export function provideElectron(exports: object): void {
   const source = [
     `const electron = globalThis[Symbol.for("${Symbol.keyFor(EXPORTS)}")];`,
     ...Object.keys(exports).map((name) => `exports.${name} = electron.${name};`),
+    FORBIDDEN_EXPORT,
   ].join("\n");
   registerHooks({
     resolve: (specifier, context, next) =>

@@ -15,15 +15,15 @@ export interface UpdatesDeps extends Pick<WindowAccess, "getMainWindow" | "getWi
 
 /** Brings the updater, which runs since before the runtime was built, to menu, pages and user. */
 export function createUpdates(deps: UpdatesDeps) {
-  const { desktopUpdater, getMainWindow, getWindowRuntime, hasActiveLocalWork, platform, rebuildApplicationMenu } =
-    deps;
+  const { desktopUpdater, getMainWindow, getWindowRuntime, hasActiveLocalWork, rebuildApplicationMenu } = deps;
+  const { app, dialog } = deps.platform;
   const broadcastDesktopUpdaterState = () => getWindowRuntime().broadcastDesktopUpdaterState();
   const getRendererDesktopUpdaterState = (): PageUpdaterState => ({
     ...desktopUpdater.getState(),
     localSetupWorkActive: hasActiveLocalWork(),
   });
   desktopUpdater.subscribe(
-    createUpdaterStateSubscriber({ ...platform, broadcastDesktopUpdaterState, getMainWindow, rebuildApplicationMenu }),
+    createUpdaterStateSubscriber({ app, broadcastDesktopUpdaterState, dialog, getMainWindow, rebuildApplicationMenu }),
   );
   return {
     getRendererDesktopUpdaterState,
