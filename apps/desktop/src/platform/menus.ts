@@ -53,6 +53,7 @@ export interface MenuItemTemplate {
 }
 
 export interface PlatformMenu {
+  on: Listen<{ "menu-will-close": []; "menu-will-show": [] }>;
   popup(options?: {
     callback?: () => void;
     frame?: PlatformFrame;

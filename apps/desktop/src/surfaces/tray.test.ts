@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { MenuItemTemplate } from "../platform/menus.ts";
 import { createDesktopTray, type DesktopTray } from "./tray.ts";
@@ -18,12 +19,15 @@ const icon = {
 const Tray = vi.fn(function Tray() {
   return icon;
 });
+/** Of whichever menu is there. */
+const events = new EventEmitter();
 let ports: TrayMenuOptions["ports"];
 let selectedAlias: string | null;
 let tray: DesktopTray;
 
 beforeEach(() => {
   vi.clearAllMocks();
+  events.removeAllListeners();
   ports = noPorts;
   selectedAlias = "harbor";
   tray = createTray("darwin");
@@ -38,7 +42,9 @@ function createTray(platform: NodeJS.Platform): DesktopTray {
     getSelectedAlias: () => selectedAlias,
     iconPath: "tray.png",
     native: {
-      Menu: { buildFromTemplate: (template: MenuItemTemplate[]) => template },
+      Menu: {
+        buildFromTemplate: (template: MenuItemTemplate[]) => Object.assign(template, { on: events.on.bind(events) }),
+      },
       nativeImage: { createFromPath: (path: string) => path },
       Tray,
     } as never,
@@ -120,6 +126,17 @@ test("an open menu acts on the computer access of this moment, and each Stop on 
   expect(icon.setToolTip).toHaveBeenLastCalledWith("Orvane (1 item awaiting input)");
   tray.setAttentionCount(0);
   expect(icon.setToolTip).toHaveBeenLastCalledWith("Orvane");
+});
+
+test("a menu that somebody has open stays until they have chosen", async () => {
+  events.emit("menu-will-show");
+  selectedAlias = "tidewatch";
+  tray.refresh();
+  expect(labels()).toContain("(Selected project: harbor)");
+  events.emit("menu-will-close");
+  choose("Open");
+  expect(actions.onOpen).toHaveBeenCalled();
+  await vi.waitFor(() => expect(labels()).toContain("(Selected project: tidewatch)"));
 });
 
 test("only macOS has one", () => {

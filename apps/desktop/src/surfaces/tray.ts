@@ -20,6 +20,7 @@ export function createDesktopTray(deps: TrayDeps) {
   let tray: PlatformTray | null = null;
   let attentionCount = 0;
   let computerAccess: ComputerAccessMenu | null = null;
+  let isMenuOpen = false;
 
   return {
     /** Call it once the platform is ready. */
@@ -44,16 +45,27 @@ export function createDesktopTray(deps: TrayDeps) {
 
   function refresh(): void {
     refreshToolTip();
-    tray?.setContextMenu(
-      native.Menu.buildFromTemplate(
-        buildTrayMenuTemplate({
-          ...actions,
-          getComputerAccessMenu: () => computerAccess,
-          ports: getPorts(),
-          selectedAlias: getSelectedAlias(),
-        }),
-      ),
+    // macOS closes the menu that somebody is just reading as soon as another one takes its place.
+    if (!tray || isMenuOpen) return;
+    const menu = native.Menu.buildFromTemplate(
+      buildTrayMenuTemplate({
+        ...actions,
+        getComputerAccessMenu: () => computerAccess,
+        ports: getPorts(),
+        selectedAlias: getSelectedAlias(),
+      }),
     );
+    menu.on("menu-will-show", () => {
+      isMenuOpen = true;
+    });
+    // What the person has chosen is done only after it.
+    menu.on("menu-will-close", () => setImmediate(endMenu));
+    tray.setContextMenu(menu);
+  }
+
+  function endMenu(): void {
+    isMenuOpen = false;
+    refresh();
   }
 
   function refreshToolTip(): void {

@@ -24,7 +24,7 @@ function click(params: Partial<ContextMenuParams>, window: object | null = null)
     Menu: {
       buildFromTemplate(items) {
         template = items;
-        return { popup };
+        return { on: () => {}, popup };
       },
     },
     openValidatedExternalUrl: (...call) => opened.push(call),

@@ -32,6 +32,7 @@ function open(
     isWebApplication: () => isTrusted,
     Menu: {
       buildFromTemplate: (template: MenuItemTemplate[]) => ({
+        on: () => {},
         popup(options) {
           expect(options).toMatchObject({ x: 13, y: 60 });
           // Also when it is greyed out.

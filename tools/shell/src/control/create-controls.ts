@@ -1,6 +1,5 @@
 import { writeHeapSnapshot } from "node:v8";
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
-import type { PlatformMenu } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformDisplay } from "../../../../apps/desktop/src/platform/system.ts";
 import { callClient } from "../call-client.ts";
 import type { Outside } from "../electron.ts";
@@ -50,7 +49,7 @@ export function createControls(outside: Outside) {
     /** In the context menu that stands open. */
     chooseOpenMenuItem: (...path: string[]) => menus.chooseOpen(path),
     dismissMenu: () => menus.dismiss(),
-    chooseTrayItem: (...path: string[]) => menus.choose(menus.itemsOf(tray().menu), path),
+    /** Opens its menu, if it has one. */
     clickTray() {
       const { click } = tray();
       callClient(click);
@@ -119,7 +118,7 @@ export function createControls(outside: Outside) {
     return found;
   }
 
-  function tray(): { menu: PlatformMenu | null; click(): void } {
+  function tray(): { click(): void } {
     const found = trays.all()[0];
     if (!found) throw new Error("There is no tray icon.");
     return found;

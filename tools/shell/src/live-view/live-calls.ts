@@ -81,8 +81,6 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
       menus.choose(menus.applicationMenu(), path);
     },
     chooseOpenMenuItem: (path: MenuPath) => menus.chooseOpen(path),
-    chooseTrayItem: (tray: number, path: MenuPath) =>
-      menus.choose(menus.itemsOf(trays.all()[tray]?.menu ?? null), path),
     clickTray: (tray: number) => trays.all()[tray]?.click(),
 
     answerDialog: (id: number, answer: DialogAnswer) => dialogs.answer(answer, id),

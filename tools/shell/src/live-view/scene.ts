@@ -17,7 +17,7 @@ export interface Scene {
   windows: SceneWindow[];
   menu: SceneMenuItem[];
   openMenu: { id: number; items: SceneMenuItem[]; place: { x: number; y: number } | null } | null;
-  trays: { icon: string; toolTip: string; items: SceneMenuItem[] }[];
+  trays: { icon: string; toolTip: string }[];
   dialogs: DialogState[];
   errorBoxes: { title: string; content: string }[];
   notifications: { id: number; title?: string; body?: string; actions?: { text: string }[] }[];
@@ -68,10 +68,9 @@ export function readScene(outside: Outside, windows: Window[]): Scene {
     windows: windows.map((window) => describeWindow(window, foreign.has(window))),
     menu: menus.applicationMenu().map(describeItem),
     openMenu: popup && { ...popup, items: popup.items.map(describeItem) },
-    trays: trays.all().map(({ image, toolTip, menu }) => ({
+    trays: trays.all().map(({ image, toolTip }) => ({
       icon: typeof image === "string" ? "" : drawIcon(image),
       toolTip,
-      items: menus.itemsOf(menu).map(describeItem),
     })),
     dialogs: dialogs.pending(),
     errorBoxes: dialogs.errorBoxes(),

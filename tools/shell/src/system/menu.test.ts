@@ -38,16 +38,17 @@ test.each([
   expect(seen).toHaveLength(taken ? 1 : 0);
 });
 
-test("a context menu closes after the choice, or without one", async () => {
+test("a context menu tells of its end before the choice, which comes before its callback", async () => {
   const { seen, menus } = setUp([]);
   const menu = menus.Menu.buildFromTemplate([{ label: "Copy link", click: () => seen.push("copied") }]);
+  menu.on("menu-will-close", () => seen.push("closes"));
   const callback = () => seen.push("closed");
   menu.popup({ callback });
   menus.chooseOpen(["Copy link"]);
   menu.popup({ callback });
   menus.dismiss();
   await new Promise(setImmediate);
-  expect(seen).toEqual(["copied", "closed", "closed"]);
+  expect(seen).toEqual(["closes", "copied", "closed", "closes", "closed"]);
   expect(() => menus.chooseOpen(["Copy link"])).toThrow("No menu is open.");
 });
 

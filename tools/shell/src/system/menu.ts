@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import type {
   MenuItemTemplate,
   MenuRole,
@@ -45,10 +46,11 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
   let open: { id: number; menu: ShellMenu; options: PopupOptions } | null = null;
   let lastPopup = 0;
 
-  class ShellMenu implements PlatformMenu {
+  class ShellMenu extends EventEmitter implements PlatformMenu {
     readonly items: MenuItem[];
 
     constructor(items: MenuItem[]) {
+      super();
       this.items = items;
     }
 
@@ -63,6 +65,11 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
     popup(options: PopupOptions = {}): void {
       dismiss();
       open = { id: ++lastPopup, menu: this, options };
+      callClient(() => this.emit("menu-will-show"));
+    }
+
+    closePopup(): void {
+      if (open?.menu === this) dismiss();
     }
   }
 
@@ -86,14 +93,21 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
     if (!open) throw new Error("No menu is open.");
     const item = findItem(open.menu.items, path);
     const window = (open.options.window as PlatformWindow | undefined) ?? focusedWindow();
-    activate(item, window);
-    dismiss();
+    close(() => activate(item, window));
   }
 
   function dismiss(): void {
-    const closed = open;
+    close(() => {});
+  }
+
+  /** As on macOS, a menu tells of its end before anything comes of the choice. */
+  function close(act: () => void): void {
+    if (!open) return;
+    const { menu, options } = open;
     open = null;
-    callClient(() => closed?.options.callback?.());
+    callClient(() => menu.emit("menu-will-close"));
+    act();
+    callClient(() => options.callback?.());
   }
 
   function pressKeys(keys: string): boolean {

@@ -9,6 +9,8 @@ export interface TrayRecord {
   click(): void;
 }
 
+type ClosableMenu = PlatformMenu & { closePopup(): void };
+
 /** Icons in the system's tray, as records. */
 export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } {
   const trays = new Set<ShellTray>();
@@ -24,7 +26,11 @@ export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } 
       trays.add(this);
     }
 
-    click = () => void this.emit("click");
+    /** Opens the menu that it has, as on macOS. */
+    click = () => {
+      if (this.menu) this.popUpContextMenu();
+      else this.emit("click");
+    };
 
     destroy(): void {
       trays.delete(this);
@@ -35,6 +41,8 @@ export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } 
     }
 
     setContextMenu(menu: PlatformMenu | null): void {
+      // As on macOS, also while somebody reads it.
+      (this.menu as ClosableMenu | null)?.closePopup();
       this.menu = menu;
     }
 

@@ -26,18 +26,9 @@ export function createStatusArea(area: HTMLElement, link: Link): (scene: Scene) 
     );
   };
 
-  function describeTray({ icon: source, toolTip, items }: Scene["trays"][number], index: number): HTMLElement {
-    const button = el("button", { title: toolTip }, source ? el("img", { src: source, alt: toolTip }) : toolTip);
-    button.onclick = () => {
-      link.post("clickTray", index);
-      if (items.length === 0) return;
-      openMenu({
-        entries: items,
-        at: cornerOf(button),
-        onChoose: (path) => link.post("chooseTrayItem", index, path),
-      });
-    };
-    return button;
+  function describeTray({ icon: source, toolTip }: Scene["trays"][number], index: number): HTMLElement {
+    const onclick = () => link.post("clickTray", index);
+    return el("button", { title: toolTip, onclick }, source ? el("img", { src: source, alt: toolTip }) : toolTip);
   }
 
   function describeComputer(isDark: boolean): HTMLElement {
