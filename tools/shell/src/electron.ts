@@ -82,7 +82,7 @@ export function createElectron({
       edit: (page, command) => browser.input.edit(page, command).catch(report),
     }),
   });
-  const dialogs = createDialogs();
+  const dialogs = createDialogs(() => app.api.getPath("downloads"));
   const notifications = createNotifications();
   const power = createPower();
   const safeStorage = createSafeStorage(join(app.api.getPath("userData"), "storage-key"));

@@ -41,7 +41,7 @@ beforeEach(() => {
 });
 
 const create = (deps: Partial<DesktopAttachmentManagerDeps> = {}) =>
-  createDesktopAttachmentManager({ dialog: { showOpenDialog: vi.fn() }, ...deps });
+  createDesktopAttachmentManager({ pickFiles: async () => [], ...deps });
 
 function write(name: string, content: string | Buffer = name): string {
   writeFileSync(join(home, name), content);
@@ -166,8 +166,8 @@ test("without tar a folder is refused, and a folder is no file", async () => {
 
 test("a dropped file stays what was dropped, a picked one is read where it lies", async () => {
   const path = write("notes", "dropped");
-  const showOpenDialog = vi.fn(async () => ({ canceled: false, filePaths: [path] }));
-  const manager = create({ dialog: { showOpenDialog } });
+  const pickFiles = vi.fn(async () => [path]);
+  const manager = create({ pickFiles });
   const [dropped = "", picked = ""] = [await manager.registerDroppedPaths([path]), await manager.pickFiles(null)].map(
     ({ files }) => files[0]!.pickedHandleId,
   );
@@ -184,7 +184,7 @@ test("a dropped file stays what was dropped, a picked one is read where it lies"
   expect([await manager.revokePickedFile(dropped), await manager.revokePickedFile(dropped)]).toEqual([true, false]);
   expect(listOpenFiles()).toEqual([]);
 
-  showOpenDialog.mockResolvedValue({ canceled: true, filePaths: [] });
+  pickFiles.mockResolvedValue([]);
   expect(await manager.pickFolders(null)).toEqual({ files: [], oversizedFolderName: null });
 });
 

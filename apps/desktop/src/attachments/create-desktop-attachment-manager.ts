@@ -2,8 +2,7 @@ import { basename } from "node:path";
 import { DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES } from "@orvane/forgebay-core/desktop-object-transfers";
 import type { attachments } from "../bridge/components/attachments.ts";
 import type { PickedAttachment, PickedAttachmentBatch } from "../bridge/contract/attachments.ts";
-import type { OpenDialogOptions, PlatformDialog } from "../platform/dialog.ts";
-import type { PlatformWindow } from "../platform/windows.ts";
+import type { PickFiles } from "../platform/create-file-picker.ts";
 import { archiveFolder, describePath, keepBrowserFile, retainPath } from "./attachment-sources.ts";
 import { createAttachmentRecords, describeAttachment } from "./create-attachment-records.ts";
 import { maybeNormalizePhotoAttachment, type PhotoImages } from "./maybe-normalize-photo-attachment.ts";
@@ -12,10 +11,10 @@ import { isFolder, type PickedAttachmentRecord, withFile } from "./picked-attach
 import { computeFileSha256, readFileContent } from "./read-file-content.ts";
 
 export interface DesktopAttachmentManagerDeps {
-  dialog: Pick<PlatformDialog, "showOpenDialog">;
   /** Without it, pages get photos as they are. */
   images?: PhotoImages | null;
   maxFolderArchiveBytes?: number;
+  pickFiles: PickFiles;
 }
 
 export type DesktopAttachmentManager = typeof attachments;
@@ -24,15 +23,17 @@ class OversizedFolder extends Error {}
 
 /** Files and folders that a person hands to the page, which holds only handles and never learns a path. */
 export function createDesktopAttachmentManager({
-  dialog,
   images = null,
   maxFolderArchiveBytes = DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES,
+  pickFiles,
 }: DesktopAttachmentManagerDeps): DesktopAttachmentManager {
   const records = createAttachmentRecords();
 
   return {
-    pickFiles: async (window) => registerPaths(await pick(window, "openFile")),
-    pickFolders: async (window) => registerEntries(await pick(window, "openDirectory")),
+    pickFiles: async (window) =>
+      registerPaths(await pickFiles(window, { properties: ["openFile", "multiSelections"] })),
+    pickFolders: async (window) =>
+      registerEntries(await pickFiles(window, { properties: ["openDirectory", "multiSelections"] })),
     registerPaths,
     registerEntries,
     registerDroppedPaths: async (paths) => ({ files: await registerAll(paths, retainPath) }),
@@ -64,17 +65,6 @@ export function createDesktopAttachmentManager({
     },
     revokePickedFile: records.revoke,
   };
-
-  async function pick(
-    window: PlatformWindow | null,
-    kind: NonNullable<OpenDialogOptions["properties"]>[number],
-  ): Promise<string[]> {
-    const options: OpenDialogOptions = { properties: [kind, "multiSelections"] };
-    const { canceled, filePaths } = await (window
-      ? dialog.showOpenDialog(window, options)
-      : dialog.showOpenDialog(options));
-    return canceled ? [] : filePaths;
-  }
 
   /** Stops at the first path that fails; those before it stay. */
   async function registerPaths(paths: string[]): Promise<PickedAttachmentBatch> {

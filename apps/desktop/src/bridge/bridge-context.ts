@@ -1,3 +1,4 @@
+import type { PickFiles } from "../platform/create-file-picker.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
@@ -7,10 +8,7 @@ import type { SenderCheck } from "./sender.ts";
 import type { ServeChannels } from "./serve-channels.ts";
 import type { TestingPicks } from "./testing-picks.ts";
 
-export type BridgePlatform = Pick<
-  Platform,
-  "app" | "BrowserWindow" | "dialog" | "ipcMain" | "shell" | "systemPreferences"
->;
+export type BridgePlatform = Pick<Platform, "app" | "BrowserWindow" | "ipcMain" | "shell" | "systemPreferences">;
 
 /** What each family of handlers works with. */
 export interface BridgeContext {
@@ -18,6 +16,7 @@ export interface BridgeContext {
   /** The number of the document that a page shows. */
   documentOf(page: PlatformWebContents): number;
   getMainWindow(): PlatformWindow | null | undefined;
+  pickFiles: PickFiles;
   platform: BridgePlatform;
   sendEvent: SendEvent;
   senders: SenderCheck;

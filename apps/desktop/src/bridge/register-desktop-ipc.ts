@@ -1,4 +1,5 @@
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
+import type { PickFiles } from "../platform/create-file-picker.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { BridgeContext, BridgePlatform } from "./bridge-context.ts";
 import { completeComponents, type SuppliedComponents } from "./components/components.ts";
@@ -28,6 +29,7 @@ export interface DesktopIpcDependencies {
   /** The components that this client has. Requests to others fail and say so. */
   components: SuppliedComponents;
   getMainWindow(): PlatformWindow | null | undefined;
+  pickFiles: PickFiles;
   platform: BridgePlatform;
   runtimeProfile: DesktopRuntimeProfile;
   senders: SenderCheck;
@@ -38,6 +40,7 @@ export interface DesktopIpcDependencies {
 export function registerDesktopIpc({
   components,
   getMainWindow,
+  pickFiles,
   platform,
   runtimeProfile,
   senders,
@@ -47,6 +50,7 @@ export function registerDesktopIpc({
     components: completeComponents(components),
     documentOf: numberDocuments(),
     getMainWindow,
+    pickFiles,
     platform,
     sendEvent: createEventSender(senders),
     senders,

@@ -3,14 +3,14 @@ import { createDesktopProjectSelectionService } from "@orvane/init-prep/selectio
 import { DEFAULT_SELECTED_AGENTS } from "@orvane/init-prep/selection/remote-preflight";
 import { createShellPathAdoption } from "@orvane/init-prep/state/create-shell-path-adoption";
 import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/forgebay.ts";
-import type { Platform } from "../platform/platform.ts";
+import type { PickFiles } from "../platform/create-file-picker.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface ProjectsDeps extends Omit<LocalPrepDeps, "prepareGit"> {
   forgetProjectPorts(projectFingerprint: string): Promise<void>;
-  platform: Pick<Platform, "app" | "dialog">;
+  pickFiles: PickFiles;
 }
 
 /** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
@@ -21,8 +21,8 @@ export function createProjects(deps: ProjectsDeps) {
   const projectSelection = createDesktopProjectSelectionService<PlatformWindow>({
     accountScopeProvider: resolveDesktopAccountScope,
     activeLocalWorkProvider: describeActiveLocalWork,
-    dialog: deps.platform.dialog,
     homeDir,
+    pickFiles: deps.pickFiles,
     prepareGit,
     remotePreflight: controlPlaneClient.preflightDesktopInitProject,
     selectedAgentsProvider: async () =>

@@ -4,6 +4,7 @@ import type { CrashReporter } from "../foundation/crash-reporter.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { ProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import { followAppLifecycle } from "../lifecycle/follow-app-lifecycle.ts";
+import { createFilePicker } from "../platform/create-file-picker.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createExternalOpener } from "../security/external-opener.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";
@@ -48,7 +49,8 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
 
   const { add, getComponents, getQuitSteps, runReadySteps, tell } = createRuntimeParts();
   const { setWindowRuntime, withholdWindows, ...windowAccess } = createWindowAccess(platform.app);
-  const core = { ...inputs, ...windowAccess, argv: process.argv, env: process.env };
+  const pickFiles = createFilePicker(platform.dialog);
+  const core = { ...inputs, ...windowAccess, argv: process.argv, env: process.env, pickFiles };
   const externalOpener = createExternalOpener(platform);
   const mainWindowServices = createMainWindowServices({ ...core, app: platform.app });
 

@@ -15,33 +15,33 @@ function createSelection() {
   const project = createTestProject();
   const homeDir = join(project.root, "home");
   const accountScopeProvider = vi.fn(async () => mira!);
-  const dialog = { showOpenDialog: vi.fn(async () => ({ canceled: false, filePaths: [join(project.root, "shop")] })) };
+  const pickFiles = vi.fn(async () => [join(project.root, "shop")]);
   const remotePreflight = vi.fn(async () => ({}));
   const service = createDesktopProjectSelectionService<string>({
     accountScopeProvider,
-    dialog,
     homeDir,
+    pickFiles,
     remotePreflight,
   });
-  return { ...project, accountScopeProvider, dialog, homeDir, remotePreflight, service };
+  return { ...project, accountScopeProvider, homeDir, pickFiles, remotePreflight, service };
 }
 
 test("a picked folder comes with its validation", async () => {
-  const { createRepo, dialog, root, service } = createSelection();
+  const { createRepo, pickFiles, root, service } = createSelection();
   createRepo("shop");
   const pick = { parentWindow: "window", selectedPath: null };
   expect(await service.pickProjectDirectory(pick)).toMatchObject({ canceled: false, result: { ok: true } });
-  expect(dialog.showOpenDialog).toHaveBeenCalledWith("window", {
+  expect(pickFiles).toHaveBeenCalledWith("window", {
     title: "Choose Project Folder",
     message: "Choose a Git repo or a folder containing project repos",
     buttonLabel: "Choose Project",
     properties: ["openDirectory"],
   });
-  dialog.showOpenDialog.mockResolvedValue({ canceled: true, filePaths: [] });
+  pickFiles.mockResolvedValue([]);
   expect(await service.pickProjectDirectory(pick)).toEqual({ canceled: true, result: null });
   const typed = { parentWindow: null, selectedPath: join(root, "gone") };
   expect(await service.pickProjectDirectory(typed)).toMatchObject({ canceled: false, result: { ok: false } });
-  expect(dialog.showOpenDialog).toHaveBeenCalledTimes(2);
+  expect(pickFiles).toHaveBeenCalledTimes(2);
 });
 
 test("an answer counts only for the account that the look began with", async () => {

@@ -17,16 +17,12 @@ export interface FolderPickerOptions {
   title: string;
 }
 
-export interface FolderPicker<Window> {
-  showOpenDialog(options: FolderPickerOptions): Promise<{ canceled: boolean; filePaths: string[] }>;
-  showOpenDialog(parent: Window, options: FolderPickerOptions): Promise<{ canceled: boolean; filePaths: string[] }>;
-}
-
 export interface ProjectSelectionDeps<Window>
   extends Pick<ProjectDirectoryValidation, "activeLocalWorkProvider" | "homeDir" | "remotePreflight" | "userDataPath"> {
-  dialog: FolderPicker<Window>;
   /** Rejects when nobody is signed in. */
   accountScopeProvider?: () => Promise<ForgebayAccountScope | null>;
+  /** Has the person choose a folder; gives nothing when they don't. */
+  pickFiles(parent: Window | null, options: FolderPickerOptions): Promise<string[]>;
   selectedAgentsProvider?: () => Promise<SelectedAgents>;
   /** Awaited before git looks at a folder. */
   prepareGit?: () => Promise<void>;
@@ -52,8 +48,8 @@ export type ProjectDirectoryRequest = Pick<
 /** How a person chooses the folder that becomes a machine. */
 export function createDesktopProjectSelectionService<Window>({
   accountScopeProvider = async () => null,
-  dialog,
   homeDir,
+  pickFiles,
   prepareGit = async () => {},
   processProbe,
   remotePreflight = null,
@@ -87,8 +83,8 @@ export function createDesktopProjectSelectionService<Window>({
       buttonLabel: "Choose Project",
       properties: ["openDirectory"],
     };
-    const pick = await (parentWindow ? dialog.showOpenDialog(parentWindow, options) : dialog.showOpenDialog(options));
-    return (!pick.canceled && pick.filePaths[0]) || null;
+    const [path = null] = await pickFiles(parentWindow, options);
+    return path;
   }
 
   function validateProjectAlias({ alias }: { alias: unknown }) {

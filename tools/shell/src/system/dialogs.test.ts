@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createDialogs } from "./dialogs.ts";
 
 test("a dialog waits for its answer, or finds one prepared", async () => {
-  const { dialog, pending, answer } = createDialogs();
+  const { dialog, pending, answer } = createDialogs(() => "/home/me/Downloads");
   const asked = dialog.showMessageBox(
     { id: 7, isDestroyed: () => false },
     { message: "Go on?", buttons: ["Stop", "Go"] },
@@ -12,6 +12,10 @@ test("a dialog waits for its answer, or finds one prepared", async () => {
   answer({ button: "Go", checkboxChecked: true });
   expect(await asked).toEqual({ response: 1, checkboxChecked: true });
   expect(pending()).toEqual([]);
+
+  void dialog.showOpenDialog({});
+  expect(pending()).toMatchObject([{ kind: "open", options: { defaultPath: "/home/me/Downloads" } }]);
+  answer("cancel");
 
   answer({ paths: ["/work"] });
   answer("cancel");

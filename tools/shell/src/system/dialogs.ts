@@ -26,8 +26,8 @@ interface OpenDialog {
   settle(answer: DialogAnswer): void;
 }
 
-/** Dialogs as plain data, until somebody answers. */
-export function createDialogs(): Dialogs {
+/** Dialogs as plain data, until somebody answers. Where the client names no folder, they start in `startFolder`. */
+export function createDialogs(startFolder: () => string): Dialogs {
   const open: OpenDialog[] = [];
   const prepared: DialogAnswer[] = [];
   const errorBoxes: { title: string; content: string }[] = [];
@@ -42,7 +42,7 @@ export function createDialogs(): Dialogs {
       showMessageBox: (...args: [MessageBoxOptions] | [PlatformBaseWindow, MessageBoxOptions]) =>
         ask("message", args, chooseButton),
       showOpenDialog: (...args: [OpenDialogOptions] | [PlatformBaseWindow, OpenDialogOptions]) =>
-        ask("open", args, choosePaths),
+        ask("open", args, choosePaths, { defaultPath: startFolder() }),
     },
     pending: () => open.map(({ state }) => state),
     errorBoxes: () => errorBoxes,
@@ -58,8 +58,10 @@ export function createDialogs(): Dialogs {
     kind: DialogState["kind"],
     args: [Options] | [PlatformBaseWindow, Options],
     read: (options: Options, answer: DialogAnswer) => Result,
+    defaults: Partial<Options> = {},
   ): Promise<Result> {
-    const [parent, options] = args.length === 2 ? args : [undefined, args[0]];
+    const [parent, given] = args.length === 2 ? args : [undefined, args[0]];
+    const options = { ...defaults, ...given };
     const { promise, resolve } = Promise.withResolvers<Result>();
     const dialog: OpenDialog = {
       state: { id: ++lastId, kind, options, ...(parent && { parentId: parent.id }) } as DialogState,

@@ -19,14 +19,14 @@ test("a page can't make the database check skip the connection", async () => {
 
 test("only the user's dialog names the env file to add", async () => {
   const addEnvFile = vi.fn(async () => ({ phase: "awaiting_setup_review" }) as never);
-  const showOpenDialog = vi.fn(async () => ({ canceled: true, filePaths: [] as string[] }));
-  const dialog = { showOpenDialog } as never;
-  const { desktopInit } = openBridge({ components: { localPrep: { addEnvFile } }, dialog }).load();
+  const pickFiles = vi.fn(async () => [] as string[]);
+  const { desktopInit } = openBridge({ components: { localPrep: { addEnvFile } }, pickFiles }).load();
 
   const request = { repo, sourcePath: "/etc/shadow" };
   expect(await desktopInit.addEnvFile(request)).toEqual({ cancelled: true });
   expect(addEnvFile).not.toHaveBeenCalled();
-  showOpenDialog.mockResolvedValue({ canceled: false, filePaths: ["/home/me/.env"] });
+  expect(pickFiles).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ defaultPath: repo.repoRoot }));
+  pickFiles.mockResolvedValue(["/home/me/.env"]);
   expect(await desktopInit.addEnvFile(request)).toEqual({ phase: "awaiting_setup_review" });
   expect(addEnvFile).toHaveBeenCalledWith({ ...request, sourcePath: "/home/me/.env" });
 });

@@ -1,8 +1,9 @@
+import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { BridgeContext } from "../bridge-context.ts";
 import { record } from "../checks.ts";
 import { type InitRequest, initChannels } from "../contract/init.ts";
 
-export function serveInit({ components, getMainWindow, platform, serve }: BridgeContext): void {
+export function serveInit({ components, getMainWindow, pickFiles, platform, serve }: BridgeContext): void {
   const { controlPlaneClient: client, localPrep } = components;
 
   serve(initChannels, {
@@ -58,16 +59,14 @@ export function serveInit({ components, getMainWindow, platform, serve }: Bridge
 
   /** The path comes from the user's dialog alone, whatever the page sends. */
   async function addEnvFile(request: InitRequest) {
-    const options = {
+    const parent = platform.BrowserWindow.getFocusedWindow() ?? getMainWindow() ?? null;
+    const projectFolder = readText(asRecord(request.repo)?.repoRoot);
+    const [sourcePath] = await pickFiles(parent, {
       title: "Add env file",
-      properties: ["openFile" as const, "showHiddenFiles" as const, "treatPackageAsDirectory" as const],
-    };
-    const parent = platform.BrowserWindow.getFocusedWindow() ?? getMainWindow();
-    const { canceled, filePaths } = await (parent
-      ? platform.dialog.showOpenDialog(parent, options)
-      : platform.dialog.showOpenDialog(options));
-    const sourcePath = filePaths[0];
-    if (canceled || !sourcePath) return { cancelled: true as const };
+      ...(projectFolder && { defaultPath: projectFolder }),
+      properties: ["openFile", "showHiddenFiles", "treatPackageAsDirectory"],
+    });
+    if (!sourcePath) return { cancelled: true as const };
     return localPrep.addEnvFile({ ...request, sourcePath });
   }
 }

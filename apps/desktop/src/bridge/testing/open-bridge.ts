@@ -47,6 +47,7 @@ export type ComponentParts = { [Name in keyof Components]?: Partial<Components[N
 /** Registers the bridge over fake windows, and hands out both ends. */
 export function openBridge({
   components = {},
+  pickFiles = async () => [],
   runtimeProfile = "dev",
   systemPlatform = "linux",
   ...platform
@@ -66,6 +67,7 @@ export function openBridge({
   const dependencies = {
     components: completeParts(components),
     getMainWindow: () => mainWindow,
+    pickFiles,
     platform: {
       app: { isPackaged: false, getVersion: () => "1.2.3" },
       BrowserWindow: {
