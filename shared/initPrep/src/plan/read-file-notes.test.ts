@@ -10,14 +10,21 @@ import { readFileNotes } from "./read-file-notes.ts";
 test("the review says where links lead, and what travels with git's history", async () => {
   const { createRepo, git, root, write } = createTestProject();
   createRepo("shop/api", { "committed.pem": "", "data/.gitkeep": "" });
-  write({ "home/.ssh/id": "", "home/dotfiles/npmrc": "", "shop/api/staged.pem": "", "shop/notes/key.pem": "" });
+  git("shop", "init", "--quiet", "new");
+  write({
+    "shop/new/key.pem": "",
+    "home/.ssh/id": "",
+    "home/dotfiles/npmrc": "",
+    "shop/api/staged.pem": "",
+    "shop/notes/key.pem": "",
+  });
   git("shop/api", "add", "staged.pem");
   symlinkSync("dotfiles/npmrc", join(root, "home/.npmrc"));
   symlinkSync("../../home/.ssh/id", join(root, "shop/api/deploy.pem"));
   symlinkSync("gone", join(root, "shop/api/gone.pem"));
 
   const toEntry = (path: string) => ({ path, description: "" });
-  const plain = ["api/staged.pem", "api/gone.pem", "notes/key.pem", "../elsewhere"];
+  const plain = ["new/key.pem", "api/staged.pem", "api/gone.pem", "notes/key.pem", "../elsewhere"];
   const setupPlan = createTestSetupPlan({
     secretFiles: ["api/committed.pem", "api/deploy.pem", ...plain].map(toEntry),
     externalConfigs: [toEntry("~/.npmrc")],

@@ -48,7 +48,8 @@ export async function readFileNotes({
     if (!repo) return;
     const toPath = ({ sourcePath }: { sourcePath: string }) => relative(repo.repoRoot, sourcePath);
     const query = ["ls-tree", "--name-only", "-z", "HEAD", "--", ...owned.map(toPath).filter(Boolean)];
-    const committed = (await readGit(repo.repoRoot, query))?.split("\0") ?? [];
+    // Git fails where nothing is committed yet. People can do without a note, but not without the review.
+    const committed = (await readGit(repo.repoRoot, query).catch(() => null))?.split("\0") ?? [];
     for (const file of owned) if (committed.includes(toPath(file))) notes.set(file.path, { warning: COMMITTED });
   });
   return notes;
