@@ -45,7 +45,7 @@ test("what the person has unticked travels in no way, and all that they have tic
   writeSecrets("api/new.pem", "certs/production.pem", "notes/key.pem", "root.pem", "web/new.json");
   writeSecrets("api/data/excluded/1.csv", "api/data/excluded/2.csv");
   const others = ["api/data/1.csv", "api/data/private/sample.csv", "api/lib/other.c", "api/new.txt", "api/other.yml"];
-  others.push("certs/local.pem", "notes/other.txt", "notes/plan.txt", "web/new.txt");
+  others.push("certs/local.pem", "notes/build/report.txt", "notes/other.txt", "notes/plan.txt", "web/new.txt");
   write(Object.fromEntries(others.map((path) => [join("shop", path), `content of ${path}\n`])));
   // The scan goes by another path of the same folder.
   symlinkSync(projectRoot, join(root, "work"));
@@ -57,7 +57,11 @@ test("what the person has unticked travels in no way, and all that they have tic
     homeDir: join(root, "home"),
     repo: { folderName: "shop", origin: null, projectId: "shop-1" },
     projectLayout: await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: projectRoot }),
-    approvedSetupPlan: createTestSetupPlan({ secretFiles: toEntries(TICKED) }),
+    approvedSetupPlan: createTestSetupPlan({
+      secretFiles: toEntries(TICKED),
+      // Of a folder beside the repositories, it would stay here with all build output.
+      extraArtifacts: toEntries(["notes/build"]),
+    }),
     reviewedSetupPlan: createTestSetupPlan({
       secretFiles: toEntries([...TICKED, "../elsewhere"]),
       extraArtifacts: toEntries(UNTICKED.map((path, index) => (index % 2 ? path : join(root, "work", path)))),
