@@ -178,6 +178,21 @@ test("a submodule brings nothing from behind its links, whatever its index and s
   expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
 });
 
+test("the plain text of a file that git has encrypted stays here, also where the person hides its changes", async () => {
+  const project = createTestProject();
+  const { createRepo, git, write } = project;
+  createRepo("shop", { ".gitattributes": "*.key filter=git-crypt\n", "a.txt": "1\n" });
+  git("shop", "config", "filter.git-crypt.clean", "tr a-z n-za-m");
+  write({ "shop/a.key": "first\n" });
+  git("shop", "add", "a.key");
+  git("shop", "commit", "--quiet", "--message=Second");
+  git("shop", "update-index", "--assume-unchanged", "a.key", "a.txt");
+  write({ "shop/a.key": "second\n", "shop/a.txt": "2\n" });
+  const { stagingRoot } = await stage(project);
+  const patch = readFileSync(join(stagingRoot, "repo/dirty/unstaged.patch"), "utf8");
+  expect(patch.match(/^[-+].*/gm)).toEqual(["--- a/a.txt", "+++ b/a.txt", "-1", "+2"]);
+});
+
 test("a name that isn't Unicode stands for no link with a similar one", async () => {
   const project = createTestProject();
   const { createRepo, root, write } = project;

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
-import { withInspectionGit } from "../git/inspection-git.ts";
+import { passOverEncryptedFiles, withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
 import { isInFolder } from "../plan/setup-artifact-source.ts";
 import { expectCheckedOutFiles } from "./expect-checked-out-files.ts";
@@ -47,6 +47,8 @@ export async function writePatches({
         timeoutMs: TIMEOUT_MS,
       });
     }
+    // Some may have been among the hidden ones.
+    await passOverEncryptedFiles(repoRoot, safeArgs, env);
     const staged = ["--cached", ...(headCommit ? [headCommit] : [])];
     const leftOutPaths = await listLeftOutChanges({ env, leftOut, repoRoot, safeArgs, staged });
     const others =

@@ -93,7 +93,7 @@ function isContentFree(args: readonly string[]): boolean {
  * Files that git-crypt and its like keep encrypted in git: without the program, their plain text would pass for a change, and
  * travel as one. `safeArgs` turn the program off, and `env` names an index that may be changed.
  */
-async function passOverEncryptedFiles(
+export async function passOverEncryptedFiles(
   repoRoot: string,
   safeArgs: readonly string[],
   env: NodeJS.ProcessEnv,
