@@ -17,6 +17,9 @@ const NAMES_OF_COMMITS: readonly Entry[] = ["packed-refs", "logs"];
 /** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
 const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
 
+/** Of git-crypt and its like, whose key stays here: git would fail over each encrypted file. After a clone, nobody has them. */
+const ENCRYPTION_SETTINGS = "^(diff|filter)\\..*crypt.*\\.";
+
 const PROJECT_ID = "forgebay.projectId";
 
 /** Exit codes of `git config`. */
@@ -52,7 +55,11 @@ export async function copyRepositoryGitMetadata({
       const [, name = ""] = key.toLowerCase().split(".");
       if (text.includes(name)) await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
     };
-    for (const key of ["core.worktree", ...STORAGE_SETTINGS]) await unset(key);
+    const encryption =
+      text.includes("crypt") &&
+      (await edit("--name-only", "--get-regexp", ENCRYPTION_SETTINGS).catch(ignoreExit(NOT_FOUND)));
+    const keys = encryption ? encryption.split("\n") : [];
+    for (const key of ["core.worktree", ...STORAGE_SETTINGS, ...keys]) await unset(key);
     if (entry !== "config") await unset("core.bare");
     else if (text.replace("\tbare = false\n", "").includes("bare")) await edit("--replace-all", "core.bare", "false");
     if (entry !== "config" || place.gitDir === place.commonDir) continue;

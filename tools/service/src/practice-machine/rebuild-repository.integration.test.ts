@@ -66,23 +66,45 @@ test.each<[name: string, arrange: (project: TestProject) => void, same: string[]
   write({ settings: PERSONAL_SETTINGS });
   vi.stubEnv("GIT_CONFIG_GLOBAL", join(root, "settings"));
   vi.stubEnv("GIT_DIFF_OPTS", "-u0");
-  const stagingRoot = join(root, "bundle");
+  const bundle = await stage(root);
+  vi.unstubAllEnvs();
+
+  const ask = (folder: string) => same.map((question) => git(folder, ...question.split(" ")));
+  const expected = { answers: ask("shop"), files: readTree(join(root, "shop")) };
+  await rebuildRepository({ ...bundle, repoRoot: join(root, "machine") });
+  expect({ answers: ask("machine"), files: readTree(join(root, "machine")) }).toEqual(expected);
+});
+
+test("what is encrypted stays so on a machine, which has no key", async () => {
+  const { createRepo, git, root, write } = createTestProject();
+  createRepo("shop", { ".gitattributes": "*.key filter=git-crypt\n" });
+  // Stands in for git-crypt, which keeps its key there.
+  write({ "shop/.git/git-crypt/key": "", "shop/a.key": "secret\n" });
+  for (const way of ["clean", "smudge"]) {
+    git("shop", "config", `filter.git-crypt.${way}`, "test -e .git/git-crypt/key && tr a-z n-za-m");
+  }
+  git("shop", "config", "filter.git-crypt.required", "true");
+  git("shop", "add", "a.key");
+  git("shop", "commit", "--quiet", "--message=Second");
+  await rebuildRepository({ ...(await stage(root)), repoRoot: join(root, "machine") });
+  expect(readFileSync(join(root, "machine/a.key"), "utf8")).toBe("frperg\n");
+  expect(git("machine", "status", "--porcelain")).toBe("");
+});
+
+/** Makes a bundle of the project "shop". */
+async function stage(root: string) {
+  const bundleRoot = join(root, "bundle");
   const { projectRepos } = await createProjectRepoPayloads({
     dirtyWorktree: { copyLocalChanges: true },
     gitSigningSetup: null,
     includeUntrackedArchives: true,
     projectLayout: await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") }),
     repoSshSetup: null,
-    stagingRoot,
+    stagingRoot: bundleRoot,
     untrackedExclusionMatcher: null,
   });
-  vi.unstubAllEnvs();
-
-  const ask = (folder: string) => same.map((question) => git(folder, ...question.split(" ")));
-  const expected = { answers: ask("shop"), files: readTree(join(root, "shop")) };
-  await rebuildRepository({ bundleRoot: stagingRoot, repo: projectRepos[0]!, repoRoot: join(root, "machine") });
-  expect({ answers: ask("machine"), files: readTree(join(root, "machine")) }).toEqual(expected);
-});
+  return { bundleRoot, repo: projectRepos[0]! };
+}
 
 function changeEverything({ createRepo, git, root, write }: TestProject) {
   const numbers = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
