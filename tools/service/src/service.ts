@@ -236,6 +236,8 @@ export async function startService({
       FORGEBAY_REMOTE_RELAY_BASE_URL: addresses.relay,
       // The client's built-in roots don't know this authority, the computer's store does.
       SSL_CERT_FILE: certificates.storeFile,
+      // On macOS, Node takes the keychain for that store whatever the other variable says.
+      ...(process.platform === "darwin" && { NODE_EXTRA_CA_CERTS: certificates.storeFile }),
       ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
       ORVANE_PROVIDER_PAGES: providerHosts.map((host) => `http://127.0.0.1:${plainProviders.port}/${host}`).join(" "),
       ORVANE_CODEX_PROXY: `http://127.0.0.1:${proxy.port}`,

@@ -98,6 +98,11 @@ export function createPracticeMachines({
   }
 
   function start(job: InitJob): void {
+    // Each machine needs a loopback address of its own, and /proc to see what listens there.
+    if (process.platform !== "linux") {
+      store.change(() => fail(job, "Only on Linux can this service make a machine of a project."));
+      return;
+    }
     // Its programs have to start first.
     const known = findMachine(job);
     if (known) Object.assign(known, { ports: [], stoppedPorts: undefined });
@@ -149,8 +154,7 @@ export function createPracticeMachines({
       void takeover.end();
       // A machine that ran is gone for good.
       if (job.phase === "complete") return void destroy(job);
-      Object.assign(job, { phase: "failed_recoverable", status: "paused_recoverable" });
-      job.lastError = { message: report.message };
+      fail(job, report.message);
     }
   }
 
@@ -194,6 +198,10 @@ export function createPracticeMachines({
 }
 
 const NO_ENVELOPE = { keyEnvelopeStatus: "not_requested", remotePublicKeyId: null, envelopeSha256: null };
+
+function fail(job: InitJob, message: string): void {
+  Object.assign(job, { phase: "failed_recoverable", status: "paused_recoverable", lastError: { message } });
+}
 
 function describeMachine(
   { alias, ownerId, projectFingerprint: fingerprint, projectId }: InitJob,
