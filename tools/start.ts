@@ -28,6 +28,8 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
 const RUN = "ORVANE_RUN";
 const LAST_WORDS_MS = 200;
+/** Electron has its first window by then, or has ended because it gets none. */
+const FIRST_WINDOW_MS = 10_000;
 
 const mistake = findMistakenSetting();
 if (mistake) {
@@ -92,19 +94,28 @@ async function runClient(service: Service | null): Promise<number> {
   output.unref();
   // The terminal may have been closed.
   process.stderr.on("error", () => {});
+  const startedAt = Date.now();
   let hasEnded = false;
+  let isTold = false;
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, passOn);
   // A terminal gives Ctrl+C to the client as well, which then quits in its order, but not to one that restarted itself.
-  process.on("SIGINT", (signal) => hasEnded && passOn(signal));
+  process.on("SIGINT", (signal) => {
+    isTold = true;
+    if (hasEnded) passOn(signal);
+  });
   const exitCode = await new Promise<number>((resolve, reject) => {
     child.on("error", reject).on("exit", (code) => resolve(code ?? 1));
   });
   hasEnded = true;
   await Promise.race([once(output, "close"), sleep(LAST_WORDS_MS)]);
+  if (electron && exitCode !== 0 && !isTold && Date.now() - startedAt < FIRST_WINDOW_MS) {
+    console.error("Electron ended at once. Without a screen that it can use, start the client so: CI=1 npm start");
+  }
   while (findRestartedClients().length > 0) await sleep(100);
   return exitCode;
 
   function passOn(signal: NodeJS.Signals): void {
+    isTold = true;
     if (child.kill(signal)) return;
     for (const { pid } of findRestartedClients()) process.kill(pid, signal);
   }
