@@ -12,6 +12,10 @@ const filters = process.argv.slice(2);
 /** Tests have limits of their own. This one ends what can't even notice them, such as an endless loop. */
 const STEP_LIMIT_MS = 60 * 60_000;
 
+if (process.platform !== "linux") {
+  console.error("npm test needs Linux. Here, single files without the client run: npx vitest run FILE");
+  process.exit(1);
+}
 installPrograms([
   "chromium",
   "gcc libc6-dev",

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -7,8 +8,9 @@ export interface MarkedProcess {
   command: string;
 }
 
-/** The processes that were started with this text in their environment, wherever their parents went. Linux only. */
+/** The processes that were started with this text in their environment, wherever their parents went. */
 export function findMarkedProcesses(mark: string): MarkedProcess[] {
+  if (process.platform === "darwin") return findOnMac(mark);
   if (process.platform !== "linux") return [];
   return readdirSync("/proc").flatMap((name) => {
     if (!/^\d+$/.test(name)) return [];
@@ -41,6 +43,18 @@ export async function areGone(mark: string, patienceMs: number): Promise<boolean
     await sleep(50);
   }
   return true;
+}
+
+/** Its `ps` prints the environment behind the command, with blanks between. */
+function findOnMac(mark: string): MarkedProcess[] {
+  const options = ["-axEww", "-o", "pid=,ppid=,command="];
+  // Started with an environment of its own, it would find itself.
+  const { stdout } = spawnSync("/bin/ps", options, { encoding: "utf8", env: {}, maxBuffer: 100_000_000 });
+  return [...stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)].flatMap(([, pid, parent, command]) =>
+    `${command} `.includes(mark.replaceAll("\0", " "))
+      ? [{ pid: Number(pid), parent: Number(parent), command: command! }]
+      : [],
+  );
 }
 
 function kill(pid: number, signal: NodeJS.Signals): void {

@@ -1,15 +1,18 @@
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
-// Debian's launcher script in front of it costs 30 ms.
-const DEBIAN_PROGRAM = "/usr/lib/chromium/chromium";
+const PLACES = [
+  // Debian's launcher script in front of it costs 30 ms.
+  "/usr/lib/chromium/chromium",
+  ...["Chromium", "Google Chrome"].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`),
+];
 const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
 
 /** The program named in ORVANE_CHROMIUM, else an installed one. */
 export function findChromium(env = process.env): string {
   if (env.ORVANE_CHROMIUM) return env.ORVANE_CHROMIUM;
   const folders = (env.PATH ?? "").split(delimiter);
-  const programs = [DEBIAN_PROGRAM, ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))];
+  const programs = [...PLACES, ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))];
   return programs.find(isExecutable) ?? "chromium";
 }
 
