@@ -39,7 +39,9 @@ export async function findLeftOutFiles({
     [reviewedPlan, "stays"],
     [approvedPlan, "travels"],
   ] as const) {
-    for (const { entry } of listSetupArtifacts(plan)) {
+    for (const { copy, entry } of listSetupArtifacts(plan)) {
+      // Nobody has unticked the shells' start-up files, which begin so. They may be what the project is about.
+      if (copy?.kind === "shell_rc") continue;
       const projectLayout = { projectRoot };
       const sourcePath = resolveEnvFileArtifactSource({ entryPath: entry.path, homeDir, projectLayout })?.sourcePath;
       if (!sourcePath) continue;

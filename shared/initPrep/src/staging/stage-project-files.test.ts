@@ -45,10 +45,19 @@ test("what the person has unticked travels in no way, and all that they have tic
   writeSecrets("api/new.pem", "certs/production.pem", "notes/key.pem", "root.pem", "web/new.json");
   writeSecrets("api/data/excluded/1.csv", "api/data/excluded/2.csv");
   const others = ["api/data/1.csv", "api/data/private/sample.csv", "api/lib/other.c", "api/new.txt", "api/other.yml"];
-  others.push("certs/local.pem", "notes/build/report.txt", "notes/other.txt", "notes/plan.txt", "web/new.txt");
+  others.push(
+    "web/zshrc",
+    "certs/local.pem",
+    "notes/build/report.txt",
+    "notes/other.txt",
+    "notes/plan.txt",
+    "web/new.txt",
+  );
   write(Object.fromEntries(others.map((path) => [join("shop", path), `content of ${path}\n`])));
   // The scan goes by another path of the same folder.
   symlinkSync(projectRoot, join(root, "work"));
+  write({ "home/.profile": "" });
+  symlinkSync("../shop/web/zshrc", join(root, "home/.zshrc"));
 
   const stagingRoot = join(root, "bundle");
   const toEntries = (paths: readonly string[]) => paths.map((path) => ({ path, description: "" }));
@@ -65,6 +74,7 @@ test("what the person has unticked travels in no way, and all that they have tic
     reviewedSetupPlan: createTestSetupPlan({
       secretFiles: toEntries([...TICKED, "../elsewhere"]),
       extraArtifacts: toEntries(UNTICKED.map((path, index) => (index % 2 ? path : join(root, "work", path)))),
+      externalConfigs: [{ path: "~/.zshrc", description: "", shellRc: { shell: "zsh", stagingId: "00000001" } }],
     }),
     dirtyWorktree: { copyLocalChanges: true, copyUntrackedIndependently: false },
     includeUntrackedArchives: true,
