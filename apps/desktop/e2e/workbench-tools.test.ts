@@ -168,7 +168,7 @@ test("downloads never share a file, and one that fails leaves none and says why"
   for (const name of saved) expect(readFileSync(join(folder, name), "utf8")).toContain("wh_2043,5,failed");
 
   for (const [fault, reason] of [
-    [{ kind: "cut" }, "Desktop download failed: other side closed."],
+    [{ kind: "cut" }, "Desktop download failed: net::ERR_INCOMPLETE_CHUNKED_ENCODING."],
     [{ kind: "redirect", to: "/elsewhere" }, "Desktop download redirected unexpectedly."],
   ] as const) {
     await control.backend.fail(fault);

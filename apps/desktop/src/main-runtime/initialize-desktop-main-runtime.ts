@@ -52,7 +52,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
   const pickFiles = createFilePicker(platform.dialog);
   const core = { ...inputs, ...windowAccess, argv: process.argv, env: process.env, pickFiles };
   const externalOpener = createExternalOpener(platform);
-  const mainWindowServices = createMainWindowServices({ ...core, app: platform.app });
+  const mainWindowServices = createMainWindowServices({ ...core, app: platform.app, net: platform.net });
 
   add(createAttachments(core));
   const { defaultStartUrl, launchUrls } = add(createStartPages(core));

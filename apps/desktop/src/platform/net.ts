@@ -18,5 +18,7 @@ export interface PlatformClientRequest {
 }
 
 export interface PlatformNet {
+  /** On the pages' network stack, too. Fails at a redirect, as it isn't to be followed. */
+  fetch(url: string, options: { credentials: "omit"; redirect: "manual" }): Promise<Response>;
   request(options: NetRequestOptions): PlatformClientRequest;
 }

@@ -54,7 +54,13 @@ test("two downloads of one name at once get a file each", async () => {
 });
 
 test.each<[string, () => Response, string]>([
-  ["a redirect", () => new Response(null, { status: 302 }), "Desktop download redirected unexpectedly."],
+  [
+    "a redirect",
+    () => {
+      throw new Error("Redirect was cancelled");
+    },
+    "Desktop download redirected unexpectedly.",
+  ],
   ["a refusal", () => new Response("no", { status: 403 }), "Desktop download failed with status 403."],
   ["no body", () => new Response(null), "Desktop download response body is unavailable."],
   [
@@ -63,11 +69,10 @@ test.each<[string, () => Response, string]>([
       new Response(
         new ReadableStream({
           start: (controller) => controller.enqueue(new TextEncoder().encode("half")),
-          pull: (controller) =>
-            controller.error(new TypeError("terminated", { cause: new Error("other side closed") })),
+          pull: (controller) => controller.error(new Error("net::ERR_CONNECTION_RESET")),
         }),
       ),
-    "Desktop download failed: other side closed.",
+    "Desktop download failed: net::ERR_CONNECTION_RESET.",
   ],
 ])("%s leaves no file behind", async (_name, answer, message) => {
   await expect(download("a.txt", answer)).rejects.toThrow(message);

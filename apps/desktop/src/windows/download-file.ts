@@ -3,9 +3,11 @@ import { rmSync } from "node:fs";
 import { type FileHandle, mkdir, open, rm, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { cutFileName, LONGEST_FILE_NAME_BYTES } from "@orvane/forgebay-core/cut-file-name";
-import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import type { PlatformNet } from "../platform/net.ts";
 import { normalizeDesktopDownloadUrl } from "./download-url.ts";
 
+const REDIRECTED = "Desktop download redirected unexpectedly.";
 const LONGEST_EXTENSION_BYTES = 32;
 const unfinished = new Set<string>();
 // What is there of a file when the client ends would pass for the whole.
@@ -17,13 +19,14 @@ process.on("exit", () => {
 export async function downloadDesktopUrlToFile({
   allowedOrigin,
   downloadsDir,
-  fetch = fetchWithSystemTrust,
+  fetch,
   fileName,
   url,
 }: {
   allowedOrigin: string;
   downloadsDir: string;
-  fetch?: typeof fetchWithSystemTrust;
+  /** On the pages' network: what they show can be downloaded, also through a company's proxy. */
+  fetch: PlatformNet["fetch"];
   fileName: string;
   url: string;
 }): Promise<string> {
@@ -79,15 +82,14 @@ async function claimFreeName(folder: string, name: string): Promise<{ file: File
   }
 }
 
-/** Fetch says no more than "fetch failed" or "terminated"; what happened is in the cause. */
 function explainNetworkError(error: unknown): unknown {
-  const cause = error instanceof TypeError ? (error.cause as NodeJS.ErrnoException | undefined) : undefined;
-  const reason = cause?.message || cause?.code;
-  return reason ? new Error(`Desktop download failed: ${reason}.`, { cause: error }) : error;
+  const reason = errorMessage(error);
+  if (reason === "Redirect was cancelled") return new Error(REDIRECTED, { cause: error });
+  return reason.startsWith("net::") ? new Error(`Desktop download failed: ${reason}.`, { cause: error }) : error;
 }
 
-async function requestBody(url: string, fetch: typeof fetchWithSystemTrust): Promise<ReadableStream<Uint8Array>> {
-  const response = await fetch(url, { redirect: "manual" });
+async function requestBody(url: string, fetch: PlatformNet["fetch"]): Promise<ReadableStream<Uint8Array>> {
+  const response = await fetch(url, { credentials: "omit", redirect: "manual" });
   const { origin, pathname } = new URL(url);
   console.info("[desktop-download]", "response", {
     requestId: randomUUID(),
@@ -97,6 +99,6 @@ async function requestBody(url: string, fetch: typeof fetchWithSystemTrust): Pro
   if (response.ok && response.body) return response.body;
   await response.body?.cancel();
   if (response.ok) throw new Error("Desktop download response body is unavailable.");
-  if (response.status >= 300 && response.status < 400) throw new Error("Desktop download redirected unexpectedly.");
+  if (response.status >= 300 && response.status < 400) throw new Error(REDIRECTED);
   throw new Error(`Desktop download failed with status ${response.status}.`);
 }

@@ -8,7 +8,7 @@ useFakeTime();
 test("the settings open in the page that offers them, and in a window of their own once it has crashed", async () => {
   const client = openTestClient();
   const { runtime, windows } = client;
-  const services = createMainWindowServices({ app: {} as never, getWindowRuntime: () => runtime });
+  const services = createMainWindowServices({ app: {} as never, getWindowRuntime: () => runtime, net: {} as never });
   const { page } = await client.openPresentedWindow();
   services.setSettingsNavigationAvailable(true);
   services.ensureSettingsWindow();

@@ -1,18 +1,20 @@
 import type { AppScreenshot, DesktopDownloadRequest } from "../bridge/contract/shell.ts";
 import { resolveDesktopConvexUrl } from "../foundation/service-urls.ts";
 import type { PlatformApp } from "../platform/app.ts";
+import type { PlatformNet } from "../platform/net.ts";
 import { downloadDesktopUrlToFile } from "./download-file.ts";
 import type { WindowRuntime } from "./window-runtime.ts";
 
 export interface MainWindowServicesDeps {
   app: Pick<PlatformApp, "getPath" | "isPackaged">;
   getWindowRuntime(): WindowRuntime;
+  net: Pick<PlatformNet, "fetch">;
 }
 
 export type MainWindowServices = ReturnType<typeof createMainWindowServices>;
 
 /** What menus, tray and pages ask of the main window. */
-export function createMainWindowServices({ app, getWindowRuntime }: MainWindowServicesDeps) {
+export function createMainWindowServices({ app, getWindowRuntime, net }: MainWindowServicesDeps) {
   let settingsNavigationAvailable = false;
   return {
     captureMainWindowScreenshot,
@@ -47,7 +49,13 @@ export function createMainWindowServices({ app, getWindowRuntime }: MainWindowSe
 
   async function downloadValidatedWorkspaceUrlToDesktop({ fileName, url }: DesktopDownloadRequest): Promise<string> {
     const allowedOrigin = new URL(resolveDesktopConvexUrl({ isPackaged: app.isPackaged })).origin;
-    return downloadDesktopUrlToFile({ allowedOrigin, downloadsDir: app.getPath("downloads"), fileName, url });
+    return downloadDesktopUrlToFile({
+      allowedOrigin,
+      downloadsDir: app.getPath("downloads"),
+      fetch: (...request) => net.fetch(...request),
+      fileName,
+      url,
+    });
   }
 
   async function captureMainWindowScreenshot(): Promise<AppScreenshot> {

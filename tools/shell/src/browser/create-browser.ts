@@ -8,6 +8,7 @@ import { WebContents, type WebContentsOptions } from "./contents/web-contents.ts
 import { createEvent } from "./create-event.ts";
 import { CLOCK_GAP_MS, pressTime } from "./input/page-input.ts";
 import { ClientRequest } from "./net/client-request.ts";
+import { createFetchOverPages } from "./net/fetch-over-pages.ts";
 import { createProbePages } from "./net/probe-pages.ts";
 import { createPersonalBrowser } from "./personal-browser.ts";
 import type { Session } from "./session/session.ts";
@@ -20,11 +21,12 @@ import { Window } from "./window/window.ts";
 export function createBrowser(host: BrowserHost): Browser {
   const launched = Promise.withResolvers<{ chromium: Chromium; targets: PageTargets }>();
   launched.promise.catch(() => {});
+  const pageTargets = launched.promise.then(({ targets }) => targets);
   const ipcMain = createIpcScope();
   const allContents = new Map<number, WebContents>();
   const sessions = createSessions({
     connection: launched.promise.then(({ chromium }) => chromium.connection),
-    targets: launched.promise.then(({ targets }) => targets),
+    targets: pageTargets,
     onCreated: (session) => host.emitApp("session-created", session),
   });
   const desk = createDesk(
@@ -53,7 +55,7 @@ export function createBrowser(host: BrowserHost): Browser {
         .findLast((window) => window.isVisible() && !window.isMinimized())
         ?.focus(),
   });
-  const probePages = createProbePages(launched.promise.then(({ targets }) => targets));
+  const probePages = createProbePages(pageTargets);
   let running: Chromium | null = null;
   let debuggingPort: Promise<number> | null = null;
   let allowsDebuggers = false;
@@ -75,7 +77,10 @@ export function createBrowser(host: BrowserHost): Browser {
       }
     },
     ipcMain,
-    net: { request: (options) => new ClientRequest(probePages, options) },
+    net: {
+      fetch: createFetchOverPages(pageTargets, probePages),
+      request: (options) => new ClientRequest(probePages, options),
+    },
     session: sessions,
     webContents: {
       fromId: (id) => allContents.get(id),

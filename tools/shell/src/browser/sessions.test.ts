@@ -136,6 +136,22 @@ test("the main process's own requests take the pages' way to the network", async
   });
   const { url: gone } = await startServer();
   expect(await Promise.all([ask(moved, "manual"), ask(moved), ask(failing)])).toEqual([[302, "/target"], 200, 500]);
+  const download = async (url: string) => {
+    const response = await browser.net.fetch(url, { credentials: "omit", redirect: "manual" });
+    return [response.status, (await response.bytes()).length];
+  };
+  const file = await serve("/file", (_request, response) =>
+    response.writeHead(200, { "content-disposition": "attachment" }).end(Buffer.alloc(3_000_000, 200)),
+  );
+  const cut = await serve("/cut", (_request, response) => {
+    response.writeHead(200, { "content-length": "9" }).write("half", () => response.destroy());
+  });
+  expect(await Promise.all([download(file), download(file)])).toEqual([
+    [200, 3_000_000],
+    [200, 3_000_000],
+  ]);
+  await expect(download(cut)).rejects.toThrow("net::ERR_CONTENT_LENGTH_MISMATCH");
+  await expect(download(moved)).rejects.toThrow("Redirect was cancelled");
   expect(await ask(gone.replace(/:\d+/, ":1"))).toBe("net::ERR_UNSAFE_PORT");
   expect(await ask("http://nowhere.example/")).toBe("net::ERR_NAME_NOT_RESOLVED");
 
