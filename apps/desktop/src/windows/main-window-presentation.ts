@@ -58,6 +58,7 @@ export function createMainWindowPresentation(deps: MainWindowPresentationDeps): 
         presentationDelayMs: deps.delayMs,
         probePresentation: async () => window.webContents.executeJavaScript(OBSERVE_PRESENTATION),
         probeUrl: deps.probeUrl,
+        startOver: () => void load.begin(),
         resolveNavigationKind: () => (state.hasPresented ? "reload" : "startup"),
         showsWebApplication: deps.showsWebApplication,
         progress: state,

@@ -41,6 +41,19 @@ test("a slow reload is covered, says what is known of the service and offers a r
   expect(retry(view.webContents)).toBe(false);
 });
 
+test("a load that the service has lost begins anew", async () => {
+  const client = openTestClient();
+  const { page } = await client.openPresentedWindow();
+  client.service.answer = () => "hang";
+  page.reload();
+  await settle();
+  client.service.answer = () => "document";
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(client.overlay().phase).toBe("reloading-slow");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([page.getURL(), client.overlay().isShown, reasons()]).toEqual([START_URL, false, ["unanswered"]]);
+});
+
 test("a page's word counts only for its own document, and uncovers it, whatever it still waits for", async () => {
   const client = openTestClient();
   client.service.answer = () => "endless document";

@@ -5,7 +5,7 @@ import type { NavigationOverlayView } from "./navigation-overlay-view.ts";
 import { isAwaitingPage, type PageProgress } from "./page-progress.ts";
 import { createPresentationWatch } from "./presentation-watch.ts";
 import { createReachabilityWatch, type ReachabilityCheck } from "./reachability-watch.ts";
-import type { StartUrlProbe } from "./start-url-probe.ts";
+import { LONGEST_PROBE_MS, type StartUrlProbe } from "./start-url-probe.ts";
 import {
   diagnoseNavigation,
   isSameDocument,
@@ -58,6 +58,8 @@ export interface NavigationOverlayDeps {
   probePresentation(): Promise<unknown>;
   probeUrl: StartUrlProbe;
   resolveNavigationKind(): NavigationKind;
+  /** Loads anew, behind the boot page. */
+  startOver(): void;
   showsWebApplication(): boolean;
   progress: PageProgress;
   view: NavigationOverlayView;
@@ -201,6 +203,11 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     active.reachability = ok ? "reachable" : "unreachable";
     showStatus(ok ? "reloading-slow" : "reloading-unreachable");
     navigationLog.reachabilityChecked(active, durationMs, detail);
+    // The service has answered this question, and must have lost the one before it.
+    if (ok && progress.nextUrl !== null && Date.now() - active.requestedAtMs > LONGEST_PROBE_MS) {
+      cancel("unanswered");
+      deps.startOver();
+    }
   }
 
   function showStatus(phase: "reloading-slow" | "reloading-unreachable"): void {

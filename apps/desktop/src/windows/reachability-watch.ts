@@ -53,6 +53,6 @@ export function createReachabilityWatch({
     if (asked !== generation) return;
     // An answer about another address says nothing about the navigation on its way now.
     if (targetUrl === getTargetUrl()) onChecked({ ...result, durationMs: Math.max(0, Date.now() - startedAtMs) });
-    start();
+    if (asked === generation) start();
   }
 }

@@ -20,6 +20,7 @@ export interface TrackedNavigation {
   reachability: NavigationDiagnostic["reachability"];
   probeCount: number;
   targetUrl: string;
+  requestedAtMs: number;
   documentFinished: boolean;
   failureObserved: boolean;
 }
@@ -59,5 +60,5 @@ export function isSameDocument(a: string, b: string): boolean {
 }
 
 function freshDocument(targetUrl: string) {
-  return { targetUrl, documentFinished: false, failureObserved: false };
+  return { targetUrl, requestedAtMs: Date.now(), documentFinished: false, failureObserved: false };
 }
