@@ -4,11 +4,12 @@ const GENERATED = [
 ];
 const LONGEST_LIST = 200;
 
-/** Prints the paths of files by name patterns. */
-export function findFiles(places: readonly string[], names: readonly string[]): string {
+/** Prints the paths of files by name patterns, and by what a line of theirs matches. */
+export function findFiles(places: readonly string[], names: readonly string[], line?: string): string {
   const roots = places.map((place) => quote(place === "." ? place : `./${place}`)).join(" ");
+  const print = line ? `-exec grep -lE ${quote(line)} {} +` : "-print";
   // Many people keep such files elsewhere, and a link in their place.
-  const named = `\\( -type f -o -type l \\) ${matchAny(names)} -print`;
+  const named = `\\( -type f -o -type l \\) ${matchAny(names)} ${print}`;
   return `find ${roots} ${matchAny(GENERATED)} -prune -o ${named} 2>/dev/null | head -n ${LONGEST_LIST}`;
 }
 
