@@ -1,6 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { expect, test } from "vitest";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, test, vi } from "vitest";
 import { createPortFinder } from "./create-port-finder.ts";
 
 /** They open and close files all the time, as a program does that starts. */
@@ -9,11 +11,11 @@ const SERVERS = `
   const { createServer } = require("node:http");
   const openFiles = () => Array.from({ length: 30 }, () => openSync(process.execPath));
   let files = openFiles();
-  const listen = (host) => new Promise((resolve) => {
-    const server = createServer((_, answer) => answer.end()).listen(0, host, () => resolve(server.address().port));
+  const listen = (host, index) => new Promise((resolve) => {
+    createServer((_, answer) => answer.end()).listen(Number(process.argv[1]) + index, host, resolve);
   });
-  Promise.all(["127.0.0.9", "127.0.0.8", undefined].map(listen)).then((ports) => {
-    console.log(ports.join());
+  Promise.all(["127.0.0.9", undefined, "127.0.0.8"].map(listen)).then(() => {
+    console.log("ready");
     setInterval(() => {
       files.forEach(closeSync);
       files = openFiles();
@@ -22,18 +24,34 @@ const SERVERS = `
 
 test("a machine's ports are those at its address, and those that are open everywhere", async ({ signal }) => {
   const mark = `port-finder-${process.pid}`;
-  using child = spawn(process.execPath, ["-e", SERVERS], {
+  const port = 20_000 + (process.pid % 10_000);
+  using child = spawn(process.execPath, ["-e", SERVERS, String(port)], {
     env: { MARK: mark },
     stdio: ["ignore", "pipe", "inherit"],
     signal,
     killSignal: "SIGKILL",
   });
   child.on("error", () => {});
-  const [line] = await once(child.stdout, "data");
-  const [own, , everywhere] = String(line).trim().split(",").map(Number);
+  await once(child.stdout, "data");
 
   for (let look = 0; look < 20; look++) {
     const found = await createPortFinder({ address: "127.0.0.9", mark })();
-    expect(found.map(({ port }) => port)).toEqual([own!, everywhere!].sort((a, b) => a - b));
+    expect(found.map((each) => each.port)).toEqual([port, port + 1]);
   }
+});
+
+test("a port that the system chose is left to the program's workers at first, and a slow page is still one", async () => {
+  const answerLate = (_: unknown, answer: ServerResponse) => void setTimeout(() => answer.end(), 3_000);
+  await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, "127.0.0.9");
+  const onConnection = vi.fn();
+  server.on("connection", onConnection);
+  await once(server, "listening");
+  const findPorts = createPortFinder({ address: "127.0.0.9", mark: "PATH=" });
+  const { port } = server.address() as AddressInfo;
+  const find = async () => (await findPorts()).find((each) => each.port === port);
+  expect(await find()).toBeUndefined();
+  expect(onConnection).not.toHaveBeenCalled();
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 5_000);
+  expect(await find()).toMatchObject({ appProtocol: null });
+  await vi.waitFor(async () => expect(await find()).toMatchObject({ appProtocol: "http" }));
 });

@@ -1,50 +1,64 @@
-import { existsSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { readdirSync, readlinkSync } from "node:fs";
+import { request } from "node:http";
 import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
+import { describeEnd, readTcpSockets } from "@orvane/shell/read-tcp-sockets";
 import type { MachinePort } from "../model/model.ts";
 
-/** The kernel's tables; only Linux has them. */
-const TABLES = ["/proc/net/tcp", "/proc/net/tcp6"];
-const LISTENING = "0A";
-const HTTP_TIMEOUT_MS = 2_000;
+const PATIENCE_MS = 2_000;
+/** From here on, the system chooses ports for programs that ask for any. */
+const FIRST_CHOSEN_PORT = 32_768;
+const SETTLED_MS = 5_000;
 
 /**
  * Finds what answers at a loopback address, as far as its program has `mark` in its environment: those that listen
  * everywhere can be anybody's.
  */
 export function createPortFinder({ address, mark }: { address: string; mark: string }): () => Promise<MachinePort[]> {
-  const host = Buffer.from(address.split(".").map(Number)).reverse().toString("hex").toUpperCase();
-  // Many servers listen everywhere, which takes in the machine's address.
-  const isReachable = (local: string) => local.includes(`${host}:`) || /^0+:/.test(local);
   const known = new Map<string, Promise<MachinePort | null>>();
+  const seenAt = new Map<string, number>();
   return async () => {
-    const sockets = TABLES.filter(existsSync).flatMap((table) =>
-      readFileSync(table, "latin1")
-        .split("\n")
-        .map((line) => line.trim().split(/ +/))
-        .filter(([, local, , state]) => local !== undefined && isReachable(local) && state === LISTENING),
-    );
-    const ports = sockets.map(([, local = "", , , , , , , , inode = ""]) => {
-      const found = known.get(inode) ?? describePort(Number.parseInt(local.split(":")[1]!, 16), inode);
+    const ports = readTcpSockets().map(({ inode, isListening, local }) => {
+      const port = Number.parseInt(local.split(":")[1]!, 16);
+      // Many servers listen everywhere, which takes in the machine's address.
+      const isReachable = isListening && (local === describeEnd(address, port) || /^0+:/.test(local));
+      if (!isReachable || !isSettled(port, inode)) return null;
+      const found = known.get(inode) ?? describePort(port, inode);
       known.set(inode, found);
       return found;
     });
-    return (await Promise.all(ports)).filter((port) => port !== null).sort((a, b) => a.port - b.port);
+    const found = (await Promise.all(ports)).filter((port) => port !== null);
+    return found.map((port) => ({ ...port })).sort((a, b) => a.port - b.port);
   };
+
+  /** Programs wait for their own workers at such ports, and take whoever comes first for one. */
+  function isSettled(port: number, inode: string): boolean {
+    if (!seenAt.has(inode)) seenAt.set(inode, Date.now());
+    return port < FIRST_CHOSEN_PORT || Date.now() - seenAt.get(inode)! >= SETTLED_MS;
+  }
 
   async function describePort(port: number, inode: string): Promise<MachinePort | null> {
     const program = findProgram(inode);
     if (!program) return null;
-    const answersHttp = await fetch(`http://${address}:${port}`, {
-      method: "HEAD",
-      redirect: "manual",
-      signal: AbortSignal.timeout(HTTP_TIMEOUT_MS),
-    }).then(
-      () => true,
-      // A development server may have to build the page first.
-      ({ name }) => name === "TimeoutError",
-    );
-    return { port, internal: false, appProtocol: answersHttp ? "http" : null, ...program };
+    const found: MachinePort = { port, internal: false, appProtocol: null, ...program };
+    const answer = new Promise<void>((resolve) => {
+      const take = () => {
+        found.appProtocol = "http";
+        resolve();
+      };
+      // A development server may have to build the page first, but most ask for the rest of such a request at once.
+      request({ host: address, port, method: "HEAD", headers: { expect: "100-continue" } })
+        .once("continue", take)
+        .once("response", (response) => {
+          response.resume();
+          take();
+        })
+        .once("error", () => resolve())
+        .end();
+    });
+    await Promise.race([answer, sleep(PATIENCE_MS, undefined, { ref: false })]);
+    return found;
   }
 
   function findProgram(inode: string): Pick<MachinePort, "pid" | "processCmdline" | "processName"> | null {
