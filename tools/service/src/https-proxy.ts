@@ -1,6 +1,7 @@
 import { createServer, request } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
+import { isOwnConnection } from "@orvane/shell/is-own-connection";
 import { findRoutedPort, type HostRoute } from "./find-routed-port.ts";
 
 export interface HttpsProxy {
@@ -18,6 +19,8 @@ export async function createHttpsProxy(
 ): Promise<HttpsProxy> {
   const sockets = new Set<Duplex>();
   const server = createServer((_request, response) => void response.writeHead(501).end());
+  // It may lead on with the credentials of the computer's own proxy.
+  server.on("connection", (client) => isOwnConnection(client) || client.destroy());
   server.on("connect", ({ url = "" }, client, head) => {
     const fail = () => client.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
     const join = (target: Duplex) => {

@@ -2,6 +2,7 @@ import http from "node:http";
 import https from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
+import { findRefusal } from "./find-refusal.ts";
 
 /** What a peer can be told to do instead of its work. */
 export type PeerFault =
@@ -29,6 +30,8 @@ export interface PeerServerOptions {
   /** When someone else has it, or by default, any free one. */
   port?: number;
   tls?: { key: string; cert: string };
+  /** Of the web application, where its pages ask this peer. */
+  webOrigin?(): string;
   answer(request: http.IncomingMessage, response: http.ServerResponse): void | Promise<void>;
   upgrade?(request: http.IncomingMessage, socket: Duplex, head: Buffer): void;
   /** Hears of every request, also of those that a fault answers. */
@@ -39,7 +42,7 @@ export interface PeerServerOptions {
 
 /** An HTTP or HTTPS server on loopback that fails on request and keeps its port while it is down. */
 export async function createPeerServer(options: PeerServerOptions): Promise<PeerServer> {
-  const { tls, answer, upgrade, onRequest, isFaulty = () => true } = options;
+  const { tls, answer, upgrade, onRequest, webOrigin, isFaulty = () => true } = options;
   let fault: PeerFault | null = null;
   /** Those too that are no requests yet, or no longer. */
   const connections = new Set<Socket>();
@@ -79,6 +82,8 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
   };
 
   async function handle(request: http.IncomingMessage, response: http.ServerResponse): Promise<void> {
+    const refusal = findRefusal(request, webOrigin?.());
+    if (refusal) return void response.writeHead(403, { "content-type": "text/plain" }).end(refusal);
     onRequest?.(request);
     const active = isFaulty(request) ? fault : null;
     switch (active?.kind) {
@@ -106,8 +111,9 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
 
   function handleUpgrade(request: http.IncomingMessage, socket: Duplex, head: Buffer): void {
     const active = isFaulty(request) ? fault : null;
-    if (active?.kind === "hang") return;
-    if (!upgrade || active?.kind === "drop") {
+    if (findRefusal(request, webOrigin?.())) refuseUpgrade(socket, 403);
+    else if (active?.kind === "hang") return;
+    else if (!upgrade || active?.kind === "drop") {
       socket.destroy();
     } else if (active?.kind === "answer" || active?.kind === "redirect") {
       const status = active.kind === "answer" ? active.status : 302;

@@ -1,11 +1,18 @@
+import { execFile } from "node:child_process";
+import { once } from "node:events";
+import { readdirSync, readlinkSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
+import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
+import { readTcpSockets } from "@orvane/shell/read-tcp-sockets";
 import { captureException, close, init } from "@sentry/node";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Service, startService } from "./service.ts";
 import type { WebFault } from "./web/web-application.ts";
 
+const run = promisify(execFile);
 let service: Service;
 
 beforeAll(async () => {
@@ -82,6 +89,50 @@ test("the next service knows who was signed in at the last one", async () => {
   await Promise.all([second.close(), beside.close()]);
   await rm(folder, { recursive: true });
 });
+
+test.each([
+  ["a site that has its name lead here", { host: "site.example" }],
+  ["another site's page", { origin: "https://site.example" }],
+  ["the page of a project that runs here", { origin: "http://localhost:5173" }],
+])("%s gets nothing", async (_name, headers) => {
+  for (const address of [service.addresses.controlPlane, service.addresses.backend]) {
+    const [response] = await once(request(address, { method: "POST", headers }).end(), "response");
+    expect(response.statusCode).toBe(403);
+  }
+  const handshake = { connection: "upgrade", upgrade: "websocket", ...headers };
+  const [response] = await once(
+    request(`${service.addresses.backend}/api/1/sync`, { headers: handshake }).end(),
+    "response",
+  );
+  expect(response.statusCode).toBe(403);
+});
+
+test.skipIf(process.platform !== "linux" || process.getuid?.() !== 0)(
+  "another user of this computer gets nothing from any port",
+  async () => {
+    const files = readdirSync("/proc/self/fd").flatMap((name) => {
+      try {
+        return readlinkSync(`/proc/self/fd/${name}`);
+      } catch {
+        return [];
+      }
+    });
+    const ports = [...readTcpSockets()]
+      .filter(({ inode, isListening }) => isListening && files.includes(`socket:[${inode}]`))
+      .map(({ local }) => Number.parseInt(local.split(":")[1]!, 16));
+    expect(ports.length).toBeGreaterThan(10);
+    for (const port of ports) {
+      for (const scheme of ["http", "https"]) {
+        const args = ["-sk", "--data", "{}", `${scheme}://127.0.0.1:${port}/auth/signin/start`];
+        const stdout = await run("curl", args, { cwd: "/", uid: 65_534 }).then(
+          (done) => done.stdout,
+          () => "",
+        );
+        expect(stdout).toMatch(/^(Only the user who has started this service can use it\.)?$/);
+      }
+    }
+  },
+);
 
 test("a sign-in never sends the browser to a stranger", async () => {
   const started = await post("/auth/signin/start", { redirect_to: "https://elsewhere.example/callback" });

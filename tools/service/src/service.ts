@@ -131,6 +131,7 @@ export async function startService({
     "127.0.0.1",
   ]);
   const tls = packaged ? certificates.server : undefined;
+  const webOrigin = () => addresses.web;
 
   const { plain: plainProviders, secure: secureProviders } = await createProviders(providers, certificates.server);
   const storage = await createObjectStorage({
@@ -143,6 +144,7 @@ export async function startService({
   const backend = await createBackend({
     port: ports.backend,
     tls,
+    webOrigin,
     store,
     tokens,
     grants,
@@ -154,6 +156,7 @@ export async function startService({
   const controlPlane = await createControlPlane({
     port: ports.controlPlane,
     tls,
+    webOrigin,
     tokens,
     sessions,
     signIns,

@@ -14,23 +14,14 @@ export interface TcpSocket {
 const TABLES = ["/proc/net/tcp", "/proc/net/tcp6"];
 
 /** Only Linux tells; elsewhere there are none. */
-export function readTcpSockets(): TcpSocket[] {
-  return TABLES.filter(existsSync).flatMap((table) =>
-    readFileSync(table, "latin1")
-      .trim()
-      .split("\n")
-      .slice(1)
-      .map((line) => {
-        const [, local = "", remote = "", state, , , , uid, , inode = ""] = line.trim().split(/ +/);
-        return {
-          local: stripPrefix(local),
-          remote: stripPrefix(remote),
-          isListening: state === "0A",
-          uid: Number(uid),
-          inode,
-        };
-      }),
-  );
+export function* readTcpSockets(): Generator<TcpSocket> {
+  for (const table of TABLES.filter(existsSync)) {
+    for (const line of readFileSync(table, "latin1").trim().split("\n").slice(1)) {
+      const [, local = "", remote = "", state, , , , uid, , inode = ""] = line.trim().split(/ +/);
+      const ends = { local: stripPrefix(local), remote: stripPrefix(remote) };
+      yield { ...ends, isListening: state === "0A", uid: Number(uid), inode };
+    }
+  }
 }
 
 /** Of an IPv4 address, in the kernel's own way. */

@@ -35,6 +35,7 @@ export interface Backend {
 export interface BackendOptions {
   port?: number;
   tls?: { key: string; cert: string };
+  webOrigin?(): string;
   store: Store;
   tokens: AccessTokens;
   grants: ControlGrants;
@@ -47,7 +48,7 @@ export interface BackendOptions {
 
 /** The service's backend: named functions over the realtime protocol of the `convex` client library. */
 export async function createBackend(options: BackendOptions): Promise<Backend> {
-  const { port, tls, store, tokens, grants, storage, askProvider, address, onCall } = options;
+  const { port, tls, webOrigin, store, tokens, grants, storage, askProvider, address, onCall } = options;
   const functionFaults = new Map<string, FunctionFault>();
   const sockets = new WebSocketServer({ noServer: true });
   const agent = createPracticeAgent(store);
@@ -71,6 +72,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
   const server = await createPeerServer({
     port,
     tls,
+    webOrigin,
     answer: files.answer,
     upgrade(request, socket, head) {
       if (!/^\/api\/[^/]+\/sync$/.test(request.url ?? "")) {

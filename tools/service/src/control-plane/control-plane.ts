@@ -9,6 +9,7 @@ import type { SignIns } from "./sign-ins.ts";
 export interface ControlPlaneOptions {
   port?: number;
   tls?: { key: string; cert: string };
+  webOrigin(): string;
   tokens: AccessTokens;
   sessions: Sessions;
   signIns: SignIns;
@@ -44,7 +45,7 @@ export function createControlPlane(options: ControlPlaneOptions): Promise<PeerSe
     },
   };
 
-  return createPeerServer({ port: options.port, tls: options.tls, answer });
+  return createPeerServer({ port: options.port, tls: options.tls, webOrigin: options.webOrigin, answer });
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     // The web application calls from its own origin; no cookie or other standing permission is involved.

@@ -4,7 +4,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { buildMachineEnvironment } from "./own-localhost.ts";
+import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 const PORT = 5173;
 
@@ -31,7 +31,7 @@ test.skipIf(process.platform !== "linux")("a machine's servers have a localhost 
   const apart = [{ host: "127.0.0.1", stays: true }, { host: "::", ipv6Only: true }, { host: "0.0.0.0" }];
   const ways = [{}, { host: "localhost" }, { host: "0.0.0.0" }, { host: "::1" }, ...apart];
   using child = spawn(process.execPath, ["-e", PROGRAM, JSON.stringify(ways)], {
-    env: buildMachineEnvironment({ address, folder }),
+    env: preloadOwnLocalhost({ address, folder }),
     stdio: ["ignore", "pipe", "inherit"],
     signal,
     killSignal: "SIGKILL",

@@ -19,7 +19,7 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
   const known = new Map<string, Promise<MachinePort | null>>();
   const seenAt = new Map<string, number>();
   return async () => {
-    const ports = readTcpSockets().map(({ inode, isListening, local }) => {
+    const ports = Array.from(readTcpSockets(), ({ inode, isListening, local }) => {
       const port = Number.parseInt(local.split(":")[1]!, 16);
       // Many servers listen everywhere, which takes in the machine's address.
       const isReachable = isListening && (local === describeEnd(address, port) || /^0+:/.test(local));

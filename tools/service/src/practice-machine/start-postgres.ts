@@ -1,7 +1,8 @@
 import { execFile, spawn } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { chown, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { chown, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -11,7 +12,6 @@ const run = promisify(execFile);
 
 /** Below the ports that the system hands out to connections. */
 const [FIRST_PORT, PORT_COUNT] = [20_000, 12_000];
-const PASSWORD = "harbor";
 /** The system's user for programs without any rights. */
 export const NOBODY = 65_534;
 
@@ -37,7 +37,8 @@ export async function startPostgres({
   const options = { cwd: folder, ...owner };
   const passwordFile = join(folder, "password");
   const data = join(folder, "data");
-  await writeFile(passwordFile, PASSWORD);
+  if (!existsSync(passwordFile)) await writeFile(passwordFile, randomBytes(16).toString("hex"));
+  const password = await readFile(passwordFile, "utf8");
   if (owner.uid) await chown(folder, owner.uid, owner.gid);
   const settings = [
     "--username=postgres",
@@ -52,7 +53,7 @@ export async function startPostgres({
   await rm(join(data, "postmaster.pid"), { force: true });
 
   const { port, server } = await listen();
-  const env = { PGHOST: host, PGPORT: String(port), PGUSER: "postgres", PGPASSWORD: PASSWORD };
+  const env = { PGHOST: host, PGPORT: String(port), PGUSER: "postgres", PGPASSWORD: password };
   return {
     env,
     async query(database, sql) {

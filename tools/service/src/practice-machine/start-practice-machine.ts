@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { DesktopInitPhase } from "@orvane/forgebay-core/init-contract/phases";
-import { buildMachineEnvironment } from "../machines/own-localhost.ts";
+import { buildMachineEnvironment } from "../machines/build-machine-environment.ts";
 import type { MachinePort } from "../model/model.ts";
 import type { MachineThread } from "./describe-threads.ts";
 import { killPrograms } from "./kill-programs.ts";
@@ -57,21 +57,11 @@ export function startPracticeMachine({
   mkdirSync(folder, { mode: 0o700, recursive: true });
   let isResting = false;
   const homeDir = join(folder, "home");
-  const { LANG, ORVANE_TEST_FILE, PATH } = process.env;
   const child = fork(ENTRY, [address, alias, place ? "stays" : "goes"], {
     cwd: folder,
     // A terminal's Ctrl+C is for the service, which ends it in its order.
     detached: true,
-    env: {
-      HOME: homeDir,
-      LANG,
-      // npm installs through a company's proxy, too.
-      NODE_USE_SYSTEM_CA: "1",
-      ORVANE_TEST_FILE,
-      PATH,
-      TMPDIR: join(folder, "tmp"),
-      ...buildMachineEnvironment({ address, folder }),
-    },
+    env: { ...buildMachineEnvironment({ address, folder, homeDir }), TMPDIR: join(folder, "tmp") },
     execArgv: [],
     stdio: ["pipe", "ignore", "pipe", "ipc"],
   });

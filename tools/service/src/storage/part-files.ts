@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Upload } from "../model/model.ts";
@@ -23,10 +23,13 @@ const WEEK_MS = 7 * 24 * 3_600_000;
 export function createPartFiles(folder: string): PartFiles {
   const known = new Map<string, Map<number, string>>();
   const folderOf = ({ uploadId }: Upload) => join(folder, uploadId);
+  mkdirSync(folder, { recursive: true });
+  // What people hand over may be open to them alone.
+  chmodSync(folder, 0o700);
   removeForgotten();
 
   return {
-    add: (upload) => void mkdirSync(folderOf(upload), { recursive: true }),
+    add: (upload) => mkdirSync(folderOf(upload)),
     has: (upload) => existsSync(folderOf(upload)),
     async remove(upload) {
       known.delete(upload.uploadId);
@@ -60,7 +63,6 @@ export function createPartFiles(folder: string): PartFiles {
 
   /** Nobody comes back for an upload after a week, and a few of them fill a disk. */
   function removeForgotten(): void {
-    if (!existsSync(folder)) return;
     for (const name of readdirSync(folder)) {
       const path = join(folder, name);
       if (statSync(path).mtimeMs < Date.now() - WEEK_MS) rmSync(path, { recursive: true, force: true });

@@ -92,10 +92,15 @@ export function createCodexTerminals({ codex, machine, socket, store }: CodexTer
     return thread.codex?.sessionPath === sessionPath ? null : "native_path_mismatch";
   }
 
-  async function open({ channelId, clientThreadId }: Frame, { url }: RunningCodex, isNew: boolean): Promise<boolean> {
+  async function open(
+    { channelId, clientThreadId }: Frame,
+    { token, url }: RunningCodex,
+    isNew: boolean,
+  ): Promise<boolean> {
     const prefix = isNew ? "codex_tui_new_thread" : "codex_tui";
     const { hearAppServer, hearClient } = followNewThread({ clientThreadId, store });
-    const appServer = new WebSocket(url, { perMessageDeflate: false });
+    const headers = { authorization: `Bearer ${token}` };
+    const appServer = new WebSocket(url, { headers, perMessageDeflate: false });
     channels.set(channelId, { appServer, hearClient });
     appServer.on("error", () => {});
     appServer.on("message", (data, isBinary) => {

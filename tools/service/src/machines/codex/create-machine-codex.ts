@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { hash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -6,12 +7,13 @@ import { join } from "node:path";
 import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
 import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
 import type { Machine } from "../../model/model.ts";
-import { buildMachineEnvironment } from "../own-localhost.ts";
+import { buildMachineEnvironment } from "../build-machine-environment.ts";
 import { prepareProject } from "../prepare-project.ts";
 
 export interface RunningCodex {
-  /** Of its app server. */
+  /** Of its app server, which lets in who has the token. */
   url: string;
+  token: string;
   version: string;
 }
 
@@ -82,12 +84,13 @@ export function createMachineCodex({ addressOf, findHome, installCodex, relay }:
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
     const settings = ["-c", 'model_provider="practice"', "-c", `model_providers.practice=${provider}`];
-    const args = [...endWithParent(), entryPath, "app-server", "--listen", "ws://127.0.0.1:0", ...settings];
+    const token = randomBytes(32).toString("hex");
+    const admission = ["--ws-auth", "capability-token", "--ws-token-sha256", hash("sha256", token)];
+    const listen = ["app-server", "--listen", "ws://127.0.0.1:0", ...admission];
+    const args = [...endWithParent(), entryPath, ...listen, ...settings];
     const env = {
-      ...process.env,
-      ...buildMachineEnvironment({ address: addressOf(machine), folder: disk }),
+      ...buildMachineEnvironment({ address: addressOf(machine), folder: disk, homeDir: disk }),
       CODEX_HOME: codexHome,
-      HOME: disk,
       PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
     };
     const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
@@ -98,7 +101,7 @@ export function createMachineCodex({ addressOf, findHome, installCodex, relay }:
       const [, url] = /listening on: (ws:\S+)/.exec(log) ?? [];
       if (!url) continue;
       program.stderr.resume();
-      return { url, version: String(version), program };
+      return { url, token, version: String(version), program };
     }
     throw new Error(`Codex can't start on ${machine.alias}: ${log}`);
   }

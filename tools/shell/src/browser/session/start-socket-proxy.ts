@@ -1,8 +1,8 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import { connect, type Socket } from "node:net";
 import { pipeline } from "node:stream";
+import { isOwnConnection } from "../../is-own-connection.ts";
 import type { RequestHooks } from "./web-request.ts";
 
 /** What goes past the proxy: everything but plain web sockets, those to this computer included. */
@@ -39,14 +39,4 @@ export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promis
     server.write(`${method} ${url} HTTP/1.1\r\n${lines.join("")}\r\n`);
     pipeline(client, server, client, () => {});
   }
-}
-
-/** Whether the same user is at the other end. Only Linux tells. */
-function isOwnConnection({ localPort, remotePort }: Socket): boolean {
-  if (process.platform !== "linux") return true;
-  const [from, to] = [remotePort, localPort].map((port = 0) => port.toString(16).toUpperCase().padStart(4, "0"));
-  const line = readFileSync("/proc/net/tcp", "utf8")
-    .split("\n")
-    .find((each) => each.includes(`: 0100007F:${from} 0100007F:${to} `));
-  return Number(line?.trim().split(/\s+/)[7]) === process.getuid?.();
 }
