@@ -131,7 +131,8 @@ test("what can't begin says why, and leaves nothing behind", async () => {
 test("a command ends with a client that is killed", async ({ signal }) => {
   const program = `
     const { createComputerAccessExecutor } = await import("${import.meta.resolve("./create-computer-access-executor.ts")}");
-    const powerSaveBlocker = { start: () => 1, stop() {} };
+    // Told once the command's keeper knows what to end.
+    const powerSaveBlocker = { start: () => setImmediate(() => console.log("Started.")) && 1, stop() {} };
     const executor = createComputerAccessExecutor({ home: process.env.HOME, log() {}, powerSaveBlocker, shell: "/bin/bash" });
     const command = "trap '' TERM; echo $$ > running; while true; do sleep 1; done";
     await executor.run({ command, cwd: null, timeoutMs: 60_000 }).done;`;
@@ -140,6 +141,7 @@ test("a command ends with a client that is killed", async ({ signal }) => {
     killSignal: "SIGKILL",
     signal,
   });
+  await once(client.stdout, "data");
   const running = await vi.waitFor(() => {
     const pid = readFileSync(join(home, "running"), "utf8");
     expect(pid).not.toBe("");
