@@ -55,13 +55,15 @@ password=SECRET
   writeFileSync(join(folder, ".my.cnf"), "[client]\nuser=app\npassword=SECRET\n");
   writeFileSync(join(folder, ".pgpass"), "localhost:5432:shop:app:SECRET\n# SECRET\n");
   const prompts = Object.values(assets).map(({ promptPath }) => readFileSync(promptPath, "utf8"));
-  const commands = [...prompts.join("\n").matchAll(/`((?:cut|grep|sed) [^`]+)`/g)].map(([, command]) => command!);
+  const commands = [...prompts.join("\n").matchAll(/`((?:LC_ALL=C )?(?:cut|grep|sed) [^`]+)`/g)].map(
+    ([, command]) => command!,
+  );
   const outputs = commands.map((command) => {
     const options = { cwd: folder, encoding: "utf8", env: { ...process.env, HOME: folder } } as const;
     return spawnSync("sh", ["-c", command.replace("FILE", ".env")], options).stdout;
   });
   expect(outputs).not.toContain("");
-  expect(outputs.join()).toContain('DATABASE_URL="postgres://app***localhost:5432/shop\n');
+  expect(outputs.join()).toContain('DATABASE_URL="postgres://app***@localhost:5432/shop\n');
   expect(outputs.join()).not.toMatch(/SEC|RET/);
 });
 
