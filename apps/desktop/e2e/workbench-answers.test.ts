@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/sign-in.ts";
@@ -85,7 +85,9 @@ test("the terminal follows its settings", async () => {
 
 test("a sign-in that can't be read is told, and the sample workspace shown", async () => {
   const { userData } = (await client.controls.state()).app;
-  writeFileSync(join(userData, "desktop-auth-storage.json"), "{ half");
+  const path = join(userData, "desktop-auth-storage.json");
+  rmSync(path);
+  mkdirSync(path);
   await choose("View", "Reload");
   await shows(".notice", "Your sign-in can't be read");
   await shows("nav", "You are looking at a sample workspace.");
