@@ -56,6 +56,17 @@ test.each<[string, PageAnswer, string]>([
   ]);
 });
 
+test("a checkout that leads on to the browser leaves no window and no complaint", async () => {
+  const client = openTestClient();
+  await client.openPresentedWindow();
+  client.service.answer = () => ({ redirectTo: "https://pay.example/" });
+  client.runtime.openBillingCheckoutWindow(request);
+  await settle();
+  expect(client.opened).toEqual(["https://pay.example/"]);
+  expect(client.windows.map((window) => window.isDestroyed())).toEqual([false, true]);
+  expect(client.showMessageBox).not.toHaveBeenCalled();
+});
+
 test.each([
   [[], "request."],
   [{ url: "http://localhost:4000/desktop/billing#payload=a" }, "URL."],

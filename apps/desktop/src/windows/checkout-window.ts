@@ -51,19 +51,19 @@ export function createCheckoutWindow({
       window.on("closed", () => {
         if (current === window) current = null;
       });
-      guard(window);
+      const hasLeft = guard(window);
       // On macOS nobody could close what is left of it.
       window.webContents.on("render-process-gone", () => {
         if (!window.isDestroyed()) window.destroy();
       });
       // Nobody would ask the user, and a window that stays blocks the one below it.
       allowPreventUnload(window, { source: "billing-checkout" });
-      void load(window, url);
+      void load(window, url, hasLeft);
       return window;
     },
   };
 
-  async function load(window: PlatformWindow, url: string): Promise<void> {
+  async function load(window: PlatformWindow, url: string, hasLeft: () => boolean): Promise<void> {
     try {
       const outcome = await within(window.loadURL(url), LOAD_TIMEOUT_MS);
       if (outcome === TIMED_OUT && isWindowUsable(window) && !window.isVisible()) throw new Error("request timed out");
@@ -72,7 +72,7 @@ export function createCheckoutWindow({
       if (!isWindowUsable(window) || isAbortedLoad(error)) return;
       // Nobody can close a window that has never come into sight, and one without a page blocks the one below it.
       window.destroy();
-      await tellUnreachable();
+      if (!hasLeft()) await tellUnreachable();
     }
   }
 
@@ -108,11 +108,14 @@ export function createCheckoutWindow({
     };
   }
 
-  function guard(window: PlatformWindow): void {
+  /** Gives a way to ask whether the browser has taken over. */
+  function guard(window: PlatformWindow): () => boolean {
     const page = window.webContents;
+    let hasLeft = false;
     const keepInside = (source: string) => (navigation: CancellableNavigation) => {
       if (!navigation.isMainFrame || isCheckoutPage(navigation.url)) return;
       navigation.preventDefault();
+      hasLeft ||= isAllowedExternalOpen(navigation.url);
       sendOutside(window, navigation.url, source, "blocked billing checkout navigation");
     };
     page.on("will-navigate", keepInside("billing-checkout-will-navigate"));
@@ -121,6 +124,7 @@ export function createCheckoutWindow({
       sendOutside(window, url, "billing-checkout-window-open", "blocked billing checkout window open");
       return { action: "deny" };
     });
+    return () => hasLeft;
   }
 
   function sendOutside(window: PlatformWindow, url: string, source: string, refusal: string): void {

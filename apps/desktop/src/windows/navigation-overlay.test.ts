@@ -231,7 +231,7 @@ test("a navigation that replaces another keeps the overlay up, one that ends in 
 
   window.page.stop();
   await vi.advanceTimersByTimeAsync(29_999);
-  expect([client.overlay().isShown, reasons()]).toEqual([true, ["aborted"]]);
+  expect([client.overlay().isShown, reasons()]).toEqual([true, ["stopped-without-completion"]]);
   await vi.advanceTimersByTimeAsync(1);
   expect(phaseOf(window.page.getURL())).toBe("recovering");
 });

@@ -92,16 +92,14 @@ test("the client can refuse what a page wants and what a server sends it to, but
   webContents.on("will-navigate", (event) => event.preventDefault());
   webContents.on("will-redirect", (event) => event.preventDefault());
 
-  const aborted = ["did-fail-provisional-load -3 ERR_ABORTED", "did-stop-loading"];
   expect(await during(() => click("no"))).toEqual([
     "did-start-navigation /no",
     "will-navigate /no",
-    `${aborted[0]} /no`,
-    aborted[1],
+    "did-stop-loading",
   ]);
   expect(await during(() => click("mail"))).toContain("will-navigate mailto:a@b.example");
   const elsewhere = new URL("/elsewhere", a).href;
-  await expect(window.loadURL(elsewhere)).rejects.toThrow(`ERR_ABORTED (-3) loading '${elsewhere}'`);
+  await expect(window.loadURL(elsewhere)).rejects.toThrow(`ERR_FAILED (-2) loading '${elsewhere}'`);
   expect([webContents.getURL(), await webContents.executeJavaScript("document.title")]).toEqual([a, "/refuse"]);
   expect(requests).not.toContain("/no");
 });

@@ -115,6 +115,12 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   expect(await colors()).toEqual(["ff0000", "ff0000"]);
   expect(window.webContents.isFocused()).toBe(true);
   await vi.waitFor(async () => expect(await page(view.webContents, "document.visibilityState")).toBe("hidden"));
+  const quiet = new browser.WebContentsView({ webPreferences: { focusOnNavigation: false } });
+  window.contentView.addChildView(quiet);
+  await quiet.webContents.loadFile(writeFile("quiet.html", "x"));
+  expect(window.webContents.isFocused()).toBe(true);
+  await view.webContents.loadFile(writeFile("loud.html", "x"));
+  expect(view.webContents.isFocused()).toBe(true);
 });
 
 test("pictures come also while the page changes its document", async () => {

@@ -81,7 +81,7 @@ export class FakePage extends EventEmitter {
     this.#start(navigation);
     const event = cancellable({ url, isMainFrame: true });
     this.emit("will-navigate", event);
-    if (event.defaultPrevented) this.#fail(navigation, -3);
+    if (event.defaultPrevented) this.#drop(navigation);
     return !event.defaultPrevented;
   }
 
@@ -103,7 +103,7 @@ export class FakePage extends EventEmitter {
 
   /** The user gives up waiting. */
   stop(): void {
-    if (this.#navigation) this.#fail(this.#navigation, -3);
+    if (this.#navigation) this.#drop(this.#navigation);
   }
 
   openWindow = (url: string) => this.windowOpenHandler({ url });
@@ -151,9 +151,7 @@ export class FakePage extends EventEmitter {
   }
 
   #start(navigation: Navigation): void {
-    const replaced = this.#navigation;
-    this.#navigation = null;
-    if (replaced) this.#reportFailure(replaced, -3);
+    this.#navigation?.reject?.(new Error("ERR_ABORTED (-3)"));
     this.#unfinished?.reject?.(new Error("ERR_ABORTED (-3)"));
     this.#navigation = navigation;
     this.#isLoading = true;
@@ -167,14 +165,14 @@ export class FakePage extends EventEmitter {
     if (answer === "hang") return;
     if (answer === "document") this.#finish(navigation, 200);
     else if (answer === "endless document") this.#showDocument(navigation, 200);
-    else if (answer === "download") this.#fail(navigation, -3);
+    else if (answer === "download") this.#drop(navigation);
     else if ("statusCode" in answer) this.#finish(navigation, answer.statusCode);
     else if ("errorCode" in answer) this.#fail(navigation, answer.errorCode);
     else {
       const event = cancellable({ url: answer.redirectTo, isMainFrame: true });
       this.emit("will-redirect", event);
       if (event.defaultPrevented) {
-        this.#fail(navigation, -3);
+        this.#drop(navigation);
       } else {
         navigation.url = answer.redirectTo;
         this.#proceed(navigation);
@@ -208,9 +206,15 @@ export class FakePage extends EventEmitter {
   }
 
   #fail(navigation: Navigation, errorCode: number): void {
-    if (this.#navigation !== navigation) return;
     this.#reportFailure(navigation, errorCode);
     if (this.#navigation === navigation) this.#stop();
+  }
+
+  /** A load that ends without a document fails for its caller alone. */
+  #drop(navigation: Navigation): void {
+    if (this.#navigation !== navigation) return;
+    this.#stop();
+    navigation.reject?.(new Error(`ERR_FAILED (-2) loading '${navigation.url}'`));
   }
 
   #stop(): void {
@@ -221,17 +225,13 @@ export class FakePage extends EventEmitter {
   }
 
   #reportFailure({ reject, url }: Navigation, errorCode: number): void {
-    const description = errorCode === -3 ? "ERR_ABORTED" : "ERR_CONNECTION_REFUSED";
-    if (errorCode !== -3) {
-      this.#commit(url);
-      this.#unfinished = null;
-    }
+    const description = "ERR_CONNECTION_REFUSED";
+    this.#commit(url);
+    this.#unfinished = null;
     this.emit("did-fail-provisional-load", {}, errorCode, description, url, true);
-    if (errorCode !== -3) {
-      this.emit("did-fail-load", {}, errorCode, description, url, true);
-      // An error page takes the document's place, and finishes like any other.
-      this.emit("did-finish-load");
-    }
+    this.emit("did-fail-load", {}, errorCode, description, url, true);
+    // An error page takes the document's place, and finishes like any other.
+    this.emit("did-finish-load");
     reject?.(new Error(`${description} (${errorCode}) loading '${url.slice(0, 2048)}'`));
   }
 }

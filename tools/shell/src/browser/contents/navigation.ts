@@ -65,6 +65,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   let mainFrameLoads = false;
   let committedUrl = "";
   let showsErrorPage = false;
+  let isAnnouncing = false;
 
   target.then(
     ({ id }) => frames.begin(id),
@@ -88,7 +89,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     if (!frame) return;
     const isMainFrame = frame.parent === null;
     frame.url = url;
-    emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: true }));
+    announce({ url, isMainFrame, isSameDocument: true });
     if (isMainFrame) {
       committedUrl = url;
       if (ordered[0]?.isFor(url)) ordered.shift()?.finish();
@@ -138,6 +139,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   };
 
   function load(url: string): Promise<void> {
+    if (isAnnouncing) throw new Error("Electron refuses a load from within did-start-navigation.");
     const started = createLoad(url, true);
     order(started, async () => {
       prepared ??= channel.send("Page.getFrameTree").catch(() => {});
@@ -151,7 +153,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       pending.error = netError(errorText);
       if (pending.error.code !== ABORTED.code) return;
       const { stopped } = pending;
-      abortPending();
+      dropPending(ordered.length > 0 ? ABORTED : FAILED);
       if (stopped) stopLoading(frames.main().id);
     });
     return started.settled;
@@ -164,7 +166,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       const index = ordered.indexOf(load);
       if (index < 0) return;
       ordered.splice(index, 1);
-      fail(load.url, error, true);
+      if (error !== ABORTED) fail(load.url, error, true);
       load.fail(error);
     };
     send().then(
@@ -180,17 +182,26 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     const isMainFrame = frameId === frames.main().id;
     const isOurs = isMainFrame && ordered[0] !== undefined && (ordered[0].isFor(url) || !wishes.has(frameId));
     if (isMainFrame) {
-      abortPending();
+      dropPending(ABORTED);
       finishing?.fail(ABORTED);
       finishing = null;
       mainFrameLoads = true;
       const load = (isOurs && ordered.shift()) || null;
       pending = { url, loaderId, requestId: null, load, error: null, statusCode: -1, stopped: false };
     }
-    emit("did-start-navigation", createEvent({ url, isMainFrame, isSameDocument: false }));
+    announce({ url, isMainFrame, isSameDocument: false });
     // Other schemes are never requested, so nothing asks later.
     if (isMainFrame && !REQUESTED_SCHEMES.has(new URL(url).protocol) && !mayStart(url)) {
       channel.post("Page.stopLoading");
+    }
+  }
+
+  function announce(navigation: { url: string; isMainFrame: boolean; isSameDocument: boolean }): void {
+    isAnnouncing = true;
+    try {
+      emit("did-start-navigation", createEvent(navigation));
+    } finally {
+      isAnnouncing = false;
     }
   }
 
@@ -262,24 +273,24 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     if (frameId === frames.main().id) {
       mainFrameLoads = false;
       // It stopped without a new document: refused, downloaded, or nothing to show.
-      abortPending();
-      finishing?.fail(ABORTED);
+      dropPending(FAILED);
+      finishing?.fail(FAILED);
       finishing = null;
     }
     if (wasLoading && loadingFrames.size === 0) emit("did-stop-loading");
   }
 
-  function abortPending(): void {
-    if (!pending) return;
-    const { url, load } = pending;
+  /** No event tells of a load that ends without a document; its promise says whether another has replaced it. */
+  function dropPending(error: NetError): void {
+    const load = pending?.load;
     pending = null;
-    fail(url, ABORTED, true);
-    load?.fail(ABORTED);
+    load?.fail(error);
   }
 
-  /** A cancelled load has failed provisionally only. */
   function fail(url: string, { code, name }: NetError, isMainFrame: boolean): void {
     emit("did-fail-provisional-load", createEvent(), code, name, url, isMainFrame);
-    if (code !== ABORTED.code) emit("did-fail-load", createEvent(), code, name, url, isMainFrame);
+    // As in Electron, with all that the address carries.
+    process.emitWarning(`Failed to load URL: ${url} with error: ${name}`, "electron");
+    emit("did-fail-load", createEvent(), code, name, url, isMainFrame);
   }
 }

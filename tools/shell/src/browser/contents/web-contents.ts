@@ -94,6 +94,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       emit,
       onCommit: () => {
         this.#crashed = false;
+        if (preferences.focusOnNavigation !== false) focus.take(this);
         this.#screen.begin();
         this.#zoom();
       },

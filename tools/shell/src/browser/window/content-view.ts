@@ -1,4 +1,5 @@
 import type { PlatformBaseView, PlatformContentView } from "../../../../../apps/desktop/src/platform/windows.ts";
+import type { WebContents } from "../contents/web-contents.ts";
 import { WebContentsView } from "./web-contents-view.ts";
 
 /** The views that lie over a window's page, the last one on top. */
@@ -7,8 +8,12 @@ export class ContentView implements PlatformContentView {
   /** Shows the window anew, with its views as they are now. */
   readonly present: () => void;
 
-  constructor(present: () => void) {
+  /** A view that goes out of sight leaves the keys. */
+  readonly takeKeysFrom: (hidden: WebContents) => void;
+
+  constructor(present: () => void, takeKeysFrom: (hidden: WebContents) => void) {
     this.present = present;
+    this.takeKeysFrom = takeKeysFrom;
   }
 
   addChildView(view: PlatformBaseView, index = this.children.length): void {

@@ -34,6 +34,7 @@ export class WebContentsView implements PlatformView {
   }
 
   setVisible(visible: boolean): void {
+    if (!visible) this.parent?.takeKeysFrom(this.webContents);
     this.#visible = visible;
     this.present();
     this.parent?.present();

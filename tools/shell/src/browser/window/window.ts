@@ -37,7 +37,12 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.#placement = createPlacement(options, desk.displayAt);
     this.webContents = desk.makeContents(options.webPreferences, this.#placement.bounds());
     this.#keyContents = this.webContents;
-    this.contentView = new ContentView(() => this.#present());
+    this.contentView = new ContentView(
+      () => this.#present(),
+      (hidden) => {
+        if (this.#keyContents === hidden) this.#keyContents = this.webContents;
+      },
+    );
     desk.add(this);
     this.webContents.on("page-title-updated", (event: PlatformEvent, title: string) => {
       this.emit("page-title-updated", event, title);
@@ -241,10 +246,10 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.#keyContents = contents;
   }
 
-  /** A view that is hidden or gone leaves the keys to the window's own page. */
+  /** A view that is gone leaves the keys to the window's own page. A hidden one may have taken them since. */
   keyContents(): WebContents {
     const view = this.contentView.children.find(({ webContents }) => webContents === this.#keyContents);
-    return view?.getVisible() && !view.webContents.isDestroyed() ? view.webContents : this.webContents;
+    return view && !view.webContents.isDestroyed() ? view.webContents : this.webContents;
   }
 
   noteFocus(): void {
