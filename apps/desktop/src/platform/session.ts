@@ -35,6 +35,12 @@ export interface PlatformProtocol {
 }
 
 export interface SessionEvents {
+  /** A security key holds passkeys of several people for a site. The page waits until one is named, or none. */
+  "select-webauthn-account": [
+    event: PlatformEvent,
+    details: { accounts: { credentialId: string; displayName?: string; name?: string }[] },
+    callback: (credentialId?: string | null) => void,
+  ];
   /** Prevented, the file doesn't come. */
   "will-download": [event: PlatformEvent];
 }

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import type { BrowserHost } from "../browser/browser.ts";
 import type { Protocol } from "../browser/chromium/protocol.ts";
 
-/** The computer's own passkeys, in a file in place of the system's key store. */
+/** The passkeys of the person's security key, in a file. */
 export function createPasskeys(path: () => string): BrowserHost["passkeys"] {
   const read = (): Protocol.WebAuthn.Credential[] => {
     try {

@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { asRecord, readChoice } from "@orvane/forgebay-core/read-value";
-import type { PlatformSession, PlatformSessions } from "../../platform/session.ts";
+import type { PlatformSession, PlatformSessions, SessionEvents } from "../../platform/session.ts";
 import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
 import { createQuestionWindow, type QuestionWindowOptions } from "../../question-windows/question-window.ts";
 import { buildApprovalDocument } from "../pages/build-approval-document.ts";
+import { buildChooseAccountScript, type PasskeyAccount } from "../pages/build-choose-account-script.ts";
 import { buildEnableForwardingDocument } from "../pages/build-enable-forwarding-document.ts";
 import { buildEnableForwardingScript } from "../pages/build-enable-forwarding-script.ts";
 import { buildWebAuthnScript } from "../pages/build-webauthn-script.ts";
@@ -62,7 +63,9 @@ export function createDesktopPasskeyExecutor({
       try {
         servePage(ownSession, addressOf(prompt), buildApprovalDocument({ dark, ...prompt }));
         const look = { dark, height: PASSKEY_WINDOW_HEIGHT, partition, title: "Remote browser passkey" };
-        return await runCeremony(createWindow(look), prompt, signal);
+        const window = createWindow(look);
+        offerAccounts(ownSession, window);
+        return await runCeremony(window, prompt, signal);
       } finally {
         discard(ownSession);
       }
@@ -122,6 +125,23 @@ export function createDesktopPasskeyExecutor({
       return failure("failed");
     }
   }
+}
+
+/** Has the person choose where a security key holds passkeys of several accounts. */
+function offerAccounts(session: PlatformSession, window: PlatformWindow): void {
+  const offer: (...event: SessionEvents["select-webauthn-account"]) => void = (_event, { accounts }, choose) => {
+    chooseAccount(window, accounts).then(choose, () => choose(null));
+  };
+  session.on("select-webauthn-account", offer);
+  window.once("closed", () => session.removeListener("select-webauthn-account", offer));
+}
+
+/** Null when the window closes first. */
+async function chooseAccount(window: PlatformWindow, accounts: PasskeyAccount[]): Promise<string | null> {
+  const [only, ...others] = accounts;
+  if (only && others.length === 0) return only.credentialId;
+  const closed = new Promise<null>((resolve) => window.once("closed", () => resolve(null)));
+  return Promise.race([closed, window.webContents.executeJavaScript(buildChooseAccountScript(accounts), false)]);
 }
 
 /** Makes the page a document of the site, which itself is never asked: the session gets nothing from the network. */

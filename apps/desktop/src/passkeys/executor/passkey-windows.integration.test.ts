@@ -1,4 +1,4 @@
-import { once } from "node:events";
+import { type EventEmitter, once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { createServer } from "node:tls";
 import type { WebContents } from "@orvane/shell/browser/contents/web-contents";
@@ -37,7 +37,7 @@ function open() {
       fromPartition(name) {
         partitions.push(name);
         const session = browser.session.fromPartition(name);
-        return { ...session, clearStorageData: async () => void cleared(name) };
+        return Object.assign(session, { clearStorageData: async () => void cleared(name) });
       },
     },
   });
@@ -104,6 +104,26 @@ test("a person makes a passkey for a site and signs in with it, and nothing of t
   expect(cleared.mock.calls.flat()).toEqual(partitions);
   const { protocol } = browser.session.fromPartition(partitions[0]!);
   expect(() => protocol.unhandle("https")).toThrow();
+});
+
+test("a person chooses between the accounts of a security key", async () => {
+  const { authenticate, partitions } = open();
+  const result = authenticate({ prompt: ask("get") });
+  const { press, read, window } = await shown();
+  expect(await read("document.querySelector('p').textContent")).toBe("Continue with a security key for:");
+  const key = browser.session.fromPartition(partitions[0]!) as unknown as EventEmitter;
+  const offer = (...accounts: object[]) =>
+    new Promise((resolve) => key.emit("select-webauthn-account", {}, { accounts }, resolve));
+
+  expect(await offer({ credentialId: "only" })).toBe("only");
+  const chosen = offer({ credentialId: "a", name: "mira" }, { credentialId: "b", name: "tomás" });
+  await vi.waitFor(async () => expect(await read("document.activeElement.textContent")).toBe("mira"));
+  await read("document.activeElement.nextElementSibling.id = 'second'");
+  await press("second");
+  expect(await chosen).toBe("b");
+  const unanswered = offer({ credentialId: "a" }, { credentialId: "b" });
+  window.close();
+  expect([await unanswered, await result]).toEqual([null, { status: "failed", reason: "cancelled" }]);
 });
 
 type Shown = Awaited<ReturnType<typeof shown>>;

@@ -19,7 +19,7 @@ export function buildApprovalDocument({
     dark,
     title: "Remote browser passkey",
     content: `<h1>${action}</h1>
-<p>Continue with Touch ID, Windows Hello, or a security key for:</p>
+<p id="passkey-ways">Continue with Touch ID, Windows Hello, or a security key for:</p>
 <div class="origin" role="group" aria-label="Requesting site">${escapeHtml(origin)}</div>
 <footer>
 <p id="passkey-status" role="status"></p>

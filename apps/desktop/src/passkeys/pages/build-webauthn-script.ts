@@ -14,6 +14,10 @@ function runCeremony(operation: PasskeyOperation, optionsJson: string): Promise<
   const approve = document.getElementById("passkey-approve") as HTMLButtonElement;
   const cancel = document.getElementById("passkey-cancel") as HTMLButtonElement;
 
+  void globalThis.PublicKeyCredential?.isUserVerifyingPlatformAuthenticatorAvailable().then((hasOwn) => {
+    // Neither Linux nor the shell on macOS lends a page the computer's own.
+    if (!hasOwn) document.getElementById("passkey-ways")!.textContent = "Continue with a security key for:";
+  });
   return new Promise((resolve) => {
     cancel.addEventListener("click", ({ isTrusted }) => {
       if (isTrusted) resolve({ status: "failed", reason: "cancelled" });

@@ -2,8 +2,8 @@ import type { BrowserHost } from "../browser.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 
 /**
- * Lets a page use the computer's passkeys. Chromium's stand-in for the device that holds them belongs to one page and
- * ends with it, and agrees to everything.
+ * Lets a page use the person's security key: Electron lends the computer's own passkeys neither on Linux nor to a program
+ * that isn't signed. Chromium's stand-in for the key belongs to one page and ends with it, and agrees to everything.
  */
 export async function lendPasskeys(channel: PageChannel, passkeys: BrowserHost["passkeys"]): Promise<void> {
   for (const event of ["WebAuthn.credentialAdded", "WebAuthn.credentialAsserted"] as const) {
@@ -15,7 +15,7 @@ export async function lendPasskeys(channel: PageChannel, passkeys: BrowserHost["
   const { authenticatorId } = await channel.send("WebAuthn.addVirtualAuthenticator", {
     options: {
       protocol: "ctap2",
-      transport: "internal",
+      transport: "usb",
       hasResidentKey: true,
       hasUserVerification: true,
       isUserVerified: true,
