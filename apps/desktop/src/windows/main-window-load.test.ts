@@ -231,6 +231,17 @@ test.each<[string, (client: ReturnType<typeof openTestClient>) => Promise<unknow
   expect(client.mainWindow().page.getURL()).toBe(START_URL);
 });
 
+test("a boot page that doesn't come holds nobody up", async () => {
+  const client = openTestClient();
+  const window = await client.openPresentedWindow();
+  vi.spyOn(window, "loadURL").mockReturnValueOnce(new Promise(() => {}));
+  void client.runtime.beginMainWindowLoad();
+  const loaded = vi.fn();
+  window.page.once("did-finish-load", loaded);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(loaded).toHaveBeenCalledOnce();
+});
+
 test("a reload starts over while there is no finished page to reload", async () => {
   const client = openTestClient();
   client.runtime.createMainWindow();

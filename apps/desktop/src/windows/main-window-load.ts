@@ -90,7 +90,8 @@ export function createMainWindowLoad({
       console.warn(LOG_TAG, "main window page holds back the boot page");
       replacedPage.forcefullyCrashRenderer();
     }
-    await bootPage;
+    // It only tells people what they wait for.
+    await within(bootPage, TAKEOVER_MS);
     if (current === generation) await attempt();
   }
 
