@@ -23,7 +23,7 @@
 #include <pty.h>
 #endif
 
-enum { CONTROL = 4, CANNOT_RUN = 127, GRACE_SECONDS = 2, LAST_OUTPUT_MS = 100 };
+enum { CONTROL = 4, CANNOT_RUN = 127, GRACE_SECONDS = 2, LAST_OUTPUT_MS = 100, LOOK_MS = 500 };
 
 /* Bytes on their way from one descriptor to another. Without a source no more will come. */
 struct flow {
@@ -137,7 +137,13 @@ static int serve(pid_t program, int terminal) {
                                {.fd = is_held_up ? STDIN_FILENO : -1}};
     /* What the program has left behind may keep its terminal open. */
     int is_last = !is_running && shown.begin == shown.end;
-    if (poll(watched, 5, is_last ? LAST_OUTPUT_MS : -1) == 0) break;
+    int patience = is_last ? LAST_OUTPUT_MS : -1;
+#ifdef __APPLE__
+    /* It tells no hang-up that isn't asked for. Whoever has lost the client belongs to the first process. */
+    if (is_held_up && !is_last) patience = LOOK_MS;
+    if (is_held_up && getppid() == 1) typed.from = -1;
+#endif
+    if (poll(watched, 5, patience) == 0 && is_last) break;
     if (watched[1].revents) resize(&control, terminal);
     if (watched[2].revents) carry(&typed);
     if (watched[3].revents) carry(&shown);
