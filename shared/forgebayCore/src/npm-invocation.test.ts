@@ -14,6 +14,7 @@ test.each([
     ["other/node", "cli.js"],
   ],
   ["a script that is gone", [bundled], { npm_execpath: "cli.js" }, ["node", bundled]],
+  ["a script beside node", ["node_modules/npm/bin/npm-cli.js"], {}, ["node", "node_modules/npm/bin/npm-cli.js"]],
   ["an npm beside node", ["npm"], {}, ["npm"]],
   ["nothing", [], {}, null],
 ])("npm is found through %s", (_name, files, variables, expected) => {

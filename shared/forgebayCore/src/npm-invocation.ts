@@ -26,8 +26,9 @@ export function resolveNpmCliInvocation({
   const runtime = readPath("npm_node_execpath") ?? readPath("NODE") ?? nodePath;
   const runtimeDir = dirname(runtime);
 
-  const bundledScript = join(runtimeDir, "lib/node_modules/npm/bin/npm-cli.js");
-  const script = readPath("npm_execpath") ?? (existsSync(bundledScript) ? bundledScript : null);
+  // Windows has it beside node.exe, and starts no npm.cmd without a shell.
+  const bundledScripts = ["lib", "."].map((folder) => join(runtimeDir, folder, "node_modules/npm/bin/npm-cli.js"));
+  const script = readPath("npm_execpath") ?? bundledScripts.find(existsSync);
   if (script) return { command: runtime, argsPrefix: [script], displayCommand: `${runtime} ${script}` };
 
   const npm = join(runtimeDir, platform === "win32" ? "npm.cmd" : "npm");
