@@ -11,7 +11,7 @@ test("a person gives an agent files and folders by picking, dropping and pasting
   const folder = mkdtempSync(join(tmpdir(), "given-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   for (const name of ["design", "temp"]) mkdirSync(join(folder, name));
-  const contents = { "measured values.bin": randomBytes(20_000_000), "-rf\nÜ.txt": "dropped", "copied.csv": "1,2" };
+  const contents = { "measured values.bin": randomBytes(20_000_000), "-rf\nÜ.txt": "dropped", "copied.asar": "1,2" };
   for (const [name, content] of Object.entries(contents)) writeFileSync(join(folder, name), content);
   const [picked, dropped, copied] = Object.keys(contents).map((name) => join(folder, name)) as [string, string, string];
 

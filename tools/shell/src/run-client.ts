@@ -10,6 +10,7 @@ import { createElectron } from "./electron.ts";
 import { endWithOwner } from "./end-with-owner.ts";
 import type { LaunchArguments } from "./launch-arguments.ts";
 import { provideElectron } from "./provide-electron.ts";
+import { refuseArchives } from "./refuse-archives.ts";
 
 /** Starts Chromium and, beside it, the client. */
 export function runClient(launch: LaunchArguments): void {
@@ -37,6 +38,7 @@ export function runClient(launch: LaunchArguments): void {
   announceRun(outside, controls);
 
   provideElectron(electron);
+  refuseArchives();
   Object.assign(process, { resourcesPath: dirname(launch.appDir) });
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
   if (ORVANE_SHELL_OWNER) endWithOwner(Number(ORVANE_SHELL_OWNER), () => electron.app.exit(1));

@@ -1,6 +1,8 @@
 import { EventEmitter } from "node:events";
+import { refuseArchives } from "../refuse-archives.ts";
 
 // Loaded first in a utility process.
+refuseArchives();
 const port = new EventEmitter();
 const waiting: unknown[] = [];
 const deliver = (data: unknown) => port.emit("message", { data, ports: [] });
