@@ -2,7 +2,7 @@ import { readdirSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { type Desktop, type DesktopOptions, startDesktop } from "./driver.ts";
+import { type DesktopOptions, startDesktop } from "./driver.ts";
 
 const appDir = join(import.meta.dirname, "fixture");
 
@@ -91,23 +91,23 @@ test("a restart ends this run and starts another like it", async () => {
   expect(desktop.log().match(/^packaged true, arguments --kept$/gm)).toHaveLength(2);
 });
 
-test.each<[string, (desktop: Desktop) => Promise<unknown>, string]>([
-  ["an uncaught error", ({ controls }) => controls.chooseMenuItem("Try", "Fail").catch(() => {}), "Failed on purpose"],
-  [
-    "the loss of Chromium",
-    async ({ controls }) => {
-      const { userData } = (await controls.state()).app;
-      // Its own mark, a link to "host-pid".
-      const mark = readlinkSync(join(userData, "Chromium", "SingletonLock"));
-      process.kill(Number(mark.split("-").at(-1)), "SIGKILL");
-    },
-    "Chromium has ended (SIGKILL)",
-  ],
-])("%s is told and ends all processes", async (_name, happens, message) => {
+test("an uncaught error is told, and the client goes on", async () => {
+  const { desktop } = await start();
+  await desktop.controls.chooseMenuItem("Try", "Fail");
+  const { content } = await desktop.waitFor(({ errorBoxes }) => errorBoxes[0]);
+  expect(content).toContain("Failed on purpose");
+  await desktop.controls.chooseMenuItem("Try", "Quit");
+  expect((await desktop.exited).code).toBe(0);
+});
+
+test("the loss of Chromium is told and ends all processes", async () => {
   const { desktop, window } = await start();
   await desktop.waitForPage(window.page, "document.title === 'Fixture'");
-  await happens(desktop);
+  const { userData } = (await desktop.controls.state()).app;
+  // Its own mark, a link to "host-pid".
+  const mark = readlinkSync(join(userData, "Chromium", "SingletonLock"));
+  process.kill(Number(mark.split("-").at(-1)), "SIGKILL");
   expect((await desktop.exited).code).toBe(1);
-  expect(desktop.log()).toContain(message);
+  expect(desktop.log()).toContain("Chromium has ended (SIGKILL)");
   expect(await desktop.leftProcesses()).toEqual([]);
 });

@@ -39,6 +39,11 @@ export function runClient(launch: LaunchArguments): void {
 
   provideElectron(electron);
   refuseArchives();
+  process.on("uncaughtException", (error) => {
+    // As in Electron, it goes on. A client that listens itself is left to tell.
+    if (process.listenerCount("uncaughtException") > 1) return;
+    electron.dialog.showErrorBox("A JavaScript error occurred in the main process", error.stack ?? String(error));
+  });
   Object.assign(process, { resourcesPath: dirname(launch.appDir) });
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
   if (ORVANE_SHELL_OWNER) endWithOwner(Number(ORVANE_SHELL_OWNER), () => electron.app.exit(1));
