@@ -66,7 +66,7 @@ export function startProgram(
 }
 
 /** Relative places lead into the folder in which a program starts. That may be anybody's, and hold a program of the same name. */
-function withAbsolutePath(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+export function withAbsolutePath(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (env.PATH === undefined) return env;
   return { ...env, PATH: env.PATH.split(delimiter).filter(isAbsolute).join(delimiter) };
 }

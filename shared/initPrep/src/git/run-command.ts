@@ -1,4 +1,6 @@
+import { readFile, stat } from "node:fs/promises";
 import { type RunProgramOptions, runProgram } from "@orvane/forgebay-core/run-program";
+import { type GitRun, runInGitShell } from "./run-in-git-shell.ts";
 import { prepareCommand } from "./start-command.ts";
 
 /** Of what a failed program wrote, this much of the end goes into the error. */
@@ -19,9 +21,18 @@ export async function runCommand(
   args: readonly string[],
   options: RunCommandOptions = {},
 ): Promise<CommandOutput> {
-  const { exitCode, stdout, stderr } = await runProgram(command, ...prepareCommand(command, args, options));
+  const [allArgs, allOptions] = prepareCommand(command, args, options);
+  const run = command === "git" ? await runInGitShell(allArgs, allOptions, (run) => collect(run, options)) : null;
+  const { exitCode, stdout, stderr } = run ?? (await runProgram(command, allArgs, allOptions));
   if (exitCode !== 0) throw new CommandError(command, exitCode, stderr, stdout);
   return { stdout, stderr };
+}
+
+async function collect({ errorPath, exitCode, outputPath }: GitRun, { maxBuffer }: RunCommandOptions) {
+  if (maxBuffer && (await stat(outputPath)).size > maxBuffer)
+    throw new Error(`git wrote more than ${maxBuffer} bytes.`);
+  const [stdout, stderr] = await Promise.all([readFile(outputPath, "utf8"), readFile(errorPath, "utf8")]);
+  return { exitCode, stdout, stderr };
 }
 
 /** Runs git in a folder and gives what it prints, without the final line end. */

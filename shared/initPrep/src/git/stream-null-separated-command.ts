@@ -1,9 +1,12 @@
+import { createReadStream } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { type StartProgramOptions, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import { startTimeLimit } from "@orvane/forgebay-core/time-limit";
 import { CommandError } from "./run-command.ts";
-import { startCommand } from "./start-command.ts";
+import { runInGitShell } from "./run-in-git-shell.ts";
+import { prepareCommand, startCommand } from "./start-command.ts";
 
 export const MAX_STREAM_COMMAND_STDERR_BYTES = 64 * 1024;
 /** Reading many changed files takes minutes; a named pipe in a repository holds git up for ever. */
@@ -18,6 +21,8 @@ export async function streamNullSeparatedCommand(
   args: readonly string[],
   { onEntry, ...options }: StartProgramOptions & { onEntry: OnEntry },
 ): Promise<void> {
+  const entries = createEntryReader(onEntry);
+  if (command === "git" && (await streamFromGitShell(args, options, entries))) return;
   await takeStartTurn();
   const child = startCommand(command, args, options);
   const ended = Promise.withResolvers<number | null>();
@@ -36,11 +41,50 @@ export async function streamNullSeparatedCommand(
     });
   let endSilence = startWaiting();
   try {
-    const decoder = new StringDecoder("utf8");
-    let pending = "";
     for await (const chunk of child.stdout) {
       // The time that the entries take is the caller's.
       endSilence();
+      await entries.read(chunk);
+      endSilence = startWaiting();
+    }
+    await entries.end();
+    const exitCode = await ended.promise;
+    if (exitCode !== 0) throw new CommandError(command, exitCode, errors);
+  } finally {
+    endSilence();
+    stopProgram(child);
+    throwIfStopped();
+  }
+}
+
+/** Answers whether it could. */
+async function streamFromGitShell(
+  args: readonly string[],
+  options: StartProgramOptions,
+  entries: EntryReader,
+): Promise<boolean> {
+  const [allArgs, allOptions] = prepareCommand("git", args, options);
+  const limit = { countsSilence: true, timeoutMs: LONGEST_SILENCE_MS };
+  const run = await runInGitShell(allArgs, { ...allOptions, ...limit }, async ({ errorPath, exitCode, outputPath }) => {
+    for await (const chunk of createReadStream(outputPath)) await entries.read(chunk);
+    await entries.end();
+    throwIfStopped();
+    if (exitCode !== 0) throw new CommandError("git", exitCode, await readFile(errorPath, "utf8"));
+    return true;
+  });
+  return run ?? false;
+}
+
+interface EntryReader {
+  read(chunk: Buffer): Promise<void>;
+  end(): Promise<void>;
+}
+
+function createEntryReader(onEntry: OnEntry): EntryReader {
+  const decoder = new StringDecoder("utf8");
+  let pending = "";
+  return {
+    async read(chunk) {
       const entries = decoder.write(chunk).split("\0");
       entries[0] = pending + entries[0];
       pending = entries.pop() ?? "";
@@ -49,15 +93,10 @@ export async function streamNullSeparatedCommand(
         const handled = entry && onEntry(entry);
         if (handled) await handled;
       }
-      endSilence = startWaiting();
-    }
-    pending += decoder.end();
-    if (pending) await onEntry(pending);
-    const exitCode = await ended.promise;
-    if (exitCode !== 0) throw new CommandError(command, exitCode, errors);
-  } finally {
-    endSilence();
-    stopProgram(child);
-    throwIfStopped();
-  }
+    },
+    async end() {
+      pending += decoder.end();
+      if (pending) await onEntry(pending);
+    },
+  };
 }

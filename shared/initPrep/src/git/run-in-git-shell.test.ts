@@ -1,0 +1,41 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { type GitRun, runInGitShell } from "./run-in-git-shell.ts";
+
+const isLinux = process.platform === "linux";
+const readOutput = async ({ errorPath, exitCode, outputPath }: GitRun) =>
+  [exitCode, readFileSync(outputPath, "utf8"), readFileSync(errorPath, "utf8")] as const;
+
+test.runIf(isLinux)("git gets everything as it is, also what means something to a shell", async () => {
+  const { root, write } = createTestProject();
+  const odd = `it's "$HOME" \\ \`id\`\n; exit 3 #`;
+  write({ [`${odd}/file`]: "" });
+  const tell = `alias.tell=!f() { printf '%s|' "$1" "$ODD" "$UNWANTED"; cat; echo oops >&2; exit 3; }; f`;
+  vi.stubEnv("UNWANTED", "here");
+  const env = { ...process.env, ODD: odd, UNWANTED: undefined };
+  const run = await runInGitShell(["-c", tell, "tell", odd], { cwd: join(root, odd), env, input: odd }, readOutput);
+  expect(run).toEqual([3, `${odd}|${odd}||${odd}`, "oops\n"]);
+  vi.unstubAllEnvs();
+});
+
+test.runIf(isLinux)("git that can't start here is left to the usual way", async () => {
+  const { root } = createTestProject();
+  const start = (options: object) => runInGitShell(["--version"], { cwd: root, ...options }, readOutput);
+  expect(await start({})).toEqual([0, expect.stringContaining("git version"), ""]);
+  expect(await start({ cwd: join(root, "gone") })).toBeNull();
+  expect(await start({ env: { PATH: root } })).toBeNull();
+});
+
+test.runIf(isLinux)("git that hangs ends with its time", async () => {
+  const { root, git } = createTestProject();
+  git(".", "init", "--quiet");
+  execFileSync("mkfifo", [join(root, "pipe")]);
+  const run = runInGitShell(["hash-object", join(root, "pipe")], { cwd: root, timeoutMs: 300 }, readOutput);
+  await expect(run).rejects.toThrow("git timed out.");
+  await vi.waitFor(() =>
+    expect(execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })).not.toContain(`${root}/pipe`),
+  );
+});

@@ -1,0 +1,136 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import type { Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
+import { endInSteps, type StartProgramOptions, withAbsolutePath } from "@orvane/forgebay-core/start-program";
+import { getStopSignal, throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import { LONGEST_TIMER_MS } from "@orvane/forgebay-core/time-limit";
+
+/** Its files are there for as long as they are read. */
+export interface GitRun {
+  exitCode: number;
+  outputPath: string;
+  errorPath: string;
+}
+
+export interface GitRunOptions extends StartProgramOptions {
+  timeoutMs?: number | null;
+  /** Has the time begin anew whenever git has written something. */
+  countsSilence?: boolean;
+}
+
+/** What a shell answers where a program or its folder is missing. */
+const NOT_STARTED = 127;
+
+let shell: ReturnType<typeof openShell> | undefined;
+
+/**
+ * Runs git by a small shell that stays, and gives what `read` makes of it. At each start, Linux copies the page tables of
+ * whoever starts a program: that holds a client up for 10 to 40 ms, and a shell for less than one. Gives null where git has to
+ * be started in the usual way.
+ */
+export async function runInGitShell<Result>(
+  args: readonly string[],
+  { countsSilence = false, cwd, env = process.env, input, ownGroup, timeoutMs }: GitRunOptions,
+  read: (run: GitRun) => Promise<Result>,
+): Promise<Result | null> {
+  if (process.platform !== "linux" || !cwd || ownGroup) return null;
+  throwIfStopped();
+  shell ??= openShell();
+  const { folder, runs, write } = shell;
+  const settings = describeChanges(shell.env, withAbsolutePath(env));
+  const command = ["git", ...args].map(quote).join(" ");
+  // The usual start says what is wrong with them.
+  if (settings === null || [settings, cwd, command].some((text) => text.includes("\0"))) return null;
+
+  const id = String(shell.count++);
+  const nameFile = (name: string) => join(folder, `${id}.${name}`);
+  const [inputPath, outputPath, errorPath] = [nameFile("in"), nameFile("out"), nameFile("err")];
+  const ended = Promise.withResolvers<number>();
+  const run: Run = { pid: 0, end: ended.resolve };
+  const stop = (reason: unknown) => {
+    ended.reject(reason);
+    void endInSteps((name) => {
+      if (runs.has(id) && run.pid > 0 && isProcessRunning(run.pid)) process.kill(run.pid, name);
+    });
+  };
+  const startTimer = (sizeBefore = 0): NodeJS.Timeout =>
+    setTimeout(() => {
+      const size = statSync(outputPath, { throwIfNoEntry: false })?.size ?? 0;
+      if (countsSilence && size > sizeBefore) timer = startTimer(size);
+      else stop(new Error("git timed out."));
+    }, timeoutMs ?? LONGEST_TIMER_MS);
+  let timer = startTimer();
+  const signal = getStopSignal();
+  const onAbort = () => stop(signal?.reason);
+  signal?.addEventListener("abort", onAbort);
+  try {
+    writeFileSync(inputPath, input ?? "", PRIVATE_FILE);
+    runs.set(id, run);
+    const files = `<${quote(inputPath)} >${quote(outputPath)} 2>${quote(errorPath)}`;
+    write(`{
+      (${settings} cd -P ${quote(cwd)} && exec ${command} || exit ${NOT_STARTED}) ${files} &
+      echo "${id} pid $!"; wait $!; echo "${id} end $?"
+    } &\n`);
+    const exitCode = await ended.promise;
+    clearTimeout(timer);
+    return exitCode === NOT_STARTED ? null : await read({ errorPath, exitCode, outputPath });
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener("abort", onAbort);
+    for (const path of [inputPath, outputPath, errorPath]) rmSync(path, { force: true });
+  }
+}
+
+interface Run {
+  /** 0 until it has begun. */
+  pid: number;
+  end(exitCode: number): void;
+}
+
+function openShell() {
+  const env = withAbsolutePath(process.env);
+  const folder = mkdtempSync(join(tmpdir(), "git-shell-"));
+  const runs = new Map<string, Run>();
+  const child = spawn("/bin/sh", [], { cwd: "/", env, stdio: ["pipe", "pipe", "ignore"] });
+  const removeFolder = () => rmSync(folder, { recursive: true, force: true });
+  const close = () => {
+    shell = undefined;
+    process.removeListener("exit", removeFolder);
+    removeFolder();
+    for (const { end } of runs.values()) end(NOT_STARTED);
+  };
+  process.once("exit", removeFolder);
+  child.on("error", close).on("exit", close).unref();
+  // With too many files open there are no pipes.
+  if (child.stdin) {
+    createInterface({ input: child.stdout }).on("line", (line) => {
+      const [id = "", event, value] = line.split(" ");
+      const run = runs.get(id);
+      if (run && event === "pid") run.pid = Number(value);
+      if (event !== "end") return;
+      runs.delete(id);
+      run?.end(Number(value));
+    });
+    // It ends with this process, and doesn't hold up its end.
+    for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
+  }
+  return { count: 0, env, folder, runs, write: (text: string) => void child.stdin?.write(text) };
+}
+
+/** Null for what a shell can't set. */
+function describeChanges(from: NodeJS.ProcessEnv, to: NodeJS.ProcessEnv): string | null {
+  const names = [...new Set([...Object.keys(from), ...Object.keys(to)])].filter((name) => from[name] !== to[name]);
+  if (names.some((name) => !/^[A-Za-z_]\w*$/.test(name))) return null;
+  return names
+    .map((name) => (to[name] === undefined ? `unset ${name};` : `export ${name}=${quote(to[name])};`))
+    .join(" ");
+}
+
+function quote(text: string): string {
+  return `'${text.replaceAll("'", "'\\''")}'`;
+}
