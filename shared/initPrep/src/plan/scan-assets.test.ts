@@ -43,7 +43,8 @@ DATABASE_URL="postgres://app:SECRET@localhost:5432/shop?password=SECRET"
 export ODD_URL='mysql+pymysql://root:SEC/RET@SECRET@127.0.0.1/app'
 DATABASE=postgres://:SECRET@db/app
 DB_HOST=db
-DB_PASSWORD=SECRET
+DB_PASSWORD=é SECRET
+DB_USER=app DB_PASSWORD=SECRET
 API_PORT=4000 # SECRET
 KEY="-----BEGIN PRIVATE KEY-----
 SECRETabc=="
@@ -51,21 +52,44 @@ SECRETabc=="
 npmAuthToken: SECRET==
 password=SECRET
 `;
-  writeFileSync(join(folder, ".env"), env);
+  // Where a text isn't valid, sed would print the rest of the line.
+  writeFileSync(join(folder, ".env"), env, "latin1");
   writeFileSync(join(folder, ".my.cnf"), "[client]\nuser=app\npassword=SECRET\n");
   writeFileSync(join(folder, ".pgpass"), "localhost:5432:shop:app:SECRET\n# SECRET\n");
-  const prompts = Object.values(assets).map(({ promptPath }) => readFileSync(promptPath, "utf8"));
-  const commands = [...prompts.join("\n").matchAll(/`((?:LC_ALL=C )?(?:cut|grep|sed) [^`]+)`/g)].map(
-    ([, command]) => command!,
-  );
-  const outputs = commands.map((command) => {
-    const options = { cwd: folder, encoding: "utf8", env: { ...process.env, HOME: folder } } as const;
-    return spawnSync("sh", ["-c", command.replace("FILE", ".env")], options).stdout;
-  });
+  const outputs = runPromptCommands();
   expect(outputs).not.toContain("");
   expect(outputs.join()).toContain('DATABASE_URL="postgres://app***@localhost:5432/shop\n');
   expect(outputs.join()).not.toMatch(/SEC|RET/);
 });
+
+test.each([
+  ["u:secret@h:5433/db?sslmode=require", "u***@h:5433/db"],
+  ["u:secret?secret@h/db", "u***@h/db"],
+  ["u:12?secret=secret@h/db", "u***@"],
+  ["u:s/ecret@secret #secret@h/db", "u***@h/db"],
+  [":secret@[::1]:5433/db", "***@[::1]:5433/db"],
+  ["u:secret%40h/db", "u***"],
+  ["u:12secret%40h/db", "u***"],
+  ["h:5433/db?user=u&password=secret", "h***:5433/db"],
+  ["h/db?user=u&password=12@secret", "h***@"],
+  ["h1/db,postgres://u:secret@h2/db", "h1***@h2/db"],
+  ["u:secret@h/db # not secret any more", "u***@h/db"],
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: as env files have it
+  ["${U}:secret@${H}/db", "${U}***@${H}/db"],
+])("agents see where a database is, and no password: %s", (address, shown) => {
+  writeFileSync(join(folder, ".env"), `export MAIN='postgres://${address}'\r\n`);
+  const seen = runPromptCommands().join("");
+  expect(seen).toContain(`MAIN='postgres://${shown}\n`);
+  expect(seen).not.toContain("secret");
+});
+
+/** What the commands that the prompts name give of the files here. */
+function runPromptCommands(): string[] {
+  const prompts = Object.values(assets).map(({ promptPath }) => readFileSync(promptPath, "utf8"));
+  const commands = [...prompts.join("\n").matchAll(/`((?:LC_ALL=C )?(?:cut|grep|sed) [^`]+)`/g)];
+  const options = { cwd: folder, encoding: "utf8", env: { ...process.env, HOME: folder, LC_ALL: "C.UTF-8" } } as const;
+  return commands.map(([, command = ""]) => spawnSync("sh", ["-c", command.replace("FILE", ".env")], options).stdout);
+}
 
 /** Fails where the schema isn't strict, which the model's service refuses. */
 function buildAnswer(schema: Schema, withNulls: boolean): unknown {
