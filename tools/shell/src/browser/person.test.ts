@@ -58,7 +58,11 @@ test("a right click tells what lies under it, unless the page has a menu of its 
 test("pages share the clipboard with the main process", async () => {
   const { webContents, id, run } = await open(`<input autofocus value="one two"><img src="data:image/svg+xml,
     <svg xmlns='http://www.w3.org/2000/svg' width='3' height='2'/>" style="position: fixed; left: 0; top: 100px; width: 30px">
-    <script>document.onpaste = (event) => { pasted = event.clipboardData.files[0]?.type; }</script>`);
+    <script>
+      inputs = [];
+      document.onpaste = (event) => { pasted = event.clipboardData.files[0]?.type; };
+      document.oninput = ({ inputType }) => { inputs.push(inputType); };
+    </script>`);
   const value = () => run("document.querySelector('input').value");
   // A page sets the focus with its first frame.
   await vi.waitFor(async () => expect(await run("document.activeElement.tagName")).toBe("INPUT"));
@@ -68,6 +72,11 @@ test("pages share the clipboard with the main process", async () => {
   clipboard.write({ text: "three" });
   webContents.paste();
   await vi.waitFor(async () => expect(await value()).toBe("three"));
+  // A menu may have the same keys.
+  expect(await input.press(id, "Control+Shift+V")).toBe(false);
+  await vi.waitFor(async () => expect(await value()).toBe("threethree"));
+  expect(await run("inputs")).toEqual(["deleteByCut", "insertFromPaste", "insertFromPaste"]);
+  await run("document.querySelector('input').value = 'three'");
   webContents.replaceMisspelling("four");
   await vi.waitFor(async () => expect(await value()).toBe("four"));
   webContents.copyImageAt(5, 105);

@@ -44,6 +44,7 @@ const MODIFIER_KEYS = [
 
 /** Chromium's own shortcuts for editing. */
 const EDITING_KEYS = "acvxyz";
+const SHIFTED_EDITING_KEYS = "VZ";
 
 /** Chromium sets its clock of events as it starts. On a busy computer it may then run this much ahead of ours. */
 export const CLOCK_GAP_MS = 50;
@@ -124,7 +125,8 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       autoRepeat: isRepeated,
     });
     if (await bridge.run(wasKeyTaken)) return true;
-    const isEditing = key.control && !key.shift && !key.alt && EDITING_KEYS.includes(key.key);
+    const editingKeys = key.shift ? SHIFTED_EDITING_KEYS : EDITING_KEYS;
+    const isEditing = key.control && !key.alt && editingKeys.includes(key.key);
     return isEditing || text !== undefined;
   }
 

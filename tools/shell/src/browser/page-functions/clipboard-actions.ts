@@ -16,7 +16,15 @@ export function pasteContent({ text, png, files }: { text?: string; png?: string
   }
   const event = new ClipboardEvent("paste", { bubbles: true, cancelable: true, clipboardData });
   const untouched = (document.activeElement ?? document).dispatchEvent(event);
-  if (untouched && text) document.execCommand("insertText", false, text);
+  if (!untouched || !text) return;
+  // Else the page would take it for typing, and terminals for a second paste.
+  const rename = (event: Event) => {
+    event.stopImmediatePropagation();
+    event.target?.dispatchEvent(new InputEvent("input", { bubbles: true, data: text, inputType: "insertFromPaste" }));
+  };
+  addEventListener("input", rename, { capture: true, once: true });
+  document.execCommand("insertText", false, text);
+  removeEventListener("input", rename, true);
 }
 
 /** Copying and cutting also end up in the shared clipboard, which listens for them. */
