@@ -36,6 +36,8 @@ interface Visitor {
   socket: WebSocket;
   seats: Map<WebContents, Spectator>;
   isAlive: boolean;
+  /** What they see the client through, once they have said so. */
+  viewport?: Viewport;
 }
 
 /** The client changes what it shows in many ways, some of them without a word. Looking costs a tenth of a millisecond. */
@@ -85,6 +87,8 @@ export function createStage(outside: Outside, controls: Controls): Stage {
       socket.on("close", () => {
         visitors.delete(visitor);
         for (const [page, spectator] of visitor.seats) watch(page).leave(spectator);
+        const { viewport } = [...visitors].at(-1) ?? {};
+        if (viewport) setViewport(viewport);
         if (visitors.size === 0) rest();
       });
       shown = "";
@@ -114,6 +118,7 @@ export function createStage(outside: Outside, controls: Controls): Stage {
       for (const [page, spectator] of visitor.seats) if (page.id === message.drawn) watch(page).noteDrawn(spectator);
       return;
     }
+    if (message.call === "setViewport") visitor.viewport = message.args[0] as Viewport;
     const reply = await answer(calls, message);
     if (message.id !== 0) tell(visitor, reply);
   }

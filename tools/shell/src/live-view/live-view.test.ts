@@ -32,7 +32,7 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.getByRole("button", { name: "Reply" }).click();
   await desktop.waitForLog("notification action 0");
 
-  await visit.chooseMenuItem("Try", "Choose");
+  for (const keys of ["F10", "Escape", "Alt", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(keys);
   await page.getByRole("option", { name: "Projects" }).dblclick();
   await page.getByRole("option", { name: "harbor-api" }).click();
   await page.getByRole("button", { name: "Open", exact: true }).click();

@@ -8,6 +8,11 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
   let shown = "";
   let openIndex = -1;
   let menus: Scene["menu"] = [];
+  let isAltAlone = false;
+  addEventListener("mousedown", () => {
+    isAltAlone = false;
+  });
+  for (const type of ["keydown", "keyup"] as const) addEventListener(type, openByKey, true);
 
   return ({ name, menu }) => {
     menus = menu;
@@ -28,6 +33,26 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
     );
   };
 
+  /** F10 does it, and Alt when it comes and goes alone. */
+  function openByKey(event: KeyboardEvent): void {
+    const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event;
+    const isHeld = altKey || ctrlKey || metaKey || shiftKey;
+    const isWanted = type === "keydown" ? key === "F10" && !isHeld : key === "Alt" && isAltAlone;
+    isAltAlone = type === "keydown" && key === "Alt" && !(ctrlKey || metaKey || shiftKey);
+    if (!isWanted || document.querySelector("dialog[open], .menu-layer")) return;
+    event.preventDefault();
+    if (type === "keydown") event.stopImmediatePropagation();
+    turn(-1, 1);
+  }
+
+  /** Opens the next menu, round and round. */
+  function turn(from: number, step: -1 | 1): void {
+    const buttons = [...bar.querySelectorAll("button")];
+    const shown = buttons.filter(({ hidden }) => !hidden);
+    const next = shown.at((shown.indexOf(buttons[from]!) + step) % shown.length);
+    if (next) open(next, buttons.indexOf(next));
+  }
+
   function open(button: HTMLElement, index: number): void {
     const { left, bottom } = button.getBoundingClientRect();
     openMenu({
@@ -35,6 +60,7 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
       at: { x: left, y: bottom },
       onChoose: (path) =>
         void choose(link, menus[index]?.submenu ?? [], path, () => link.post("chooseMenuItem", [index, ...path])),
+      onTurn: (step) => turn(index, step),
       onClose: () => {
         button.ariaExpanded = "false";
         if (openIndex === index) {

@@ -18,12 +18,14 @@ interface MenuOptions {
   /** Each step is a place among the entries. */
   onChoose(path: number[]): void;
   onClose?(isChosen: boolean): void;
+  /** The person wants the menu on the left or on the right. */
+  onTurn?(step: -1 | 1): void;
 }
 
 let open: { layer: HTMLElement; close(): void } | null = null;
 
 /** Opens a menu, the only one at a time. Gives what closes it. */
-export function openMenu({ entries, at, minWidth = 0, onChoose, onClose }: MenuOptions): () => void {
+export function openMenu({ entries, at, minWidth = 0, onChoose, onClose, onTurn }: MenuOptions): () => void {
   open?.close();
   const layer = el("div", { className: "menu-layer" });
   const before = document.activeElement as HTMLElement | null;
@@ -39,6 +41,8 @@ export function openMenu({ entries, at, minWidth = 0, onChoose, onClose }: MenuO
   layer.oncontextmenu = (event) => event.preventDefault();
   layer.onkeydown = (event) => {
     if (event.key === "Escape") close();
+    else if (event.key === "ArrowLeft") onTurn?.(-1);
+    else if (event.key === "ArrowRight") onTurn?.(1);
     event.stopPropagation();
   };
   document.body.append(layer);
