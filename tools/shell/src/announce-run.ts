@@ -11,10 +11,12 @@ export function announceRun(outside: Outside, controls: Controls): void {
 
   async function announce(): Promise<void> {
     // Loaded late: the first window doesn't need it.
-    const { serveLiveView } = await import("./live-view/serve-live-view.ts");
+    const { serveLiveView, USUAL_PORT } = await import("./live-view/serve-live-view.ts");
     const { name, userData } = outside.app.state();
     const address = await serveLiveView(outside, controls);
     noteAddress(userData, address);
     print(`\n  Open ${name} in any browser:  ${address}\n`);
+    const { port } = new URL(address);
+    if (port !== USUAL_PORT) print(`  Port ${USUAL_PORT} is taken. From another computer, forward ${port} instead.\n`);
   }
 }

@@ -9,7 +9,7 @@ import { createGivenFiles } from "./given-files.ts";
 import { readPageFile } from "./page-files.ts";
 
 /** Usually the same, for people who forward it over ssh. */
-const USUAL_PORT = "4700";
+export const USUAL_PORT = "4700";
 /** Hands port and secret on to a client that restarts itself. */
 const SUCCESSION = "ORVANE_LIVE_VIEW";
 
