@@ -1,12 +1,12 @@
+import { spawnSync } from "node:child_process";
 import type { Socket } from "node:net";
 import { describeEnd, readTcpSockets } from "./read-tcp-sockets.ts";
 
 const known = new WeakMap<Socket, boolean>();
 
-/** Whether the same user, or root, is at the other end of a connection within this computer. Only Linux tells. */
+/** Whether the same user, or root, is at the other end of a connection within this computer. */
 export function isOwnConnection(socket: Socket): boolean {
-  if (process.platform !== "linux") return true;
-  const isOwn = known.get(socket) ?? isOwnEnd(socket);
+  const isOwn = known.get(socket) ?? (process.platform === "linux" ? isOwnEnd(socket) : isListed(socket));
   known.set(socket, isOwn);
   return isOwn;
 }
@@ -19,4 +19,11 @@ function isOwnEnd({ localAddress, localPort, remoteAddress, remotePort }: Socket
     if (local === far && remote === near) return inode !== "0" && [0, process.getuid!()].includes(uid);
   }
   return false;
+}
+
+/** Where the kernel has no such table. */
+function isListed({ localPort, remotePort }: Socket): boolean {
+  const args = ["-nP", "-a", "-u", String(process.getuid?.()), `-iTCP:${remotePort}`, "-Fn"];
+  const { error, stdout } = spawnSync("lsof", args, { encoding: "utf8" });
+  return !!error || stdout.includes(`:${remotePort}->127.0.0.1:${localPort}\n`);
 }
