@@ -1,3 +1,5 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 /** What the programs of a machine find in their environment. Nothing else of the person's own comes along. */
@@ -7,12 +9,14 @@ export function buildMachineEnvironment(place: {
   folder: string;
   homeDir: string;
 }): NodeJS.ProcessEnv {
-  const { LANG, ORVANE_TEST_FILE, PATH } = process.env;
+  const { LANG, npm_config_cache, ORVANE_TEST_FILE, PATH } = process.env;
   return {
     HOME: place.homeDir,
     LANG,
     // npm installs through a company's proxy, too.
     NODE_USE_SYSTEM_CA: "1",
+    // What the person has installed before needn't come again; the user of root's machines may not read it.
+    ...(process.getuid?.() !== 0 && { npm_config_cache: npm_config_cache ?? join(homedir(), ".npm") }),
     ORVANE_TEST_FILE,
     PATH,
     // Debian keeps pip from installing anything where packages of its own are.
