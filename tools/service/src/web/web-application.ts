@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { userInfo } from "node:os";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
 import { readPageFile } from "./page-files.ts";
 
@@ -86,7 +87,8 @@ export async function createWebApplication({
 
   async function readWorkbench(): Promise<{ type: string; body: string }> {
     const { type, body } = (await readPageFile("index.html"))!;
-    const configuration = JSON.stringify({ ...peers(), fault: pageFault }).replaceAll("<", "\\u003c");
+    const machineUser = process.getuid?.() === 0 ? "nobody" : userInfo().username;
+    const configuration = JSON.stringify({ ...peers(), fault: pageFault, machineUser }).replaceAll("<", "\\u003c");
     return { type, body: body.replace('id="configuration">', (tag) => tag + configuration) };
   }
 }

@@ -2,6 +2,7 @@ import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-pre
 import { type Child, el } from "../dom.ts";
 import { isApproved } from "./approval.ts";
 import { hasBundle } from "./has-bundle.ts";
+import { machineNotice } from "./machine-notice.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import { type ReviewActions, reviewSection } from "./review-section.ts";
 
@@ -52,6 +53,7 @@ export function reviewView(
         el("h2", {}, el("label", { for: "instructions" }, "What should the machine's agents know?")),
         instructions,
       ),
+      machineNotice(),
     ],
     footer: isApproved(review, choices.read())
       ? [
