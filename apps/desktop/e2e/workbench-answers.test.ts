@@ -69,7 +69,17 @@ test("each method comes with an example that the client takes, and repeated even
   expect(refusals).toEqual([]);
 });
 
-test("the terminal follows its settings", async () => {
+test("a sign-in that can't be read is told, and the sample workspace shown", async () => {
+  const { userData } = (await client.controls.state()).app;
+  const path = join(userData, "desktop-auth-storage.json");
+  rmSync(path);
+  mkdirSync(path);
+  await choose("View", "Reload");
+  await shows(".notice", "Your sign-in can't be read");
+  await shows("nav", "You are looking at a sample workspace.");
+});
+
+test("the terminal that visitors try follows its settings", async () => {
   await workbench.ask(async ({ desktopTerminalSettings: { editor, getState } }) => {
     const { id } = (await getState()).effectiveColorScheme;
     await editor.update({ section: "terminalColors", values: { backgroundOverrides: { [id]: "#335577" } } });
@@ -81,14 +91,4 @@ test("the terminal follows its settings", async () => {
   await workbench.type("one-word");
   await workbench.click(".xterm-rows span", "$ one-word", { count: 2 });
   await client.waitFor(({ clipboard }) => clipboard.text === "one-word");
-});
-
-test("a sign-in that can't be read is told, and the sample workspace shown", async () => {
-  const { userData } = (await client.controls.state()).app;
-  const path = join(userData, "desktop-auth-storage.json");
-  rmSync(path);
-  mkdirSync(path);
-  await choose("View", "Reload");
-  await shows(".notice", "Your sign-in can't be read");
-  await shows("nav", "You are looking at a sample workspace.");
 });

@@ -1,7 +1,9 @@
-import type { Thread, ThreadEntry } from "../model/model.ts";
+import type { Thread } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 
-const STEP_MS = 900;
+const ANSWER_MS = 1_500;
+const ANSWER =
+  "I am the practice agent of the service on this computer: I answer, but I look at nothing and change no code. Codex itself runs behind “Terminal”. Connect the client to the real service to have the work done.";
 
 /** Answers what people write in the workbench, since no coding agent runs behind this service. */
 export function createPracticeAgent(store: Store): { close(): void } {
@@ -22,35 +24,14 @@ export function createPracticeAgent(store: Store): { close(): void } {
   };
 
   function begin(thread: Thread): void {
-    const machine = store.model.machines.find(({ instanceId }) => instanceId === thread.instanceId);
-    const steps: ThreadEntry[] = [
-      {
-        kind: "command",
-        at: 0,
-        command: "git status --short --branch",
-        output: `## ${machine?.project.branch ?? "main"}`,
-        exitCode: 0,
-      },
-      {
-        kind: "answer",
-        at: 0,
-        text: "I am the practice agent of the service on this computer: I read your request and looked at the branch, but I change no code. Connect the client to the real service to have the work done.",
-      },
-    ];
-    next();
-
-    function next(): void {
-      const timer = setTimeout(() => {
-        const step = steps.shift()!;
-        if (steps.length > 0) next();
-        else timers.delete(thread.id);
-        store.change(() => {
-          thread.entries.push({ ...step, at: Date.now() });
-          thread.updatedAt = Date.now();
-          if (steps.length === 0) thread.status = "ready";
-        });
-      }, STEP_MS);
-      timers.set(thread.id, timer.unref());
-    }
+    const answer = (): void => {
+      timers.delete(thread.id);
+      store.change(() => {
+        const at = Date.now();
+        thread.entries.push({ kind: "answer", at, text: ANSWER });
+        Object.assign(thread, { status: "ready", updatedAt: at });
+      });
+    };
+    timers.set(thread.id, setTimeout(answer, ANSWER_MS).unref());
   }
 }

@@ -158,7 +158,17 @@ export function createActions(deps: ActionDeps): Actions {
       });
     },
     showProvenance: (showsProvenance) => change({ showsProvenance }),
-    toggleTerminal: () => change({ terminalOpen: !state.terminalOpen, ideOpen: false }),
+    async toggleTerminal() {
+      const machine = selectedMachine(state);
+      const isNew = !state.route.thread && !state.terminalOpen && state.overview?.viewer;
+      change({ terminalOpen: !state.terminalOpen, ideOpen: false });
+      if (!machine || !isNew) return;
+      await attempt(async () => {
+        const { instanceId } = machine;
+        const { threadId } = await backend().call<{ threadId: string }>("workbench:startTerminal", { instanceId });
+        actions.go({ box: machine.alias, thread: threadId });
+      });
+    },
     toggleBrowser: () => change({ browserOpen: !state.browserOpen, ideOpen: false }),
     toggleIde: () => change({ ideOpen: !state.ideOpen, terminalOpen: false, browserOpen: false }),
     visitSite: ({ instanceId }, step, details) => call(`practiceSite:${step}`, { instanceId, ...details }),

@@ -1,6 +1,6 @@
 import { createTerminalScreen, type TerminalScreen } from "./terminal-screen.ts";
 
-const PROMPT = "\x1b[1;32m~\x1b[0m $ ";
+const PROMPT = "\x1b[1;32mpractice\x1b[0m $ ";
 let opened: Promise<TerminalScreen> | null = null;
 let shownIn: HTMLElement | null = null;
 

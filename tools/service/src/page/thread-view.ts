@@ -18,7 +18,10 @@ export function threadView(state: PageState, actions: Actions): Child {
   if (state.route.thread && !thread) return missingThread(state);
   const canEdit = machine && state.overview?.viewer && canShowIde();
   const showsIde = canEdit && state.ideOpen;
-  const showsAgent = !showsIde && state.terminalOpen && findTerminalThread(state) !== null;
+  const canTalk = findTerminalThread(state) !== null;
+  const showsAgent = !showsIde && state.terminalOpen && canTalk;
+  // Visitors try one out that says what it is.
+  const hasTerminal = !state.overview?.viewer || canTalk || (!thread && canOpenAgentTerminals());
   return el(
     "main",
     { class: `thread-view${showsIde ? " ide" : showsAgent ? " agent" : ""}` },
@@ -39,7 +42,8 @@ export function threadView(state: PageState, actions: Actions): Child {
           "Details",
         ),
         el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
-        el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
+        hasTerminal &&
+          el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
       ],
       canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
     ),
@@ -56,6 +60,7 @@ export function threadView(state: PageState, actions: Actions): Child {
     !showsIde && state.browserOpen && machine && browserPane(machine, state, actions),
     !showsIde &&
       state.terminalOpen &&
+      (showsAgent || !state.overview?.viewer) &&
       el("section", {
         class: "terminal-pane",
         "aria-label": "Terminal",

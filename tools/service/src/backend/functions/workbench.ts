@@ -81,6 +81,18 @@ export const workbenchFunctions: BackendFunctions = {
     return { threadId: thread.id };
   }),
 
+  /** For what begins in a terminal. One that nobody has used is taken again. */
+  "workbench:startTerminal": mutation(MACHINE, (context, args) => {
+    const { instanceId } = requireMachine(context, args);
+    const { threads } = context.model;
+    const isUnused = (each: Thread) => each.instanceId === instanceId && each.entries.length === 0 && !each.codex;
+    const unused = threads.find(isUnused);
+    const id = unused?.id ?? `th_${randomUUID().slice(0, 8)}`;
+    const thread = { id, instanceId, title: "Terminal", agent: "codex", status: "ready", entries: [] } as const;
+    if (!unused) threads.push({ ...thread, entries: [], updatedAt: context.now });
+    return { threadId: id };
+  }),
+
   "workbench:send": mutation({ ...MESSAGE, threadId: isFilledText }, (context, args) => {
     const thread = context.model.threads.find(({ id }) => id === args.threadId);
     const machine = thread && findMachine(context, thread.instanceId);
