@@ -179,7 +179,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
     const isNew = step.kind !== state.step.kind;
     // A path that leads nowhere gets typed again.
     const isTypedAgain = step.kind === "choose" && state.step.kind === "look" && state.step.path !== null;
-    changeState({ step, ...(isNew && { problem: null }) });
+    changeState({ step, ...(isNew && { problem: null }), ...(step.kind === "begun" && { typedPath: "" }) });
     // Whoever goes by keyboard or by ear is taken along.
     if (isNew)
       setTimeout(() => document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1")?.focus());

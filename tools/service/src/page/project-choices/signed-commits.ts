@@ -12,12 +12,14 @@ const FORMATS = { openpgp: "OpenPGP", ssh: "SSH" };
 
 /** How the project's commits are signed here, and how its machine is to sign them. */
 export function signedCommits(
-  { plan, selectedMode }: GitSigningDecision,
+  { plan, selectedMode, status }: GitSigningDecision,
   /** Null while nothing is being set up. */
   wantedMode: GitSigningMode | null,
   onChoose: (mode: GitSigningMode) => unknown,
 ): Child {
   const copyProblem = findCopyProblem(plan?.profiles ?? []);
+  // Where nothing is signed here, nobody has to choose.
+  const chosenMode = selectedMode ?? (status === "needs_decision" ? null : "skip");
   return el(
     "section",
     {},
@@ -41,8 +43,7 @@ export function signedCommits(
         type: "radio",
         name: "signing",
         value: mode,
-        // Undecided, a machine signs nothing.
-        checked: (wantedMode ?? selectedMode ?? "skip") === mode,
+        checked: (wantedMode ?? chosenMode) === mode,
         disabled: mode === "copy" && Boolean(copyProblem),
         onchange: () => onChoose(mode),
       }),
