@@ -8,6 +8,7 @@ import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
 import { visitEditor } from "../../../apps/desktop/e2e/support/visit-editor.ts";
 import { type PageVisit, visitPage } from "../../../apps/desktop/e2e/support/visit-page.ts";
 import { approveProject } from "../approve-project.ts";
+import { chooseAccount } from "../choose-account.ts";
 
 export type Habit = (round: number) => Promise<void>;
 
@@ -189,14 +190,4 @@ interface HabitsDeps {
   /** Where the person's files lie. */
   folder: string;
   page: PageVisit;
-}
-
-/** Does the person's part in the browser. */
-async function chooseAccount(address: string, name: string): Promise<void> {
-  const page = await (await fetch(address)).text();
-  const link = [...page.matchAll(/class="account".*? href="([^"]+)"[\s\S]*?<span>([^<]+)/g)].find(
-    ([, , who]) => who === name,
-  )!;
-  const answer = await fetch(new URL(link[1]!.replaceAll("&amp;", "&"), address));
-  if (!answer.ok) throw new Error(`The sign-in ended with ${answer.status}.`);
 }
