@@ -44,7 +44,7 @@ test("a search shows the results of the last query only", async () => {
   found(3);
   const result = { query: "one", matches: 3, activeMatchOrdinal: 1, finalUpdate: true };
   expect(bar.sent).toEqual([["find-bar:result", result]]);
-  expect(page.finds.at(-1)).toBeNull();
+  expect(page.finds.at(-1)).toBe("clearSelection");
 });
 
 test("closing ends the search and gives back the focus that the bar had", async () => {
@@ -52,10 +52,10 @@ test("closing ends the search and gives back the focus that the bar had", async 
   await settle();
   page.isFocusedPage = false;
   tell("close");
-  expect([view.isVisibleView, page.isFocusedPage, page.finds]).toEqual([false, true, [null]]);
+  expect([view.isVisibleView, page.isFocusedPage, page.finds]).toEqual([false, true, ["keepSelection"]]);
   tell("query", "late");
   setOpen(false);
-  expect(page.finds).toEqual([null]);
+  expect(page.finds).toHaveLength(1);
 
   setOpen(true);
   expect(bar.sent).toEqual([["find-bar:opened"]]);

@@ -72,7 +72,8 @@ export function createFindBar({
     const hadFocus = view.webContents.isFocused();
     view.setVisible(false);
     if (host.isDestroyed()) return;
-    host.stopFindInPage("clearSelection");
+    // With the keyboard, people go on from the match: Tab begins there.
+    host.stopFindInPage(hadFocus ? "keepSelection" : "clearSelection");
     if (hadFocus) host.focus();
   }
 

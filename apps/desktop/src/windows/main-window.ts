@@ -183,5 +183,6 @@ export function createMainWindowRuntime(
     if (trafficLightPosition) window.setWindowButtonPosition(trafficLightPosition);
     sendWindowEvent(window, "desktop-shell:window-zoom-changed", zoomFactor);
     state.findBar?.syncBounds();
+    state.overlay?.syncZoom();
   }
 }

@@ -16,8 +16,10 @@ export interface NavigationOverlayView {
   setBackgroundColor(color: string): void;
   /** Answers whether the overlay came into sight by this call. */
   show(): boolean;
-  /** Gives its button the keyboard, unless the user is in another program. */
-  focus(): void;
+  /** Gives the keyboard to what the user sees: this page, or again the one that it covered. */
+  syncFocus(): void;
+  /** Takes over the size and the zoom of what it covers. */
+  fit(): void;
   hide(): void;
 }
 
@@ -44,6 +46,7 @@ export function createNavigationOverlayView({
   });
   const page = view.webContents;
   let phase: BootPagePhase = "reloading";
+  let hasKeyboard = false;
 
   guardLocalPage(page);
   view.setBackgroundColor(backgroundColor);
@@ -52,17 +55,21 @@ export function createNavigationOverlayView({
   listenToEach(
     mainWindow,
     ["move", "resize", "restore", "maximize", "unmaximize", "enter-full-screen", "leave-full-screen"],
-    coverContent,
+    fit,
   );
+  // Zoom belongs to a page's address, which it has only now.
+  page.on("did-navigate", fit);
+  mainWindow.on("focus", syncFocus);
   // Its button can be the only way on.
   page.on("render-process-gone", () => setTimeout(loadStatusPage, REVIVAL_DELAY_MS).unref());
   mainWindow.on("closed", () => {
     if (!page.isDestroyed()) page.close();
   });
-  coverContent();
+  fit();
   loadStatusPage();
 
   return {
+    fit,
     getPhase: () => phase,
     isPage: (contents) => contents === page,
     showPhase(nextPhase) {
@@ -77,26 +84,32 @@ export function createNavigationOverlayView({
     },
     show() {
       if (mainWindow.isDestroyed() || !mainWindow.isVisible() || page.isDestroyed()) return false;
-      coverContent();
+      fit();
       if (view.getVisible()) return false;
       view.setVisible(true);
       return true;
     },
-    focus() {
-      if (view.getVisible() && mainWindow.isFocused()) page.focus();
-    },
+    syncFocus,
     hide() {
       if (page.isDestroyed() || !view.getVisible()) return;
-      const hadFocus = page.isFocused();
       view.setVisible(false);
-      if (hadFocus) mainWindow.webContents.focus();
+      syncFocus();
     },
   };
 
-  function coverContent(): void {
+  function syncFocus(): void {
+    // A page that takes the keyboard brings its window forward.
+    if (mainWindow.isDestroyed() || page.isDestroyed() || !mainWindow.isFocused()) return;
+    if (view.getVisible()) page.focus();
+    else if (hasKeyboard) mainWindow.webContents.focus();
+    hasKeyboard = view.getVisible();
+  }
+
+  function fit(): void {
     if (mainWindow.isDestroyed() || page.isDestroyed()) return;
     const { width, height } = mainWindow.getContentBounds();
     view.setBounds({ x: 0, y: 0, width, height });
+    page.zoomFactor = mainWindow.webContents.zoomFactor;
   }
 
   function loadStatusPage(): void {

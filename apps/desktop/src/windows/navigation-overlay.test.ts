@@ -14,11 +14,15 @@ const reasons = () =>
 test("a slow reload is covered, says what is known of the service and offers a retry that works once", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
-  window.focus();
   expect(client.overlay().isShown).toBe(false);
   client.service.answer = () => "hang";
+  window.page.zoomFactor = 1.5;
   client.runtime.reloadWindow(null);
   const { view } = client.overlay();
+  expect([view.webContents.zoomFactor, view.webContents.isFocused()]).toEqual([1.5, false]);
+  // Keys would work the page that nobody sees.
+  window.focus();
+  expect(view.webContents.isFocused()).toBe(true);
   const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
   expect(client.overlay()).toMatchObject({ isShown: true, phase: "reloading" });
   expect(view.bounds).toEqual({ x: 0, y: 0, width: 1200, height: 800 });
@@ -29,16 +33,21 @@ test("a slow reload is covered, says what is known of the service and offers a r
   client.service.isUp = false;
   await vi.advanceTimersByTimeAsync(5_000);
   expect(statusPages.mock.calls.map(([url]) => phaseOf(url))).toEqual(["reloading-slow", "reloading-unreachable"]);
-  expect(view.webContents.isFocused()).toBe(true);
 
   client.service.isUp = true;
   client.service.answer = () => "document";
   expect(retry(window.page)).toBe(false);
+  window.blur();
   expect(retry(view.webContents)).toBe(true);
   expect(client.overlay().isShown).toBe(false);
   await settle();
   expect(window.page.getURL()).toBe(START_URL);
   expect(retry(view.webContents)).toBe(false);
+
+  client.runtime.reportMainWindowRendererPresentationReady(START_URL);
+  expect(window.page.isFocused()).toBe(false);
+  window.focus();
+  expect(window.page.isFocused()).toBe(true);
 });
 
 test("a load that the service has lost begins anew", async () => {

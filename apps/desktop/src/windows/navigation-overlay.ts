@@ -35,6 +35,7 @@ export interface MainWindowNavigationOverlay {
   /** Accepted only from the overlay's own page, while it offers the button. */
   retryNow(requestingPage: PlatformWebContents, retry: () => void): boolean;
   updateAppearance(appearance: { backgroundColor: string }): void;
+  syncZoom(): void;
 }
 
 export interface FinishedNavigation {
@@ -79,7 +80,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   const reachability = createReachabilityWatch({
     getTargetUrl: () => active?.targetUrl ?? null,
     onChecked: recordReachability,
-    onSlow: () => view.getPhase() === "reloading" && showStatus("reloading-slow"),
+    onSlow: () => view.getPhase() === "reloading" && view.showPhase("reloading-slow"),
     probe: deps.probeUrl,
   });
   const presentation = createPresentationWatch({
@@ -115,6 +116,8 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     else if (active && isAllowedAppUrl(url)) retarget(active, url);
     if (isStranded && !active) view.hide();
     isStranded = false;
+    // A document that comes takes the keyboard.
+    view.syncFocus();
   });
   // The web application's router can set its own address before the document is complete.
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
@@ -162,6 +165,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     },
 
     updateAppearance: ({ backgroundColor }) => view.setBackgroundColor(backgroundColor),
+    syncZoom: view.fit,
   };
 
   function begin(targetUrl: string): void {
@@ -183,8 +187,9 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   }
 
   function cover(): void {
-    if (active && view.show()) navigationLog.shown(active);
-    else if (isStranded) view.show();
+    if (!active && !isStranded) return;
+    if (view.show() && active) navigationLog.shown(active);
+    view.syncFocus();
   }
 
   function strand(url: string, errorCode: number): void {
@@ -193,7 +198,6 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     isStranded = true;
     view.showPhase("other-site-unreachable");
     cover();
-    view.focus();
     navigationLog.stranded(url, errorCode);
   }
 
@@ -201,20 +205,13 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (!active) return;
     active.probeCount += 1;
     active.reachability = ok ? "reachable" : "unreachable";
-    showStatus(ok ? "reloading-slow" : "reloading-unreachable");
+    view.showPhase(ok ? "reloading-slow" : "reloading-unreachable");
     navigationLog.reachabilityChecked(active, durationMs, detail);
     // The service has answered this question, and must have lost the one before it.
     if (ok && progress.nextUrl !== null && Date.now() - active.requestedAtMs > LONGEST_PROBE_MS) {
       cancel("unanswered");
       deps.startOver();
     }
-  }
-
-  function showStatus(phase: "reloading-slow" | "reloading-unreachable"): void {
-    if (view.getPhase() === phase) return;
-    view.showPhase(phase);
-    // No key leads to its button from the page below.
-    view.focus();
   }
 
   function finishDocument(): void {

@@ -34,8 +34,8 @@ export class FakePage extends EventEmitter {
   reloads = 0;
   pastes = 0;
   isFocusedPage = false;
-  /** Searches asked of this page, with their options; null where the search was ended. */
-  readonly finds: ({ text: string; options: object } | null)[] = [];
+  /** Searches asked of this page, with their options, and how they were ended. */
+  readonly finds: ({ text: string; options: object } | string)[] = [];
   windowOpenHandler: (details: { url: string }) => { action: string } = () => ({ action: "allow" });
 
   #url = "";
@@ -141,8 +141,8 @@ export class FakePage extends EventEmitter {
     return this.finds.push({ text, options });
   }
 
-  stopFindInPage(): void {
-    this.finds.push(null);
+  stopFindInPage(action: string): void {
+    this.finds.push(action);
   }
 
   close(): void {
