@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import type { BuildSettings } from "@orvane/forgebay-core/build-settings";
 import { type BuildOptions, build } from "esbuild";
 import { DESKTOP_PROD_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
+import { PAGE_LOOK } from "../apps/desktop/src/foundation/page-look.ts";
 import { PAGE_SCRIPT_EXPORTS } from "../apps/desktop/src/settings-window/load-page-script.ts";
 import { buildNodeRuntime } from "./build-node-runtime.ts";
 import { buildOwnLocalhost } from "./build-own-localhost.ts";
@@ -83,6 +84,8 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     const kind = file.split(".").at(-2) as keyof typeof scripts;
     scripts[kind].push(join(desktopDir, file));
   }
+  await mkdir(outdir, { recursive: true });
+  await writeFile(join(outdir, "page-look.css"), PAGE_LOOK);
   const mainScripts = ["main.ts", "start/start-desktop.ts"].map((file) => join(desktopDir, "src", file));
   const named = (files: string[]) => files.map((file) => ({ in: file, out: basename(file, ".ts") }));
   await Promise.all([

@@ -43,6 +43,7 @@ function step(forward: boolean): void {
 function show(result: FindBarResult | null): void {
   status.textContent = result && (result.matches ? `${result.activeMatchOrdinal} of ${result.matches}` : "No results");
   status.hidden = !result;
+  status.classList.toggle("missing", result?.matches === 0);
   previous.disabled = next.disabled = !result?.matches;
 }
 

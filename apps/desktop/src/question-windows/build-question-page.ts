@@ -1,4 +1,5 @@
 import { escapeHtml } from "../foundation/escape-html.ts";
+import { PAGE_LOOK } from "../foundation/page-look.ts";
 
 /** Nothing but the page's own style: no script, picture, form or frame. */
 const POLICY =
@@ -8,23 +9,20 @@ export interface QuestionPage {
   /** HTML, as are the classes. */
   body: string;
   bodyClass?: string;
-  /** Without it, the page follows the system's colours. */
-  dark?: boolean;
   style: string;
   title: string;
 }
 
 /** A page that is complete in itself. Its buttons do nothing until the main process runs a script in it. */
-export function buildQuestionPage({ body, bodyClass = "", dark, style, title }: QuestionPage): string {
-  const scheme = dark === undefined ? "light dark" : dark ? "dark" : "light";
+export function buildQuestionPage({ body, bodyClass = "", style, title }: QuestionPage): string {
   return `<!doctype html>
-<html lang="en" style="color-scheme: ${scheme}">
+<html lang="en">
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${escapeHtml(title)}</title>
-<style>${style}</style>
+<style>${PAGE_LOOK}${QUESTION_STYLE}${style}</style>
 </head>
 <body class="${bodyClass}">
 ${body}
@@ -32,3 +30,28 @@ ${body}
 </html>
 `;
 }
+
+const QUESTION_STYLE = `
+html { background: var(--background); }
+button { cursor: pointer; transition: opacity 120ms; }
+button:disabled, .arming button { opacity: 0.45; cursor: default; }
+.warning {
+  padding: 7px 10px;
+  border: 1px solid var(--warning-line);
+  border-radius: var(--radius);
+  background: var(--warning);
+}
+/* In reach however long the text above is. */
+footer {
+  position: sticky;
+  bottom: 0;
+  display: flex;
+  flex-wrap: wrap;
+  align-items: center;
+  justify-content: flex-end;
+  gap: 8px;
+  padding: 10px 16px;
+  border-top: 1px solid var(--line);
+  background: var(--background);
+}
+`;

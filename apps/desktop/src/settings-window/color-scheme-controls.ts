@@ -20,7 +20,11 @@ export function createColorSchemeControls(slot: Slot, edit: (edits: SettingsEdit
   const editBackground = (color?: string) => edit({ [`/terminal/colorScheme/backgroundOverrides/${schemeId}`]: color });
   background.addEventListener("input", () => editBackground(background.value));
   background.addEventListener("change", () => editBackground(background.value));
-  usePreset.addEventListener("click", () => editBackground());
+  usePreset.addEventListener("click", () => {
+    editBackground();
+    // The button is of no use now, and would lose the keyboard.
+    background.focus();
+  });
   return { show };
 
   /** Runs before the preset list is set to its value. */

@@ -37,13 +37,12 @@ const CONTROL_POINTERS = {
 };
 
 const FONT_WEIGHT_OPTIONS = [300, 400, 500, 600, 700, 800];
-/** A pause after which what stands in a field counts as all that the user meant to type. */
-const TYPING_PAUSE_MS = 1200;
 
 /** Connects every control that shows one value of the document. */
 export function createSettingControls(edit: (edits: SettingsEdits) => void) {
   let shown: DesktopSettings | undefined;
-  let typing: { field: Control; timer: ReturnType<typeof setTimeout> } | undefined;
+  /** Saved values come back brought into range: half a number must not turn into another under the user's hands. */
+  let typedIn: Control | undefined;
 
   const controls = Object.entries(CONTROL_POINTERS).flatMap(([name, pointer]) => {
     const named = findAll(`#${name}, input[name="${name}"]`, HTMLElement) as Control[];
@@ -66,29 +65,25 @@ export function createSettingControls(edit: (edits: SettingsEdits) => void) {
   function connect(control: Control, pointer: string): void {
     const isTyped = control instanceof HTMLInputElement && (control.type === "number" || control.type === "text");
     control.addEventListener(isTyped ? "input" : "change", () => {
-      if (isTyped) keepWhileTyping(control);
+      if (isTyped) typedIn = control;
       const value = readControl(control, typeof readValue(shown, pointer));
       if (value === undefined) return;
       const isPasskeyChoice = pointer === CONTROL_POINTERS.appBrowserPasskeyForwarding;
       edit({ [pointer]: value, ...(isPasskeyChoice && { "/app/browser/passkeyForwardingPrompted": true }) });
     });
-    if (isTyped) control.addEventListener("change", stopTyping);
-  }
-
-  /** Saved values come back brought into range: half a number must not turn into another under the user's hands. */
-  function keepWhileTyping(field: Control): void {
-    clearTimeout(typing?.timer);
-    typing = { field, timer: setTimeout(stopTyping, TYPING_PAUSE_MS) };
+    if (!isTyped) return;
+    control.addEventListener("change", stopTyping);
+    // What was typed and taken back is no change.
+    control.addEventListener("blur", stopTyping);
   }
 
   function stopTyping(): void {
-    clearTimeout(typing?.timer);
-    typing = undefined;
+    typedIn = undefined;
     if (shown) show(shown);
   }
 
   function showValue(control: Control, value: unknown): void {
-    if (control === typing?.field) return;
+    if (control === typedIn) return;
     if (control.type === "checkbox") (control as HTMLInputElement).checked = value === true;
     else if (control.type === "radio") (control as HTMLInputElement).checked = control.value === value;
     // Setting even an equal text would move the cursor.

@@ -1,10 +1,11 @@
-import { cp, mkdtemp, rm } from "node:fs/promises";
+import { cp, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { PAGE_LOOK } from "../foundation/page-look.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import { buildDesktopSecurityState } from "../security/desktop-security.ts";
 import { normalizeDesktopSettings } from "../settings/desktop-settings.ts";
@@ -30,6 +31,7 @@ beforeAll(async () => {
       outdir: join(appDir, "build"),
     }),
   ]);
+  await writeFile(join(appDir, "build/page-look.css"), PAGE_LOOK);
   const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args });
 });
@@ -116,6 +118,7 @@ test("every setting is changed with the keyboard and saved in its own place", as
   await page.fill("#darkBackgroundColor", "#102030");
   await page.fill("#lightBackgroundColor", "#fefefe");
   await press(page, "#useLightPresetBackground", "Enter");
+  expect(await page.evaluate("document.activeElement.id")).toBe("lightBackgroundColor");
   await show("terminalBehavior");
   await type(page, "#scrollback", "2500");
   await type(page, "#wordSeparator", " ,");
@@ -189,12 +192,14 @@ test("a number typed slowly is not corrected before it is complete", async () =>
   await page.clock.runFor(500);
   await expect.poll(() => page.innerText("#status")).toBe("Saved.");
   expect(fontSize()).toBe(6);
+  await page.clock.runFor(5_000);
   await page.keyboard.type("8");
   await page.clock.runFor(500);
   await expect.poll(fontSize).toBe(18);
 
   await press(page, "#fontSize", "ControlOrMeta+a", "Delete");
-  await page.clock.runFor(5000);
+  await page.clock.runFor(500);
+  await page.keyboard.press("Tab");
   await expect.poll(() => page.inputValue("#fontSize")).toBe("6");
 });
 

@@ -1,28 +1,8 @@
-/** The settings window's colours on the backgrounds that the native windows have while their page loads. */
 export const PAGE_STYLE = `
 :root {
-  --background: light-dark(#ffffff, #18181b);
-  --text: light-dark(#18181b, #f4f4f5);
-  --muted: light-dark(#5f5f68, #a5a5ae);
-  --line: light-dark(#e0e0e4, #2e2e33);
-  --edge: light-dark(#c4c4cb, #4a4a52);
-  --hover: light-dark(#f4f4f5, #27272b);
   --code: light-dark(#f6f6f7, #111113);
-  --accent: light-dark(#14233a, #fdc82f);
-  --on-accent: light-dark(#ffffff, #14233a);
-  --escape: light-dark(#b42318, #ff8f85);
   --warning: light-dark(#fff6e0, #33280f);
   --warning-line: light-dark(#e3b341, #8a6a1c);
-}
-* { box-sizing: border-box; }
-html { background: var(--background); }
-body {
-  margin: 0;
-  color: var(--text);
-  font: 13px / 20px -apple-system, "Segoe UI", "Liberation Sans", system-ui, sans-serif;
-  -webkit-font-smoothing: antialiased;
-  cursor: default;
-  user-select: none;
 }
 main { width: 560px; max-height: 100vh; overflow: hidden auto; container-type: scroll-state; }
 main.approval { width: 500px; }
@@ -30,7 +10,7 @@ main.approval.card { width: 380px; }
 .frameless::after {
   position: fixed;
   inset: 0;
-  border: 1px solid var(--edge);
+  border: 1px solid light-dark(#c4c4cb, #4a4a52);
   border-radius: 8px;
   pointer-events: none;
   content: "";
@@ -39,18 +19,9 @@ section, .facts { display: grid; grid-template-columns: minmax(0, 1fr); gap: 12p
 section { padding-top: 16px; }
 section > * { margin: 0 16px; }
 .facts > * { margin: 0; }
-[hidden] { display: none; }
-h1 { font-size: 14px; font-weight: 600; overflow-wrap: anywhere; }
-p { overflow-wrap: anywhere; }
+h1, p { overflow-wrap: anywhere; }
 .note { color: var(--muted); font-size: 12px; line-height: 18px; }
-.warning {
-  display: flex;
-  gap: 8px;
-  padding: 7px 10px;
-  border: 1px solid var(--warning-line);
-  border-radius: 7px;
-  background: var(--warning);
-}
+.warning { display: flex; gap: 8px; }
 .pairing-code {
   font: 600 32px / 40px ui-monospace, Menlo, Consolas, "Liberation Mono", monospace;
   letter-spacing: 0.3em;
@@ -82,7 +53,7 @@ pre {
   margin: 0;
   padding: 8px 10px;
   border: 1px solid var(--line);
-  border-radius: 7px;
+  border-radius: var(--radius);
   background: var(--code);
   overflow-y: auto;
   container-type: scroll-state;
@@ -111,7 +82,7 @@ pre .numbered::before {
   content: counter(line) / "";
   user-select: none;
 }
-.escape { color: var(--escape); font-weight: 700; }
+.escape { color: var(--error); font-weight: 700; }
 @container scroll-state(scrollable: bottom) {
   /* Over the whole width: it would hide words of a line that people read. */
   pre::after, .said::after, footer::before {
@@ -137,25 +108,6 @@ pre .numbered::before {
 }
 
 /* Buttons */
-button {
-  height: 30px;
-  padding: 0 14px;
-  border: 1px solid transparent;
-  border-radius: 7px;
-  background: none;
-  color: inherit;
-  font: inherit;
-  font-weight: 500;
-  white-space: nowrap;
-  cursor: pointer;
-  transition: opacity 120ms;
-}
-.arming button { opacity: 0.45; cursor: default; }
-button:hover { background: var(--hover); }
-button.outlined { border-color: var(--edge); }
-button.filled { background: var(--accent); color: var(--on-accent); }
-button.filled:hover { background: color-mix(in srgb, var(--accent) 88%, var(--text)); }
-:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .links { display: flex; flex-wrap: wrap; gap: 4px 16px; }
 .links button, .details button { height: 24px; padding: 0; border: 0; color: var(--muted); font-size: 12px; }
 .links button { text-decoration: underline; text-underline-offset: 2px; }
@@ -165,16 +117,5 @@ svg { fill: none; stroke: currentColor; stroke-width: 1.6; }
 .details svg { width: 10px; height: 10px; margin-left: 5px; }
 .warning svg { flex: none; width: 16px; height: 16px; margin-top: 2px; }
 .queue { white-space: nowrap; }
-footer {
-  position: sticky;
-  bottom: 0;
-  display: flex;
-  flex-wrap: wrap;
-  justify-content: flex-end;
-  gap: 8px;
-  margin: 0;
-  padding: 10px 16px;
-  border-top: 1px solid var(--line);
-  background: var(--background);
-}
+section > footer { margin: 0; }
 `;

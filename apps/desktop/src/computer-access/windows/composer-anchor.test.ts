@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { placeAbove } from "./composer-anchor.ts";
-import { placeCard } from "./place-page-window.ts";
+import { placeCard } from "./place-card.ts";
 
 const content = { x: 100, y: 50, width: 1200, height: 800 };
 const box = { left: 300, top: 600, width: 700 };

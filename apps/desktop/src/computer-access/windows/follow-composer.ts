@@ -3,7 +3,7 @@ import { listenToEach } from "../../platform/events.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { type ComposerAnchor, readComposerAnchor } from "./composer-anchor.ts";
 import { type PageControls, placeWindow } from "./page-controls.ts";
-import { placeCard } from "./place-page-window.ts";
+import { placeCard } from "./place-card.ts";
 
 const CARD_FOLLOW_INTERVAL_MS = 500;
 

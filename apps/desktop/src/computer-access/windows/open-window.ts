@@ -2,12 +2,12 @@ import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
 import type { PlatformApp } from "../../platform/app.ts";
 import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
+import { placeQuestion } from "../../question-windows/place-question.ts";
 import { askInWindow, createQuestionWindow } from "../../question-windows/question-window.ts";
 import { appWindowInUse, waitForAppWindow } from "./app-window-in-use.ts";
 import { followComposer } from "./follow-composer.ts";
 import { leadKeyboard } from "./lead-keyboard.ts";
-import { createPageControls, placeWindow } from "./page-controls.ts";
-import { INITIAL_HEIGHT, INITIAL_WIDTH, placeConfirmation } from "./place-page-window.ts";
+import { createPageControls, INITIAL_SIZE, placeWindow } from "./page-controls.ts";
 import { watchSurroundings } from "./watch-surroundings.ts";
 
 export interface PageWindow {
@@ -45,8 +45,13 @@ export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark
     // Questions have its size of text, and aren't wider.
     const bounds = main?.getBounds();
     const zoomFactor = main?.webContents.zoomFactor ?? 1;
-    const size = { width: INITIAL_WIDTH, height: INITIAL_HEIGHT };
-    const look = { ...size, dark: isDark(), parent, title, ...(card && { frame: false, acceptFirstMouse: true }) };
+    const look = {
+      ...INITIAL_SIZE,
+      dark: isDark(),
+      parent,
+      title,
+      ...(card && { frame: false, acceptFirstMouse: true }),
+    };
     const window = createQuestionWindow(BrowserWindow, look);
     const controls = createPageControls(window);
     const following = card && parent ? followComposer(window, parent, controls) : null;
@@ -89,7 +94,7 @@ export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark
 
     async function fit(): Promise<void> {
       if (following) await following.fit();
-      else placeWindow(window, placeConfirmation(await controls.measure(bounds), parent?.getBounds()));
+      else placeWindow(window, placeQuestion(await controls.measure(bounds), parent?.getBounds()));
     }
   }
 

@@ -1,9 +1,12 @@
 import type { Rectangle } from "../../platform/events.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
+import { MAX_HEIGHT, type QuestionPlace, type QuestionSize } from "../../question-windows/place-question.ts";
 import { BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 import { CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
 import { CARD_MARGIN } from "./composer-anchor.ts";
-import { MAX_HEIGHT, type PageSize, type WindowPlace } from "./place-page-window.ts";
+
+/** Until the page has told its own. */
+export const INITIAL_SIZE = { width: 560, height: 260 };
 
 export interface PageControls {
   /** Fills the window with a complete page. */
@@ -13,7 +16,7 @@ export interface PageControls {
   arm(): Promise<void>;
   nextClick(): Promise<PageClick | undefined>;
   /** Gives the page a width, or its own as far as the main window has that, and says how large it then is. */
-  measure(main?: Rectangle, width?: number): Promise<PageSize>;
+  measure(main?: Rectangle, width?: number): Promise<QuestionSize>;
   /** Does work on the window, one piece after the other. One that fails leaves the window as it was. */
   queue(work: () => unknown): Promise<void>;
   /** Does what the person will see. No click counts that was on its way meanwhile. */
@@ -51,7 +54,8 @@ export function createPageControls(window: PlatformWindow): PageControls {
       const { zoomFactor } = window.webContents;
       const toLength = (points?: number) => (points ? `${points / zoomFactor}px` : "");
       const widths = [toLength(width), toLength(main && main.width - 2 * CARD_MARGIN)];
-      return (await run(`(${measurePage})(${JSON.stringify(widths)}, ${MAX_HEIGHT}, ${zoomFactor})`)) ?? {};
+      const size = await run(`(${measurePage})(${JSON.stringify(widths)}, ${MAX_HEIGHT}, ${zoomFactor})`);
+      return size?.height ? size : INITIAL_SIZE;
     },
     queue(work) {
       queued = queued.then(work).then(
@@ -71,12 +75,12 @@ export function createPageControls(window: PlatformWindow): PageControls {
   };
 }
 
-export function placeWindow(window: PlatformWindow, { corner, height, width }: WindowPlace): void {
+export function placeWindow(window: PlatformWindow, { corner, height, width }: QuestionPlace): void {
   window.setContentSize(width, height);
   if (corner) window.setPosition(corner.x, corner.y);
 }
 
-function measurePage([width, maxWidth]: string[], maxHeight: number, zoomFactor: number): PageSize {
+function measurePage([width, maxWidth]: string[], maxHeight: number, zoomFactor: number): QuestionSize {
   const main = document.querySelector("main")!;
   Object.assign(main.style, { width, maxWidth, maxHeight: "none" });
   const size = main.getBoundingClientRect();

@@ -3,7 +3,8 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { asRecord, readChoice } from "@orvane/forgebay-core/read-value";
 import type { PlatformSession, PlatformSessions, SessionEvents } from "../../platform/session.ts";
 import type { PlatformWindow, PlatformWindowClass } from "../../platform/windows.ts";
-import { createQuestionWindow, type QuestionWindowOptions } from "../../question-windows/question-window.ts";
+import { placeQuestion } from "../../question-windows/place-question.ts";
+import { createQuestionWindow } from "../../question-windows/question-window.ts";
 import { buildApprovalDocument } from "../pages/build-approval-document.ts";
 import { buildChooseAccountScript, type PasskeyAccount } from "../pages/build-choose-account-script.ts";
 import { buildEnableForwardingDocument } from "../pages/build-enable-forwarding-document.ts";
@@ -57,13 +58,11 @@ export function createDesktopPasskeyExecutor({
       if (!prompt) return failure("failed");
       if (signal?.aborted) return failure("cancelled");
 
-      const dark = isDark();
       const partition = `passkey-forward-${randomUUID()}`;
       const ownSession = session.fromPartition(partition, { cache: false });
       try {
-        servePage(ownSession, addressOf(prompt), buildApprovalDocument({ dark, ...prompt }));
-        const look = { dark, height: PASSKEY_WINDOW_HEIGHT, partition, title: "Remote browser passkey" };
-        const window = createWindow(look);
+        servePage(ownSession, addressOf(prompt), buildApprovalDocument(prompt));
+        const window = createWindow({ height: PASSKEY_WINDOW_HEIGHT, partition, title: "Remote browser passkey" });
         offerAccounts(ownSession, window);
         return await runCeremony(window, prompt, signal);
       } finally {
@@ -73,10 +72,9 @@ export function createDesktopPasskeyExecutor({
 
     async confirmEnable({ signal } = {}) {
       if (signal?.aborted) return false;
-      const dark = isDark();
       const title = "Enable remote browser passkeys?";
-      const window = createWindow({ dark, height: PASSKEY_ENABLE_WINDOW_HEIGHT, title });
-      const page = buildEnableForwardingDocument({ dark });
+      const window = createWindow({ height: PASSKEY_ENABLE_WINDOW_HEIGHT, title });
+      const page = buildEnableForwardingDocument();
       const url = `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
       try {
         const script = buildEnableForwardingScript();
@@ -88,11 +86,19 @@ export function createDesktopPasskeyExecutor({
     },
   };
 
-  function createWindow(look: Omit<QuestionWindowOptions, "parent" | "width">): PlatformWindow {
+  function createWindow({ height, ...options }: { height: number; partition?: string; title: string }): PlatformWindow {
     const main = getParentWindow();
     // A window stays out of sight together with its parent.
     const parent = main && !main.isDestroyed() && main.isVisible() && !main.isMinimized() ? main : null;
-    return createQuestionWindow(BrowserWindow, { ...look, parent, width: PASSKEY_WINDOW_WIDTH });
+    const zoomFactor = parent?.webContents.zoomFactor ?? 1;
+    const size = { width: Math.round(PASSKEY_WINDOW_WIDTH * zoomFactor), height: Math.round(height * zoomFactor) };
+    const { corner, ...room } = placeQuestion(size, parent?.getBounds());
+    const window = createQuestionWindow(BrowserWindow, { ...options, ...room, ...corner, dark: isDark(), parent });
+    // Zoom belongs to a page's address, which it has only then.
+    window.webContents.once("did-navigate", () => {
+      window.webContents.zoomFactor = zoomFactor;
+    });
+    return window;
   }
 
   async function runCeremony(

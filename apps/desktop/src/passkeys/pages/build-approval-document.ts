@@ -5,18 +5,9 @@ import { buildPage } from "./build-page.ts";
 export type PasskeyOperation = "create" | "get";
 
 /** Names the site that asks; `buildWebAuthnScript` does what the person answers. */
-export function buildApprovalDocument({
-  dark,
-  operation,
-  origin,
-}: {
-  dark: boolean;
-  operation: PasskeyOperation;
-  origin: string;
-}): string {
+export function buildApprovalDocument({ operation, origin }: { operation: PasskeyOperation; origin: string }): string {
   const action = operation === "create" ? "Create passkey" : "Use passkey";
   return buildPage({
-    dark,
     title: "Remote browser passkey",
     content: `<h1>${action}</h1>
 <p id="passkey-ways">Continue with Touch ID, Windows Hello, or a security key for:</p>
@@ -24,7 +15,7 @@ export function buildApprovalDocument({
 <footer>
 <p id="passkey-status" role="status"></p>
 <button type="button" id="passkey-cancel">Cancel</button>
-<button type="button" id="passkey-approve" class="primary">${action}</button>
+<button type="button" id="passkey-approve" class="filled">${action}</button>
 </footer>`,
   });
 }
