@@ -4,7 +4,8 @@ import { createServer } from "node:tls";
 import type { WebContents } from "@orvane/shell/browser/contents/web-contents";
 import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { startTestBrowser } from "../../../../../tools/shell/src/browser/testing/start-test-browser.ts";
-import { createDesktopPasskeyExecutor } from "./create-desktop-passkey-executor.ts";
+import type { PlatformWindow } from "../../platform/windows.ts";
+import { createDesktopPasskeyExecutor, type DesktopPasskeyExecutorDeps } from "./create-desktop-passkey-executor.ts";
 
 /** Sites that the browser has called on the network. None of them answers. */
 const asked = new Set<string>();
@@ -26,12 +27,13 @@ const CREATE = {
   ...{ pubKeyCredParams: [{ type: "public-key", alg: -7 }], authenticatorSelection: { residentKey: "required" } },
 };
 
-function open() {
+function open({ getParentWindow }: Pick<DesktopPasskeyExecutorDeps, "getParentWindow"> = {}) {
   const partitions: string[] = [];
   const cleared = vi.fn();
   const lines: string[] = [];
   const executor = createDesktopPasskeyExecutor({
     BrowserWindow: browser.BrowserWindow,
+    ...(getParentWindow && { getParentWindow }),
     log: (line) => lines.push(line),
     session: {
       fromPartition(name) {
@@ -50,9 +52,9 @@ const ask = (operation: "create" | "get", options: object = { challenge }) => ({
 });
 
 /** The window that has just come up, once its page waits for the person. */
-async function shown() {
+async function shown(parent?: PlatformWindow) {
   const window = await vi.waitFor(() => {
-    const [found] = browser.BrowserWindow.getAllWindows();
+    const found = browser.BrowserWindow.getAllWindows().find((each) => each !== parent);
     expect(found?.isVisible()).toBe(true);
     return found!;
   });
@@ -169,6 +171,21 @@ test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]
   await act(page, question);
   expect(await result).toBe(answer);
   expect([browser.BrowserWindow.getAllWindows(), partitions]).toEqual([[], []]);
+});
+
+test("a question stands over the workbench, in its size of text", async () => {
+  const main = new browser.BrowserWindow({ x: 100, y: 50, width: 1200, height: 800 });
+  onTestFinished(() => main.destroy());
+  await main.loadURL("data:text/html,workbench");
+  main.webContents.zoomFactor = 1.5;
+  const result = open({ getParentWindow: () => main }).confirmEnable();
+  const { window } = await shown(main);
+  expect([window.getBounds(), window.webContents.zoomFactor]).toEqual([
+    { x: 325, y: 122, width: 750, height: 540 },
+    1.5,
+  ]);
+  window.close();
+  expect(await result).toBe(false);
 });
 
 test("what was taken back already, or is no prompt, opens nothing", async () => {
