@@ -41,6 +41,8 @@ const VIEWS = {
 export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
   let renderPending = false;
   let backend: BackendLink | null = null;
+  /** A link was followed, and its page has yet to come. */
+  let isArriving = false;
   const clientEvents = followClientEvents(renderSoon);
   const log = createDebugLog(clientEvents.listener);
   const theme = createTheme((dark) => change({ dark }));
@@ -151,6 +153,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     const url = new URL(link.href);
     if (url.origin !== location.origin) return;
     event.preventDefault();
+    isArriving = true;
     navigate(url);
   }
 
@@ -264,5 +267,15 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     root.querySelector<HTMLDialogElement>("dialog:not([open])")?.showModal();
     showTerminal(root.querySelector<HTMLElement>(".terminal-pane"));
     if (isAtEnd) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
+    tellPlace();
+  }
+
+  /** To people who don't see that the page has become another. */
+  function tellPlace(): void {
+    const heading = root.querySelector<HTMLElement>("h1");
+    document.title = heading ? `${heading.textContent} · Orvane` : "Orvane";
+    if (!isArriving || (state.route.thread && state.thread === undefined)) return;
+    isArriving = false;
+    heading?.focus();
   }
 }

@@ -15,7 +15,7 @@ export function clientView(state: PageState, actions: Actions): Child {
     return el(
       "main",
       { class: "sheet" },
-      el("header", { class: "title-bar" }, el("h1", {}, "Desktop")),
+      el("header", { class: "title-bar" }, el("h1", { tabindex: -1 }, "Desktop")),
       el(
         "p",
         { class: "sheet-content" },
@@ -29,7 +29,7 @@ export function clientView(state: PageState, actions: Actions): Child {
     el(
       "header",
       { class: "title-bar" },
-      el("h1", {}, "Desktop"),
+      el("h1", { tabindex: -1 }, "Desktop"),
       el("small", {}, `${clientObjects.reduce((sum, { methods }) => sum + methods.length, 0)} methods`),
     ),
     el(

@@ -8,7 +8,7 @@ export function signInView({ signIn, clientObjects, overview }: PageState, actio
     "main",
     { class: "sign-in" },
     el("div", { class: "hoist" }, [..."Orvane"].map(signalFlag)),
-    el("h1", {}, "Sign in to Orvane"),
+    el("h1", { tabindex: -1 }, "Sign in to Orvane"),
     el(
       "p",
       {},

@@ -28,7 +28,7 @@ export function threadView(state: PageState, actions: Actions): Child {
     el(
       "header",
       { class: "title-bar" },
-      el("h1", {}, thread?.title ?? (machine ? `New thread on ${machine.alias}` : "Workbench")),
+      el("h1", { tabindex: -1 }, thread?.title ?? (machine ? `New thread on ${machine.alias}` : "Workbench")),
       thread && el("small", { class: thread.status }, STATUS_TEXTS[thread.status]),
       thread &&
         machine &&
@@ -87,7 +87,7 @@ function missingThread({ thread }: PageState): Child {
     el(
       "header",
       { class: "title-bar" },
-      el("h1", {}, thread === null ? "This thread does not exist" : "Opening the thread…"),
+      el("h1", { tabindex: -1 }, thread === null ? "This thread does not exist" : "Opening the thread…"),
     ),
     el("div", { class: "log" }, thread === null && el("p", {}, "It was deleted, or belongs to another account.")),
   );

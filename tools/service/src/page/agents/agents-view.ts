@@ -32,7 +32,7 @@ export function agentsView(
   return el(
     "main",
     { class: "sheet" },
-    el("header", { class: "title-bar" }, el("h1", {}, "Agents")),
+    el("header", { class: "title-bar" }, el("h1", { tabindex: -1 }, "Agents")),
     el(
       "div",
       { class: "sheet-content agents" },

@@ -29,7 +29,7 @@ export function computerView(
   return el(
     "main",
     { class: "sheet" },
-    el("header", { class: "title-bar" }, el("h1", {}, "This computer")),
+    el("header", { class: "title-bar" }, el("h1", { tabindex: -1 }, "This computer")),
     el(
       "div",
       { class: "sheet-content computer-access" },

@@ -13,7 +13,7 @@ export function connectionsView({ clientObjects, overview }: PageState, actions:
   return el(
     "main",
     { class: "sheet" },
-    el("header", { class: "title-bar" }, el("h1", {}, "Connections")),
+    el("header", { class: "title-bar" }, el("h1", { tabindex: -1 }, "Connections")),
     el(
       "div",
       { class: "sheet-content connections" },
