@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -38,4 +38,17 @@ test.runIf(isLinux)("git that hangs ends with its time", async () => {
   await vi.waitFor(() =>
     expect(execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })).not.toContain(`${root}/pipe`),
   );
+});
+
+test.runIf(isLinux)("git goes on after its temporary files were cleared away", async () => {
+  const { root } = createTestProject();
+  vi.stubEnv("TMPDIR", root);
+  // The shell of this one begins here.
+  vi.resetModules();
+  const own = await import("./run-in-git-shell.ts");
+  const start = () => own.runInGitShell(["--version"], { cwd: root }, async () => true);
+  expect(await start()).toBe(true);
+  for (const name of readdirSync(root)) rmSync(join(root, name), { recursive: true });
+  expect([await start(), await start()]).toEqual([null, true]);
+  vi.unstubAllEnvs();
 });

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -26,7 +26,18 @@ export interface GitRunOptions extends StartProgramOptions {
 /** What a shell answers where a program or its folder is missing. */
 const NOT_STARTED = 127;
 
-let shell: ReturnType<typeof openShell> | undefined;
+interface Shell {
+  /** The variables with which it began. */
+  env: NodeJS.ProcessEnv;
+  /** Holds the files of what runs. */
+  folder: string;
+  runCount: number;
+  runs: Map<string, Run>;
+  write(text: string): void;
+  close(): void;
+}
+
+let shell: Shell | undefined;
 
 /**
  * Runs git by a small shell that stays, and gives what `read` makes of it. At each start, Linux copies the page tables of
@@ -41,13 +52,18 @@ export async function runInGitShell<Result>(
   if (process.platform !== "linux" || !cwd || ownGroup) return null;
   throwIfStopped();
   shell ??= openShell();
-  const { folder, runs, write } = shell;
+  const { close, folder, runs, write } = shell;
+  if (!existsSync(folder)) {
+    // Systems clear away what has lain among their temporary files for days.
+    close();
+    return null;
+  }
   const settings = describeChanges(shell.env, withAbsolutePath(env));
   const command = ["git", ...args].map(quote).join(" ");
   // The usual start says what is wrong with them.
   if (settings === null || [settings, cwd, command].some((text) => text.includes("\0"))) return null;
 
-  const id = String(shell.count++);
+  const id = String(shell.runCount++);
   const nameFile = (name: string) => join(folder, `${id}.${name}`);
   const [inputPath, outputPath, errorPath] = [nameFile("in"), nameFile("out"), nameFile("err")];
   const ended = Promise.withResolvers<number>();
@@ -92,14 +108,15 @@ interface Run {
   end(exitCode: number): void;
 }
 
-function openShell() {
+function openShell(): Shell {
   const env = withAbsolutePath(process.env);
   const folder = mkdtempSync(join(tmpdir(), "git-shell-"));
   const runs = new Map<string, Run>();
   const child = spawn("/bin/sh", [], { cwd: "/", env, stdio: ["pipe", "pipe", "ignore"] });
   const removeFolder = () => rmSync(folder, { recursive: true, force: true });
   const close = () => {
-    shell = undefined;
+    if (shell === opened) shell = undefined;
+    child.stdin?.end();
     process.removeListener("exit", removeFolder);
     removeFolder();
     for (const { end } of runs.values()) end(NOT_STARTED);
@@ -119,7 +136,8 @@ function openShell() {
     // It ends with this process, and doesn't hold up its end.
     for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
   }
-  return { count: 0, env, folder, runs, write: (text: string) => void child.stdin?.write(text) };
+  const opened: Shell = { close, env, folder, runCount: 0, runs, write: (text) => void child.stdin?.write(text) };
+  return opened;
 }
 
 /** Null for what a shell can't set. */
