@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -36,6 +37,26 @@ async function startServer(): Promise<{ url: string; headers: Record<string, unk
   });
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, headers };
 }
+
+test("the client's headers go with a service worker's script, too", async () => {
+  const server = createServer(({ headers, url }, response) => {
+    const isScript = url === "/worker.js";
+    response.setHeader("content-type", isScript ? "text/javascript" : "text/html");
+    response.writeHead(isScript && !headers["x-mark"] ? 401 : 200).end();
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const partition = `p${++lastPartition}`;
+  browser.session
+    .fromPartition(partition)
+    .webRequest.onBeforeSendHeaders({ urls: [`${url}*`] }, (details, callback) =>
+      callback({ requestHeaders: { ...details.requestHeaders, "x-mark": "1" } }),
+    );
+  const page = await open(url, partition);
+  const register = "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)";
+  expect(await page.executeJavaScript(`${register}.then(({ active }) => active.scriptURL)`)).toBe(`${url}worker.js`);
+});
 
 test("partitions keep their storage apart and in memory, and can be emptied", async () => {
   const url = await serve("/storage");

@@ -12,7 +12,7 @@ export interface PageChannel extends ProtocolSession {
 // NODE_DEBUG=orvane-shell shows what went wrong with a posted command.
 const debug = debuglog("orvane-shell");
 
-export function createPageChannel(target: Promise<PageTarget>): PageChannel {
+export function createPageChannel(target: Promise<Pick<PageTarget, "session">>): PageChannel {
   const channel: PageChannel = {
     send: async (method, parameters) => (await target).session.send(method, parameters),
     on: (event, listener) =>

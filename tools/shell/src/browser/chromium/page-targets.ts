@@ -11,6 +11,8 @@ export interface PageTarget {
   ended: Promise<void>;
   onCrash: (crash: Payload<"Target.targetCrashed">) => void;
   onTitle: (title: string) => void;
+  /** Gets each new service worker of the page, which waits for `Runtime.runIfWaitingForDebugger`. */
+  onWorker: (worker: ProtocolSession) => void;
   /** How many inspectors are open on it. */
   watchers: number;
   close(): void;
@@ -29,6 +31,7 @@ const ACTIVITY = [
   "Page.loadEventFired",
   "Runtime.bindingCalled",
 ] as const;
+const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 const QUIET_MS = 150;
 const FIRST_PAGE_PATIENCE_MS = 1_000;
 
@@ -51,11 +54,16 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       ended: ended.promise,
       onCrash: () => {},
       onTitle: () => {},
+      onWorker: resume,
       watchers: 0,
       close: () => void connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {}),
       endHungProcess: () => void endHungProcess(connection).catch(() => {}),
     };
     attached.set(target.id, { target, end: ended.resolve });
+    session.on("Target.attachedToTarget", (worker) => target.onWorker(connection.session(worker.sessionId)));
+    session.on("Target.detachedFromTarget", (worker) => connection.forget(worker.sessionId));
+    const workers = { ...AUTO_ATTACH, filter: [{ type: "service_worker" }] };
+    session.send("Target.setAutoAttach", workers).catch(() => {});
     if (!waitingForDebugger) firstTab.resolve(target);
     // A page that another debugging client opened starts as well, once it's clear that it isn't one of ours.
     else void Promise.allSettled(opening).then(() => resume(session));
@@ -71,9 +79,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
     attached.get(targetInfo.targetId)?.target.onTitle(targetInfo.title),
   );
   const filter = [{ type: "page" }];
-  connection
-    .send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
-    .catch(firstTab.reject);
+  connection.send("Target.setAutoAttach", { ...AUTO_ATTACH, filter }).catch(firstTab.reject);
   connection.send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});
   // Without a page that needs it, a failed start is the launcher's to report.
   firstTab.promise.catch(() => {});

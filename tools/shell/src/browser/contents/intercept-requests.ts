@@ -1,4 +1,5 @@
-import type { PageChannel } from "../chromium/page-channel.ts";
+import type { ProtocolSession } from "../chromium/connection.ts";
+import { createPageChannel, type PageChannel } from "../chromium/page-channel.ts";
 import type { Payload, Protocol } from "../chromium/protocol.ts";
 import type { RequestHooks } from "../session/web-request.ts";
 import type { Navigation } from "./navigation.ts";
@@ -41,11 +42,28 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
       else channel.post("Fetch.failRequest", { requestId, errorReason: "Failed" });
       return;
     }
-    const { cancel, requestHeaders } = await hooks.run(request);
-    if (cancel) return channel.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
-    const headers = requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value }));
-    channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
+    await runHooks(channel, hooks, paused);
   }
+}
+
+/** The same for a service worker, whose own script comes this way, too. */
+export function interceptWorkerRequests(worker: ProtocolSession, hooks: RequestHooks): void {
+  const channel = createPageChannel(Promise.resolve({ session: worker }));
+  channel.on("Fetch.requestPaused", (paused) => void runHooks(channel, hooks, paused));
+  const patterns = hooks.patterns();
+  if (patterns.length > 0) channel.post("Fetch.enable", { patterns });
+  channel.post("Runtime.runIfWaitingForDebugger");
+}
+
+async function runHooks(
+  channel: PageChannel,
+  hooks: RequestHooks,
+  { request, requestId }: Payload<"Fetch.requestPaused">,
+): Promise<void> {
+  const { cancel, requestHeaders } = await hooks.run(request);
+  if (cancel) return channel.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+  const headers = requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value }));
+  channel.post("Fetch.continueRequest", { requestId, ...(headers ? { headers } : {}) });
 }
 
 async function describeAnswer(answer: Response) {

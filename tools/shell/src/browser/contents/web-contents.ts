@@ -17,7 +17,7 @@ import type { Session } from "../session/session.ts";
 import { createEditing, type Editing } from "./editing.ts";
 import { createFind } from "./find-in-page.ts";
 import type { Frame } from "./frames.ts";
-import { interceptRequests } from "./intercept-requests.ts";
+import { interceptRequests, interceptWorkerRequests } from "./intercept-requests.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { createPageCamera, type PageCamera } from "./page-camera.ts";
 import { createPageScreen, type PageScreen, type Presentation } from "./page-screen.ts";
@@ -314,6 +314,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     void page.ended.then(() => this.#end());
     const tellTitle = (title: string) => this.#tell("page-title-updated", createEvent(), title);
     page.onTitle = tellTitle;
+    page.onWorker = (worker) => interceptWorkerRequests(worker, this.session.webRequest);
     // At the start of a document Chromium only knows its address.
     this.on("dom-ready", () => {
       this.#attempt(this.#bridge.run(() => document.title).then((title) => title && tellTitle(title)));
