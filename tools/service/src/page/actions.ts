@@ -160,8 +160,9 @@ export function createActions(deps: ActionDeps): Actions {
     showProvenance: (showsProvenance) => change({ showsProvenance }),
     async toggleTerminal() {
       const machine = selectedMachine(state);
-      const isNew = !state.route.thread && !state.terminalOpen && state.overview?.viewer;
-      change({ terminalOpen: !state.terminalOpen, ideOpen: false });
+      // There it has nothing to show yet.
+      const isNew = !state.route.thread && state.overview?.viewer != null;
+      change({ terminalOpen: isNew || !state.terminalOpen, ideOpen: false });
       if (!machine || !isNew) return;
       await attempt(async () => {
         const { instanceId } = machine;

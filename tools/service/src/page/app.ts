@@ -14,6 +14,7 @@ import { createDebugLog } from "./debug-log.ts";
 import { detailsPane } from "./details-pane.ts";
 import { el, show } from "./dom.ts";
 import { flushDrafts } from "./drafts.ts";
+import { followSettings } from "./follow-settings.ts";
 import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
 import { createNewProject } from "./new-project/create-new-project.ts";
@@ -71,6 +72,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     terminalOpen: false,
     browserOpen: false,
     ideOpen: false,
+    showsAgents: false,
     showsProvenance: false,
     dark: theme.startsDark,
   };
@@ -108,6 +110,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   document.addEventListener("keydown", switchPanes);
   render();
   void attempt(connect);
+  void attempt(() => followSettings(change));
 
   async function connect(): Promise<void> {
     await attempt(async () => {

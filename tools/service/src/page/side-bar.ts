@@ -1,5 +1,5 @@
 import { type Child, el } from "./dom.ts";
-import { ago, POWER_TEXTS, STATUS_TEXTS } from "./format.ts";
+import { AGENT_NAMES, ago, POWER_TEXTS, STATUS_TEXTS } from "./format.ts";
 import { buildPath, type Route, type View } from "./route.ts";
 import { signalFlag } from "./signal-flags.ts";
 import { type Actions, type MachineSummary, type PageState, selectedMachine, type ThreadSummary } from "./state.ts";
@@ -60,7 +60,7 @@ function linkTo(view: View, route: Route) {
   return { href: buildPath({ view, box: route.box }), "aria-current": route.view === view && "page" };
 }
 
-function machineEntry(machine: MachineSummary, isSelected: boolean, { route }: PageState): Child {
+function machineEntry(machine: MachineSummary, isSelected: boolean, { route, showsAgents }: PageState): Child {
   return el(
     "section",
     { class: `machine ${machine.power}`, "data-key": machine.instanceId },
@@ -77,12 +77,19 @@ function machineEntry(machine: MachineSummary, isSelected: boolean, { route }: P
       machine.power !== "running" && el("small", {}, POWER_TEXTS[machine.power]),
     ),
     machine.threads.map((thread) =>
-      threadEntry(thread, machine.alias, route.view === "thread" && route.thread === thread.id),
+      threadEntry(thread, machine.alias, {
+        isSelected: route.view === "thread" && route.thread === thread.id,
+        showsAgents,
+      }),
     ),
   );
 }
 
-function threadEntry({ id, title, status, updatedAt }: ThreadSummary, box: string, isSelected: boolean): Child {
+function threadEntry(
+  { agent, id, title, status, updatedAt }: ThreadSummary,
+  box: string,
+  { isSelected, showsAgents }: { isSelected: boolean; showsAgents: boolean },
+): Child {
   return el(
     "a",
     {
@@ -94,7 +101,7 @@ function threadEntry({ id, title, status, updatedAt }: ThreadSummary, box: strin
     },
     status !== "ready" && el("i", { class: status, role: "img", "aria-label": STATUS_TEXTS[status] }),
     el("span", {}, title),
-    el("small", {}, ago(updatedAt)),
+    el("small", {}, showsAgents && `${AGENT_NAMES[agent]} · `, ago(updatedAt)),
   );
 }
 

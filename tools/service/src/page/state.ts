@@ -108,6 +108,8 @@ export interface PageState {
   browserOpen: boolean;
   /** Whether the machine's editor stands in place of the thread. */
   ideOpen: boolean;
+  /** Whether the list of threads names the agents. */
+  showsAgents: boolean;
   /** Whether each entry of a thread says where it comes from. */
   showsProvenance: boolean;
   dark: boolean;

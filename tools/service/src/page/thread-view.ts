@@ -19,9 +19,11 @@ export function threadView(state: PageState, actions: Actions): Child {
   const canEdit = machine && state.overview?.viewer && canShowIde();
   const showsIde = canEdit && state.ideOpen;
   const canTalk = findTerminalThread(state) !== null;
-  const showsAgent = !showsIde && state.terminalOpen && canTalk;
   // Visitors try one out that says what it is.
-  const hasTerminal = !state.overview?.viewer || canTalk || (!thread && canOpenAgentTerminals());
+  const isVisitor = !state.overview?.viewer;
+  const showsTerminal = !showsIde && state.terminalOpen && (canTalk || isVisitor);
+  const showsAgent = showsTerminal && canTalk;
+  const hasTerminal = canTalk || isVisitor || (!thread && canOpenAgentTerminals());
   return el(
     "main",
     { class: `thread-view${showsIde ? " ide" : showsAgent ? " agent" : ""}` },
@@ -43,7 +45,7 @@ export function threadView(state: PageState, actions: Actions): Child {
         ),
         el("button", { "aria-expanded": String(state.browserOpen), onclick: actions.toggleBrowser }, "Browser"),
         hasTerminal &&
-          el("button", { "aria-expanded": String(state.terminalOpen), onclick: actions.toggleTerminal }, "Terminal"),
+          el("button", { "aria-expanded": String(showsTerminal), onclick: actions.toggleTerminal }, "Terminal"),
       ],
       canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
     ),
@@ -58,9 +60,7 @@ export function threadView(state: PageState, actions: Actions): Child {
         composer(thread, machine, state, actions),
       ],
     !showsIde && state.browserOpen && machine && browserPane(machine, state, actions),
-    !showsIde &&
-      state.terminalOpen &&
-      (showsAgent || !state.overview?.viewer) &&
+    showsTerminal &&
       el("section", {
         class: "terminal-pane",
         "aria-label": "Terminal",
