@@ -81,7 +81,8 @@ const steps = {
     if (signedIn.has(next)) {
       await page.click("nav button", "Switch");
     } else {
-      await page.click("nav a, nav button", person ? "Add an account" : "Sign in");
+      // Not by the mouse: the list of accounts that comes late can push it away.
+      await page.read(`document.querySelector("nav .visitor button, nav a[href='/signin']").click()`);
       const { openedUrls } = await client.controls.state();
       await page.click("main button", "Continue");
       const address = await client.waitFor((state) => state.openedUrls[openedUrls.length]);
