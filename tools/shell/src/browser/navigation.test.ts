@@ -43,6 +43,17 @@ function open() {
   return { window, webContents, events, during, click };
 }
 
+test("a window has its page's name, also when the page renames itself", async () => {
+  const { webContents, window } = open();
+  const titles: string[] = [];
+  window.on("page-title-updated", (_event, title) => titles.push(title));
+  await webContents.loadURL(await serve("/named"));
+  for (const title of ["One", "Two"]) {
+    await webContents.executeJavaScript(`document.title = "${title}"`);
+    await vi.waitFor(() => expect(titles.at(-1)).toBe(title));
+  }
+});
+
 const FINISHED = ["dom-ready", "did-finish-load", "did-stop-loading"];
 
 test("loads, links, redirects and moves within a document are told in Electron's order", async () => {

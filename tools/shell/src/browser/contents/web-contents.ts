@@ -13,6 +13,7 @@ import type { PageTarget } from "../chromium/page-targets.ts";
 import { createEvent } from "../create-event.ts";
 import { createPageInput, type PageInput } from "../input/page-input.ts";
 import { watchAnswers } from "../input/watch-answers.ts";
+import { awaitTitle } from "../page-functions/await-title.ts";
 import type { Session } from "../session/session.ts";
 import { createEditing, type Editing } from "./editing.ts";
 import { createFind } from "./find-in-page.ts";
@@ -315,10 +316,15 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     const tellTitle = (title: string) => this.#tell("page-title-updated", createEvent(), title);
     page.onTitle = tellTitle;
     page.onWorker = (worker) => interceptWorkerRequests(worker, this.session.webRequest);
-    // At the start of a document Chromium only knows its address.
-    this.on("dom-ready", () => {
-      this.#attempt(this.#bridge.run(() => document.title).then((title) => title && tellTitle(title)));
-    });
+    // Chromium tells a new title only with the next navigation, and at the start of a document it only knows its address.
+    const followTitle = async () => {
+      let shown: string | undefined = "";
+      while (shown !== undefined) {
+        shown = await this.#bridge.run(awaitTitle, shown);
+        if (shown) tellTitle(shown);
+      }
+    };
+    this.on("dom-ready", () => this.#attempt(followTitle()));
     page.onCrash = ({ status, errorCode }) => {
       this.#crashed = true;
       this.#tell("render-process-gone", createEvent(), { reason: GONE_REASONS[status] ?? status, exitCode: errorCode });
