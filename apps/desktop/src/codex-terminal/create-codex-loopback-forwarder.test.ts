@@ -47,6 +47,12 @@ test("one renderer gets in, with the token, and once", async () => {
   for (const authorization of ["Bearer Secret", "Basic secret", ""]) {
     expect(await connect(forwarder, { authorization, origin: "https://website.example" })).toBe(401);
   }
+  // Pages can break off at any time.
+  const hasty = net.connect(Number(new URL(forwarder.url).port), "127.0.0.1");
+  hasty.write("GET / HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\n\r\n", () =>
+    hasty.resetAndDestroy(),
+  );
+  await once(hasty, "close");
   const renderer = await connect(forwarder);
   await forwarder.rendererAccepted;
   expect(await connect(forwarder)).toBe(409);

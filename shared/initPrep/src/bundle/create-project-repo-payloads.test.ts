@@ -248,11 +248,13 @@ test("a partial clone fetches what it lacks, but not by settings of its own that
   git("origin", "commit", "--quiet", "--all", "--message=Second");
   git("origin", "config", "uploadpack.allowFilter", "true");
   git(".", "clone", "--quiet", "--filter=blob:none", `file://${root}/origin`, "shop");
-  git("shop", "config", "remote.origin.uploadpack", `touch ${root}/ran; git-upload-pack`);
-  await expect(stage(project)).rejects.toThrow("fetch");
-  expect(existsSync(join(root, "ran"))).toBe(false);
-
-  git("shop", "config", "--unset", "remote.origin.uploadpack");
+  git("shop", "config", "extensions.worktreeConfig", "true");
+  for (const scope of ["--local", "--worktree"]) {
+    git("shop", "config", scope, "remote.origin.uploadpack", `touch ${root}/ran; git-upload-pack`);
+    await expect(stage(project)).rejects.toThrow("fetch");
+    expect(existsSync(join(root, "ran"))).toBe(false);
+    git("shop", "config", scope, "--unset", "remote.origin.uploadpack");
+  }
   for (const setting of ["http.https://github.com.proxy", "http.cookieFile", "gc.recentObjectsHook"]) {
     git("shop", "config", setting, "anything");
     await expect(stage(project)).rejects.toThrow("fetch");

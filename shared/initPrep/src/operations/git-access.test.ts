@@ -76,6 +76,10 @@ test("a machine gets the account's key once the Git host has shown that it accep
   // A machine can't use their password.
   expect(wasPersonAsked()).toBe(false);
 
+  expect(await service.setRepoSshSetup({ repo, enabled: true })).toMatchObject({
+    repoSshSetup: { localVerificationStatus: "pending" },
+  });
+
   authorize(enabled.repoSshPublicKey!);
   const verified = { latestError: null, repoSshSetup: { localVerificationStatus: "verified" } };
   expect(await service.verifyRepoSshSetup({ repo })).toMatchObject(verified);

@@ -86,7 +86,9 @@ function open(localPort = 0, runtimeDirectory = mkdtempSync(join(runtimeRoot, "r
     computeProvider: "e2b",
     executionInstanceId: "inst-harbor-api",
     localPort,
-    log: (event, { status }: { status?: unknown }) => log.push(`${event} ${status}`),
+    log: (event, { path, status }: { path?: string; status?: unknown }) => {
+      log.push([event, status, path].filter(Boolean).join(" "));
+    },
     openProxySocket: forwards.openProxySocket,
     runtimeDirectory,
   });
@@ -123,6 +125,7 @@ test("the IDE gets requests as they are, without the capability, and its answers
   const answer = await send("POST /save?file=a%20b", [...headers, "Content-Length: 4"], "text");
   expect(answer).toContain("HTTP/1.1 207 Of Several Kinds\r\nSet-Cookie: a=1\r\nSet-Cookie: b=2\r\n");
   expect(answer.match(/x+/g)?.join("").length).toBeGreaterThanOrEqual(3_000_000);
+  expect(log).toContain("request start /save");
   const [request] = seen;
   expect(request).toMatchObject({ body: "text", target: "POST /save?file=a%20b" });
   expect(request!.headers.join("\n")).toContain("Accept\na\nAccept\nb\nX-Name\n\xfc");
