@@ -7,15 +7,25 @@ import type { Window } from "../browser/window/window.ts";
  */
 export function createWindowArranger() {
   const placed = new WeakMap<Window, { from: Rectangle; area: Rectangle; to: Rectangle }>();
+  /** What windows had before they were too large for the screen. */
+  const filling = new WeakMap<Window, Rectangle>();
   return (windows: Window[], before: Rectangle, now: Rectangle): void => {
     for (const window of windows) {
       window.followDisplay();
+      const former = filling.get(window);
+      if (former && window.isMaximized() && former.width <= now.width && former.height <= now.height) {
+        filling.delete(window);
+        window.restore();
+        window.setBounds(fitInto(former, now, now));
+        continue;
+      }
       // One without a frame has its place from the client alone.
       if (window.isMaximized() || window.isFullScreen() || !window.abilities().frame) continue;
       const bounds = window.getBounds();
       const last = placed.get(window);
       const { from, area } = last && isSame(last.to, bounds) ? last : { from: bounds, area: before };
       if (from.width > now.width && from.height > now.height && window.abilities().maximizable) {
+        filling.set(window, from);
         window.maximize();
         continue;
       }
