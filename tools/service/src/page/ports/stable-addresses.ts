@@ -16,7 +16,13 @@ export function stableAddresses(machine: MachineSummary, { localPreview }: PageS
   return [
     el("h3", {}, "Stable addresses"),
     checkbox(`Keep addresses for ${machine.alias}`, enabled, actions.keepAddresses),
-    !enabled && el("p", { class: "quiet" }, "Its web pages then open here whichever machine is selected."),
+    el(
+      "p",
+      { class: "quiet" },
+      enabled
+        ? "Meanwhile, these ports answer at these addresses alone, not at plain localhost."
+        : "Its web pages then open here whichever machine is selected.",
+    ),
     enabled && entries.length === 0 && el("p", { class: "quiet" }, "They come with the first web page that it serves."),
     el(
       "ul",
@@ -25,11 +31,16 @@ export function stableAddresses(machine: MachineSummary, { localPreview }: PageS
         el(
           "li",
           { "data-key": remotePort },
-          el("a", { href: localUrl, target: "_blank" }, localUrl.replace("http://", "")),
+          el("a", { href: localUrl, target: "_blank" }, breakAtDots(localUrl.replace("http://", ""))),
           el("small", {}, message ?? REMARKS[status]),
         ),
       ),
     ),
     enabled && checkbox(`Opening one wakes ${machine.alias}`, wakeOnRequest, actions.wakeOnRequest),
   ];
+}
+
+/** An address that is too long for its line goes on after a dot, never within the port. */
+function breakAtDots(address: string): Child {
+  return address.split(/(?<=\.)/).flatMap((part) => [part, el("wbr")]);
 }
