@@ -138,6 +138,9 @@ test("the practice model finds what a project needs, and prints no secrets", asy
       { name: "mail", httpPort: 8025 },
     ],
   });
+  const feedback = "Retry feedback:\nStart it with `bin/shop --debug`.\n\nRe-run the scan and return corrected JSON.";
+  const { answer } = await talk(project.root, `${layout}\n${feedback}`, withFields("appEntrypoints"));
+  expect(JSON.parse(answer).appEntrypoints).toMatchObject([{ command: "bin/shop --debug" }]);
 });
 
 test("the model waits for a command that takes long, and then has all that it printed", async () => {

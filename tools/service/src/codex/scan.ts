@@ -14,6 +14,8 @@ export interface Assignment {
   places: string[];
   /** Also for settings in the person's home folder. */
   mayLookOutside: boolean;
+  /** What the person has said about the last scan. */
+  feedback: string;
 }
 
 /** What the client writes below each prompt. */
@@ -22,6 +24,7 @@ export function readAssignment(request: string): Assignment {
   const places = [...lists].flatMap(([, list]) => JSON.parse(list!) as string[]);
   return {
     places: places.length > 0 ? places : ["."],
+    feedback: /^Retry feedback:\n([\s\S]*?)\n\nRe-run the scan/m.exec(request)?.[1] ?? "",
     mayLookOutside: request.includes("Scan focus for this run: Project + local config."),
   };
 }

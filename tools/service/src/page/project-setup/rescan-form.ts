@@ -8,11 +8,13 @@ export function rescanForm({
   label,
   note,
   onRescan,
+  placeholder,
 }: {
   key: string;
   label: string;
   note?: string;
   onRescan(feedback: string): unknown;
+  placeholder?: string;
 }): Child {
   return el(
     "details",
@@ -30,7 +32,7 @@ export function rescanForm({
         },
       },
       el("label", { for: `feedback-${key}` }, "What did it miss, or get wrong?"),
-      el("textarea", { id: `feedback-${key}`, name: "feedback", required: true, rows: 2 }),
+      el("textarea", { id: `feedback-${key}`, name: "feedback", required: true, rows: 2, placeholder }),
       note && el("small", {}, note),
       el("button", {}, "Scan again"),
     ),

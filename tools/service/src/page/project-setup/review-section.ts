@@ -46,6 +46,7 @@ export function reviewSection(
         ? el("button", { class: "plain again", onclick: () => scans.scan(scanCategory) }, "Scan for it")
         : rescanForm({
             key: name,
+            ...(name === "app_entrypoints" && { placeholder: "Start it with `make run`." }),
             label: "Scan again…",
             note: name === "env_files" || name === "external_config" ? LOSES_EDITS : undefined,
             onRescan: (feedback) => scans.rescanSection(name, feedback),
