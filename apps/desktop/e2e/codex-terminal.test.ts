@@ -1,16 +1,14 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { afterEach, expect, test } from "vitest";
-import { MANAGED_CODEX_VERSION, resolveManagedCodexVersionDir } from "../src/managed-codex/managed-codex-paths.ts";
+import { shareSmallCodex } from "../src/codex-terminal/testing/share-small-codex.ts";
 import { shareTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
-
-const smallCodex = new URL("../src/codex-terminal/testing/small-codex.ts", import.meta.url);
 
 let home: string;
 let client: Client | undefined;
@@ -19,19 +17,11 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** A client in which Mira is signed in, with the real CLI or the given one. */
-async function start(script?: string) {
+/** A client in which Mira is signed in, with this CLI. */
+async function start(shareCodex: typeof shareSmallCodex | typeof shareTestCodex) {
   home = mkdtempSync(join(tmpdir(), "desktop-"));
   const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
-  const place = { accountScope, homeDir: home, isPackaged: false };
-  if (script) {
-    const folder = join(resolveManagedCodexVersionDir(place), "node_modules/@openai/codex");
-    mkdirSync(join(folder, "bin"), { recursive: true });
-    writeFileSync(join(folder, "package.json"), JSON.stringify({ version: MANAGED_CODEX_VERSION, type: "module" }));
-    writeFileSync(join(folder, "bin/codex.js"), script);
-  } else {
-    await shareTestCodex(place);
-  }
+  await shareCodex({ accountScope, homeDir: home, isPackaged: false });
   client = await startClient({ home });
   client.service.control.store.change((model) => {
     model.codexStepMs = 0;
@@ -50,7 +40,7 @@ async function start(script?: string) {
 }
 
 test("a person talks to an agent in its terminal and finds it again, and whatever ends it leaves nothing", async () => {
-  const { client, findRenderers, page, shows } = await start();
+  const { client, findRenderers, page, shows } = await start(shareTestCodex);
   const say = async (text: string) => {
     await shows("Ask Codex to do anything");
     await page.type(text);
@@ -91,7 +81,7 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
 });
 
 test("a picture of this computer reaches the machine's agent, and a client that is killed leaves no terminal", async () => {
-  const { client, findRenderers, page, shows } = await start(`import ${JSON.stringify(smallCodex.href)};`);
+  const { client, findRenderers, page, shows } = await start(shareSmallCodex);
   await page.click("nav a", "Retry webhooks");
   await page.click("button", "Terminal");
   await shows("Begun.");

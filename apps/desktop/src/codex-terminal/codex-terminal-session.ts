@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { Readable } from "node:stream";
 import type { ForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { untilAborted, within } from "@orvane/forgebay-core/time-limit";
 import type {
@@ -6,6 +7,7 @@ import type {
   CodexTerminalOpenResult,
   CodexTerminalSessionState,
 } from "../bridge/contract/codex-terminal.ts";
+import { createOutputPace } from "./create-output-pace.ts";
 import { createOutputReplay } from "./create-output-replay.ts";
 import type { OpenRequest, TerminalSize } from "./read-open-request.ts";
 import type { PtyBridge } from "./start-pty-bridge.ts";
@@ -41,6 +43,7 @@ export class CodexTerminalSession {
   readonly #releases: (() => unknown)[] = [];
   readonly #output = createOutputReplay(OUTPUT_REPLAY_LIMIT_BYTES);
   #outputSequence = 0;
+  #pace: ReturnType<typeof createOutputPace> | null = null;
   #state: CodexTerminalSessionState = "opening";
 
   constructor(
@@ -79,14 +82,28 @@ export class CodexTerminalSession {
     this.#send({ type: "state", state, message });
   }
 
-  addOutput(chunk: Buffer): void {
-    if (this.signal.aborted) return;
-    this.#output.append(chunk);
-    this.#outputSequence += 1;
-    this.#send({ type: "output", sequence: this.#outputSequence, data: chunk.toString("base64") });
+  /** Shows what the terminal's program writes, as fast as the page draws it. */
+  follow(output: Readable): void {
+    const pace = createOutputPace({ output, ask: (question) => this.#draw(question) });
+    this.#pace = pace;
+    output.on("data", (chunk: Buffer) => {
+      if (this.signal.aborted) return;
+      this.#output.append(chunk);
+      this.#draw(chunk);
+      pace.add(chunk);
+    });
+    // The program ends once all that it has written is read.
+    this.atEnd(pace.goOn);
+  }
+
+  type(text: string): void {
+    const typed = this.#pace?.takeAnswer(text) ?? text;
+    if (typed) this.terminal?.type(typed);
   }
 
   describe({ reused }: { reused: boolean }): CodexTerminalOpenResult {
+    // A page that was reloaded has lost what it was asked.
+    if (reused) this.#pace?.goOn();
     return {
       sessionId: this.sessionId,
       clientThreadId: this.clientThreadId,
@@ -116,6 +133,11 @@ export class CodexTerminalSession {
     // Whatever goes wrong there, the page hears of the end.
     await within(Promise.allSettled(this.#releases.map(async (release) => release())), RELEASE_LIMIT_MS);
     this.announce(state, message);
+  }
+
+  #draw(bytes: Buffer): void {
+    this.#outputSequence += 1;
+    this.#send({ type: "output", sequence: this.#outputSequence, data: bytes.toString("base64") });
   }
 
   #send(news: News): void {

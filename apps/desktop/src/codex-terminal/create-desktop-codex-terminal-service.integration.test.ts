@@ -15,6 +15,9 @@ const REQUEST = {
   ...{ clientThreadId: "t1", threadTitle: " " },
 };
 const READY = { status: "ready", appServerCodexVersion: "1", rendererCodexVersion: "1" };
+/** Of the page's terminal, which answers once it has drawn all before it. */
+const QUESTION = "\x1b[?29741$p";
+const ANSWER = "\x1b[?29741;0$y";
 const smallCodex = join(import.meta.dirname, "testing/small-codex.ts");
 
 let helper: Awaited<ReturnType<typeof buildTestHelper>>;
@@ -73,12 +76,19 @@ function start({ hold, answer = {} }: { hold?: { at: Step; until: Promise<void> 
     helperPath: helper.helperPath,
     homeDir,
     isPackaged: false,
-    onEvent: (event) => events.push(event),
+    onEvent(event) {
+      events.push(event);
+      const isAsked = event.type === "output" && event.data === btoa(QUESTION);
+      if (isAsked) setImmediate(() => service.input({ sessionId: event.sessionId, data: ANSWER }));
+    },
     resourcesPath: "",
   });
   services.push(service);
   const read = () =>
-    events.map((event) => (event.type === "output" ? Buffer.from(event.data, "base64").toString() : "")).join("");
+    events
+      .map((event) => (event.type === "output" ? Buffer.from(event.data, "base64").toString() : ""))
+      .join("")
+      .replaceAll(QUESTION, "");
   return {
     ...service,
     account,

@@ -50,10 +50,10 @@ export function createDesktopCodexTerminalService({
     open,
     input(request: unknown): void {
       const { data, sessionId } = readRecord(request);
-      const terminal = findSession(sessionId)?.terminal;
-      if (!terminal) throw new Error("Codex Terminal is not open.");
+      const session = findSession(sessionId);
+      if (!session?.terminal) throw new Error("Codex Terminal is not open.");
       if (typeof data !== "string" || data.length > MAX_INPUT_LENGTH) throw new Error("Invalid Codex Terminal input.");
-      terminal.type(data);
+      session.type(data);
     },
     resize(request: unknown): void {
       const session = findSession(readRecord(request).sessionId);

@@ -95,7 +95,7 @@ export async function openCodexTerminal(
   const terminal = startPtyBridge(deps.helperPath, command, { ...session.size, cwd: codexHome });
   session.atEnd(terminal.stop);
   session.terminal = terminal;
-  terminal.output?.on("data", (chunk: Buffer) => session.addOutput(chunk));
+  if (terminal.output) session.follow(terminal.output);
   terminal.diagnostics?.on("data", (chunk: Buffer) => {
     const text = chunk.toString().trim().slice(0, MAX_DIAGNOSTIC_LENGTH);
     console.warn(LOG_TAG, "Codex terminal renderer diagnostic", { requestId: deps.requestId, text });
