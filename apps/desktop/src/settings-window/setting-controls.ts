@@ -73,8 +73,8 @@ export function createSettingControls(edit: (edits: SettingsEdits) => void) {
     });
     if (!isTyped) return;
     control.addEventListener("change", stopTyping);
-    // What was typed and taken back is no change.
-    control.addEventListener("blur", stopTyping);
+    // What was typed and taken back is no change. Whoever only looks into another program goes on typing.
+    control.addEventListener("blur", () => document.activeElement !== control && stopTyping());
   }
 
   function stopTyping(): void {
