@@ -45,12 +45,25 @@ test("a picked folder comes with its validation", async () => {
 });
 
 test("an answer counts only for the account that the look began with", async () => {
-  const { accountScopeProvider, createRepo, remotePreflight, root, service } = createSelection();
+  const { accountScopeProvider, createRepo, git, remotePreflight, root, service } = createSelection();
   createRepo("shop");
+  git("shop", "remote", "add", "origin", "git@code.example:acme/shop.git");
   const request = { selectedPath: join(root, "shop"), selectedRepoRelPaths: ["."] };
   expect(await service.validateProjectDirectory(request)).toMatchObject({ ok: true });
   await service.validateProjectDirectory(request);
-  expect(remotePreflight).toHaveBeenCalledTimes(1);
+  expect(remotePreflight.mock.calls).toEqual([
+    [
+      {
+        alias: "shop",
+        origin: "git@code.example:acme/shop.git",
+        normalizedOrigin: "code.example/acme/shop",
+        projectFingerprint: expect.any(String),
+        projectId: expect.any(String),
+        repoRoot: join(root, "shop"),
+        selectedAgents: { codex: true, claudeCode: true },
+      },
+    ],
+  ]);
 
   accountScopeProvider.mockResolvedValue(noor!);
   await service.validateProjectDirectory(request);

@@ -41,7 +41,14 @@ test("a folder is shown as a machine would get it, and stays as it is", async ()
   git("shop/api", "worktree", "add", "--quiet", "../api-next");
   git("shop/web", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", "../../library", "library");
   git("shop/web", "remote", "add", "origin", "https://mira:secret@code.example/a/b.git");
-  write({ "shop/notes.md": "", "shop/node_modules/x.js": "", "shop/api/new.txt": "", "shop/api/build/x": "" });
+  const marker = JSON.stringify({ version: 1, projectId: "around", createdAt: "now" });
+  write({
+    ".forgebay/project.json": marker,
+    "shop/notes.md": "",
+    "shop/node_modules/x.js": "",
+    "shop/api/new.txt": "",
+    "shop/api/build/x": "",
+  });
   const readFolder = () => execFileSync("find", [projectRoot, "-printf", "%p %s %T@ %i\n"], { encoding: "utf8" });
   const before = readFolder();
 
@@ -51,6 +58,7 @@ test("a folder is shown as a machine would get it, and stays as it is", async ()
     aliasValidation: { alias: "shop" },
     projectIdCreated: true,
     project: {
+      ancestorProject: { projectId: "around", projectRoot: root },
       projectRoot,
       projectRootIsGitRepo: false,
       repos: [

@@ -63,7 +63,7 @@ test("the agents' settings and conversations say what travels", () => {
   const agentThreadHistory = {
     items: [
       { id: "x", scope: "other_project", sizeBytes: 7, warning: { code: "big", details: [] } },
-      { id: "y", title: 3 },
+      { id: "y", sizeBytes: 2, title: 3 },
     ],
     totalSizeBytes: 9,
     scanWarnings: [{}],

@@ -115,6 +115,11 @@ test.each([
   expect(machine.request).not.toHaveBeenCalled();
 });
 
+test("a message may have ten pictures", async () => {
+  const arrived = Array.from({ length: 10 }, (_, index) => `/there/terminal-image-${index + 1}.jpg`);
+  expect(await transform(turn(...Array(10).fill("photo.jpg")))).toBe(turn(...arrived));
+});
+
 test("a frame that readers would understand in two ways is refused", async () => {
   const twice = `{"type":"localImage","path":"photo.jpg","path":"small é.png"}`;
   expect(await transform(`{"method":"turn/start","params":{"input":[${twice}]}}`)).toBe(INVALID_FRAME);

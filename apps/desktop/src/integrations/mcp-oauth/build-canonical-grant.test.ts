@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { buildCanonicalGrant } from "./build-canonical-grant.ts";
 import type { TransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";
 
@@ -40,6 +40,33 @@ test("a grant says everything, and null where there is nothing", () => {
     registrationEndpoint: null,
     resourceMetadataUrl: null,
   });
+
+  const server = {
+    issuer: "https://login.example/",
+    authorization_endpoint: "https://login.example/authorize",
+    token_endpoint: "https://login.example/token",
+    registration_endpoint: "https://login.example/register",
+    response_types_supported: ["code"],
+  };
+  const resourceMetadataUrl = "https://tickets.example/.well-known/oauth-protected-resource";
+  const full: Kept = {
+    client: { client_id: "client", client_secret: "client secret" },
+    discovery: { ...KEPT.discovery!, authorizationServerMetadata: server, resourceMetadataUrl },
+    tokens: { ...KEPT.tokens!, expires_in: 60, refresh_token: "refresh", scope: "read write" },
+  };
+  vi.spyOn(Date, "now").mockReturnValueOnce(1_000);
+  expect(buildCanonicalGrant(SIGN_IN, full)).toMatchObject({
+    issuer: "https://login.example/",
+    clientSecret: "client secret",
+    refreshToken: "refresh",
+    expiresAt: 61_000,
+    scope: "read write",
+    authorizationEndpoint: "https://login.example/authorize",
+    tokenEndpoint: "https://login.example/token",
+    registrationEndpoint: "https://login.example/register",
+    resourceMetadataUrl,
+  });
+
   const before = Date.now();
   expect(buildCanonicalGrant(SIGN_IN, withTokens({ expires_in: -5 })).expiresAt).toBeGreaterThanOrEqual(before);
   expect(buildCanonicalGrant(SIGN_IN, withResource("https://TICKETS.example")).resourceUrl).toBe(

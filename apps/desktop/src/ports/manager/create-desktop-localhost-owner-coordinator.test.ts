@@ -84,6 +84,11 @@ test("only the current owner can be refreshed", async () => {
   expect(saveStoredOwners).toHaveBeenCalledOnce();
   expect(await coordinator.refreshLocalhostOwner({ ...keep("harbor"), label: "Port" })).toBe(true);
   expect(stored.mira!.label).toBe("Port");
+  const context = buildContext("harbor", { configurationRevision: 2 });
+  expect(await coordinator.refreshLocalhostOwner({ ...keep("harbor"), context })).toBe(true);
+  expect(forwarding.setSelectedRuntimeContext.mock.lastCall).toMatchObject([
+    { portForwarding: { configurationRevision: 2 } },
+  ]);
   await expect(coordinator.refreshLocalhostOwner({ label: "x" })).rejects.toThrow("Invalid localhost owner.");
 });
 
