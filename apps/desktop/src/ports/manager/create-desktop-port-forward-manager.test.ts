@@ -3,7 +3,10 @@ import { afterEach, expect, test, vi } from "vitest";
 import { buildContext, startManager } from "./testing.ts";
 
 let run: ReturnType<typeof startManager>;
-afterEach(() => run?.end());
+afterEach(() => {
+  vi.useRealTimers();
+  return run?.end();
+});
 
 /** Forwards these ports of a machine. */
 async function start(...ports: (number | object)[]) {
@@ -34,6 +37,24 @@ test("forwards what a machine reports, except for what isn't a port or is its ow
   await opens(3000, 4000);
   expect(run.show()).toEqual({ 22: "internal", 3000: "forwarded 3000", 4000: "forwarded 4000", 5000: "internal" });
   expect(run.manager.getState().forwards[1]).toMatchObject({ localUrl: "http://localhost:4000/" });
+});
+
+test("of many ports the first ones show while the others still get their places", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  const others = Promise.withResolvers<void>();
+  let claims = 0;
+  const waitForLocalPreviewReady = async () => {
+    vi.advanceTimersByTime(200);
+    claims += 1;
+    if (claims > 1) await others.promise;
+  };
+  run = startManager({ waitForLocalPreviewReady });
+  await run.manager.setSelectedRuntimeContext(buildContext("harbor"));
+  run.service.report("harbor", 3000, 4000);
+  await vi.waitFor(() => expect(run.show()[3000]).toBe("forwarded 3000"));
+  expect(run.listOpenPorts()).toEqual([3000]);
+  others.resolve();
+  await vi.waitFor(() => expect(run.show()[4000]).toBe("forwarded 4000"));
 });
 
 test("a server that restarts within a second keeps its port, one that stays away gives it back", async () => {

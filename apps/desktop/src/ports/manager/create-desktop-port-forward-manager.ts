@@ -31,6 +31,8 @@ import { readReportedPorts } from "./read-reported-ports.ts";
 
 export const RECONCILE_RETRY_MS = 1_000;
 export const SELECTION_DRAIN_MS = 2_000;
+/** Of news of ports that get their places: whoever hears it looks at all of them. */
+const NEWS_EVERY_MS = 200;
 
 const RETRIED_STATUSES = ["conflict", "local_policy_collision", "forwarded_elsewhere_same_target"];
 
@@ -288,9 +290,14 @@ export function createDesktopPortForwardManager({
     const own = generation;
     const plans = buildDesktopPortReconcilePlans(entries.list(), policy);
     for (const plan of plans) await placer.prepare(plan, context);
+    let toldAt = performance.now();
     for (const plan of plans) {
       if (own !== generation) return;
+      const { forward } = plan.entry;
       await placer.place(plan, context);
+      if (plan.entry.forward === forward || performance.now() - toldAt < NEWS_EVERY_MS) continue;
+      publish();
+      toldAt = performance.now();
     }
     publish();
     if (own === generation) retryLater();
