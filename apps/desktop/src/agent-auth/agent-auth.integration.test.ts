@@ -128,7 +128,7 @@ test("Claude signs in for a token that lasts, or for the page with the full acco
   const login = connectClaude({ capture: "login" });
   expect(await login.outcome).toMatchObject({
     exchangeIdentity: identity,
-    tokenResponse: { refresh_token: expect.any(String), refresh_token_expires_in: expect.any(Number) },
+    tokenResponse: { refresh_token: expect.any(String), refresh_token_expires_in: 30 * 24 * 3600 },
   });
   expect(login.storeClaudeCodeOauthToken).not.toHaveBeenCalled();
   expect(JSON.stringify(logs)).not.toContain("sk-ant-");

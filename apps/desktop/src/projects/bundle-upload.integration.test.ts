@@ -87,9 +87,13 @@ test.each([
   const stored = await buffer(service.control.storage.read(objectKey)!);
   expect(stored.includes("deep") || stored.includes(READABLE)).toBe(false);
 
-  // The page may ask once more before it hears of the first.
+  // The page may ask once more before it hears of the first, and a newer service have phases of its own.
+  service.control.store.change(({ initJobs }) => {
+    initJobs[0]!.phase = "brand_new";
+  });
   expect(await client.uploadPreparedBundle(request)).toMatchObject({
     currentMessage: "Remote provisioning has already started.",
+    phase: "remote_provisioning",
   });
   expect(service.control.store.model.uploads.length).toBe(1);
 
@@ -137,32 +141,34 @@ test.for<[name: string, reached: (project: PreparedProject) => Promise<unknown>]
   expect(readFileSync(join(folder, "packed"), "utf8")).toBe(files.packed);
 });
 
-test.each<[name: string, spoil: () => unknown, failure: string | null, resentParts: boolean]>([
-  ["addresses that expire on the way", () => service.control.storage.expireAddresses(), null, false],
-  [
-    "storage that forgets the upload",
-    () => service.control.store.change((model) => void model.uploads.pop()),
-    "status 404 (Not Found)",
-    true,
-  ],
+const forgetUpload = () => service.control.store.change((model) => void model.uploads.pop());
+
+test.each<
+  [name: string, when: UploadState["status"], spoil: () => unknown, failure: string | null, resentParts: boolean]
+>([
+  ["addresses that expire on the way", "uploading", () => service.control.storage.expireAddresses(), null, false],
+  ["storage that forgets the upload", "uploading", forgetUpload, "status 404 (Not Found)", true],
+  ["storage that loses the whole bundle", "uploaded", forgetUpload, "The bundle has not been uploaded.", true],
   [
     "storage that keeps something else",
+    "uploading",
     () => service.control.storage.fail({ kind: "damage" }),
     "What was uploaded is not what was announced.",
     true,
   ],
   [
     "a service that refuses by accident",
+    "uploading",
     () => service.control.backend.failFunction(functions.completeMultipartUpload, { kind: "error", message: "Oops" }),
     "Oops",
     false,
   ],
-])("a retry gets past %s", async (_name, spoil, failure, isSentAnew) => {
+])("a retry gets past %s", async (_name, when, spoil, failure, isSentAnew) => {
   const { storage, backend } = service.control;
   let isSpoilt = false;
   const start = begin({
     onEvent({ upload }) {
-      if (isSpoilt || (upload as UploadState).status !== "uploading") return;
+      if (isSpoilt || (upload as UploadState).status !== when) return;
       isSpoilt = true;
       void spoil();
     },
@@ -215,11 +221,13 @@ test("nobody changes a bundle on its way, and giving the project up ends the upl
   }
   expect(project.readState()).toEqual(before);
 
+  const destroying = client.destroyLocalState(request);
+  // The parts don't wait for the end of the job.
+  await vi.waitFor(() => expect(service.control.store.model.uploads).toEqual([]));
   service.control.store.change((model) => {
     model.initStepMs = 1;
   });
-  expect(await client.destroyLocalState(request)).toMatchObject({ phase: "destroyed" });
+  expect(await destroying).toMatchObject({ phase: "destroyed" });
   await expect(uploading).rejects.toThrow("Desktop setup state was destroyed.");
   expect(existsSync(project.stateDir)).toBe(false);
-  expect(service.control.store.model.uploads).toEqual([]);
 });

@@ -33,8 +33,22 @@ test("an entry to remove is named exactly", async () => {
   expect(removeAlwaysAllow.mock.calls).toEqual([[{ scope: "project", id: " a " }]]);
 });
 
-test("a build without the feature shows pages nothing of it", () => {
+test("the web application finds each feature by its name, and nothing of one that the client lacks", () => {
+  const always = [
+    ...["integrationOAuthCompletionHandoff", "mcpOauthCompanion", "awsIdentityCenterPkceLoopbackV2"],
+    ...["googleCloudPkceLoopbackV1", "projectPortForwardingPolicy", "projectInstanceTypeSelection"],
+    ...["desktopProjectRootEntrySelection", "stableLocalPreviewUrls", "stableLocalPreviewWakeOnRequest"],
+    ...["localhostOwnerV1", "claudeLoginSignInV1", "microphoneDictationV1", "publishedMediaDownloadsV1"],
+    ...["workspaceTransferDownloadsV1", "desktopUpdaterSupervisedV1", "remoteBrowserPasskeyForwarding"],
+  ];
   const page = openBridge().load();
   expect(page).not.toHaveProperty("desktopComputerAccess");
-  expect(page.desktopRuntime.getCapabilities()).not.toContain("computerAccessV1");
+  expect(page.desktopRuntime.getCapabilities().sort()).toEqual(always.sort());
+
+  const isAvailable = () => true;
+  const components = { codexTerminal: { isAvailable }, computerAccess: {}, embeddedIde: { isAvailable } };
+  const { desktopRuntime } = openBridge({ components }).load();
+  expect(desktopRuntime.getCapabilities().sort()).toEqual(
+    [...always, "codexLocalTerminalV1", "computerAccessV1", "embeddedIdeV1"].sort(),
+  );
 });
