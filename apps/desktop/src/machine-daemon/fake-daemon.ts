@@ -35,6 +35,7 @@ export async function startFakeDaemon() {
       ...changes,
     }),
     accept,
+    countClients: () => server.clients.size,
     /** Lets the next client in. */
     async admit(ready: object = {}, challenge: object = FAKE_CHALLENGE) {
       const daemon = await accept();

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { TLSSocket } from "node:tls";
+import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import {
   isManagedDaemonGrantAuthUnavailable,
@@ -18,6 +19,8 @@ import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "./daemo
 
 export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;
 const KEEP_ALIVE_AFTER_MS = 30_000;
+/** Of one machine. Each costs this process a moment, and hundreds at once would hold the windows up. */
+const MOST_HANDSHAKES = 32;
 
 /** How long an attempt may take, and what its failures are called. */
 export interface DaemonControlTerms {
@@ -76,6 +79,7 @@ const SOCKET_OPTIONS = {
 const DaemonWebSocket = withSystemTrustWebSocket(WebSocket);
 /** By address. A page opens many connections, and each spares itself the look at the machine's certificate. */
 const tlsSessions = new Map<string, Buffer>();
+const handshakes = new Map<string, Turns[]>();
 
 /** Opens a machine daemon's control listener and proves itself there. A machine that can't answer is recovered once. */
 export async function openDaemonControl(request: DaemonControlRequest): Promise<void> {
@@ -86,7 +90,10 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
     const info = await resolveConnectInfo();
     signal.throwIfAborted();
     recover = info.recover;
-    await authorise(info, request);
+    await takeTurn(info.wsUrl, () => {
+      signal.throwIfAborted();
+      return authorise(info, request);
+    });
   };
 
   try {
@@ -98,6 +105,13 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
     await untilAborted(recover({ requestId: randomUUID(), allowWake, signal }), signal);
     await withSystemTrustRetry(attempt, { signal });
   }
+}
+
+function takeTurn(address: string, connect: () => Promise<void>): Promise<void> {
+  const [queue, ...others] = handshakes.get(address) ?? Array.from({ length: MOST_HANDSHAKES }, createTurns);
+  // Whoever comes next stands in another queue.
+  handshakes.set(address, [...others, queue!]);
+  return queue!.take(connect);
 }
 
 async function authorise(

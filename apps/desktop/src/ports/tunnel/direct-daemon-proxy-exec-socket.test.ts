@@ -61,6 +61,13 @@ test("bytes sent while the channel opens follow in order, on the channel that th
   expect(await daemon.receive()).toEqual({ type: "tcp_close", channelId: "c2" });
 });
 
+test("of many connections at once a machine is asked to let in a few, and the others as these are done", async () => {
+  const sockets = Array.from({ length: 100 }, () => begin().socket);
+  await vi.waitFor(() => expect(server.countClients()).toBe(32));
+  for (const socket of sockets.slice(0, 90)) socket.close();
+  await vi.waitFor(() => expect(server.countClients()).toBe(10));
+});
+
 test("a port that opens after its user has left gets nothing of what was sent before", async () => {
   const { see, socket } = begin();
   const daemon = await server.admit();
