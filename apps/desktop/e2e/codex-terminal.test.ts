@@ -22,8 +22,8 @@ async function start(shareCodex: typeof shareSmallCodex | typeof shareTestCodex)
   home = mkdtempSync(join(tmpdir(), "desktop-"));
   const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
   await shareCodex({ accountScope, homeDir: home, isPackaged: false });
-  // With either of them the CLI draws no colours.
-  client = await startClient({ home, env: { CI: undefined, NO_COLOR: undefined } });
+  // With it the CLI draws no colours.
+  client = await startClient({ home, env: { NO_COLOR: undefined } });
   client.service.control.store.change((model) => {
     model.codexStepMs = 0;
   });
