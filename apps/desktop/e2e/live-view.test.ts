@@ -5,7 +5,7 @@ import { startClient } from "./support/start-client.ts";
 test("a stranger signs in, changes the theme and quits on the page whose address the client prints", {
   timeout: 120_000,
 }, async () => {
-  await using client = await startClient();
+  await using client = await startClient({ isAttended: true });
   await using visit = await openLiveView(client);
   const { page } = visit;
   const workbench = await client.presented();

@@ -77,7 +77,7 @@ test("the client works for whoever is signed in, across accounts and restarts", 
     // The page that has asked is gone when she comes back, and the next one has found nobody.
     await workbench.evaluate("hasAsked = true");
     await client.controls.chooseMenuItem("View", "Reload");
-    await workbench.waitForFunction("typeof hasAsked === 'undefined' && document.body.innerText.includes('sample w')");
+    await workbench.waitForFunction("typeof hasAsked === 'undefined' && document.body?.innerText.includes('sample w')");
     await choose("Mira Okafor", "Signed in to Orvane")(page);
   });
   await see("Mira Okafor");

@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createControlClient, type RemoteControls } from "./control/connect-controls.ts";
 import type { Surroundings } from "./control/create-controls.ts";
-import type { DesktopState } from "./control/desktop-state.ts";
 import { areGone, endMarkedProcesses, findMarkedProcesses } from "./driver/marked-processes.ts";
 import { spawnShell } from "./driver/spawn-shell.ts";
+import type { DesktopState } from "./person/person-state.ts";
 
 export interface DesktopOptions {
   /** The client's folder, with its package.json. */
@@ -18,6 +18,8 @@ export interface DesktopOptions {
   /** A home folder to use again; by default a new one, which `stop` removes. */
   home?: string;
   surroundings?: Surroundings;
+  /** Somebody at the live page answers dialogs, menus and notifications. */
+  isAttended?: boolean;
 }
 
 export interface Desktop {

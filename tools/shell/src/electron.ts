@@ -50,6 +50,7 @@ export function createElectron({
       else events.emit(event, ...args);
     },
     onForeignLink: (url) => app.openUrl(url),
+    takeKeys: (keys) => void menus.pressKeys(keys),
     createImage: nativeImage.createFromBuffer,
     displayAt: screens.screen.getDisplayMatching,
     clipboard,
@@ -95,6 +96,7 @@ export function createElectron({
     BrowserWindow: browser.BrowserWindow,
     WebContentsView: browser.WebContentsView,
     clipboard: clipboard.clipboard,
+    ClipboardItem: clipboard.ClipboardItem,
     dialog: dialogs.dialog,
     ipcMain: browser.ipcMain,
     Menu: menus.Menu,
@@ -112,7 +114,7 @@ export function createElectron({
     Tray: trays.Tray,
     utilityProcess,
     webContents: browser.webContents,
-  } satisfies Platform;
+  } satisfies Platform & { ClipboardItem: unknown };
 
   return {
     electron,

@@ -9,13 +9,14 @@ import { serveControls } from "./control/serve-controls.ts";
 import { createElectron } from "./electron.ts";
 import { endWithOwner } from "./end-with-owner.ts";
 import type { LaunchArguments } from "./launch-arguments.ts";
+import { createPerson } from "./person/create-person.ts";
 import { provideElectron } from "./provide-electron.ts";
 import { refuseArchives } from "./refuse-archives.ts";
 
 /** Starts Chromium and, beside it, the client. */
 export function runClient(launch: LaunchArguments): void {
   const { DESKTOP_CDP_PORT, ORVANE_BROWSER, ORVANE_SHELL_DEBUGGERS } = process.env;
-  const { ORVANE_SHELL_OWNER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
+  const { ORVANE_SHELL_ATTENDED, ORVANE_SHELL_OWNER, ORVANE_SHELL_SOCKET, ORVANE_SHELL_SURROUNDINGS } = process.env;
   const manifest = readAppManifest(launch.appDir);
   const { electron, outside, launchBrowser } = createElectron({
     launch,
@@ -33,8 +34,9 @@ export function runClient(launch: LaunchArguments): void {
 
   const controls = createControls(outside);
   if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
-  const socket = ORVANE_SHELL_SOCKET ?? join(tmpdir(), `shell-${process.pid}`);
-  serveControls(controls, socket);
+  // A test stands in for the person; else there is one, at the live page.
+  const person = createPerson(electron as never, { isAlone: !!ORVANE_SHELL_SOCKET && !ORVANE_SHELL_ATTENDED });
+  serveControls({ ...person, ...controls }, ORVANE_SHELL_SOCKET ?? join(tmpdir(), `shell-${process.pid}`));
   announceRun(outside, controls);
 
   provideElectron(electron);

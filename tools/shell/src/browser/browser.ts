@@ -14,6 +14,8 @@ export interface BrowserHost {
   displayAt(bounds: Rectangle): { bounds: Rectangle; workArea: Rectangle };
   /** A page of the person's own browser follows a link that no browser can open. */
   onForeignLink(url: string): void;
+  /** Gets the keys that the client and its page leave, as in "Control+P". */
+  takeKeys(keys: string): void;
   /** The clipboard that pages and the main process share. */
   clipboard: { read(): ClipboardContent; write(content: ClipboardContent): void };
   /** What this computer signs in with at sites. */

@@ -67,6 +67,7 @@ export function createBrowser(host: BrowserHost): Browser {
       constructor(options?: ConstructorParameters<typeof Window>[1]) {
         super(desk, options);
       }
+      static fromId = (id: number) => desk.windows().find((window) => window.id === id) ?? null;
       static fromWebContents = desk.windowOf;
       static getAllWindows = desk.windows;
       static getFocusedWindow = desk.focused;
@@ -193,6 +194,7 @@ export function createBrowser(host: BrowserHost): Browser {
       target: openTarget(options.session.openContext()),
       clipboard: host.clipboard,
       createImage: host.createImage,
+      onKeysLeft: host.takeKeys,
       focus: { of: (candidate) => focusedContents() === candidate, take: focusContents },
     });
     if (colorScheme !== "light") contents.present({ colorScheme });

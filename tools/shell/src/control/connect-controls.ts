@@ -1,13 +1,16 @@
 import { createConnection, type Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Person } from "../person/create-person.ts";
 import type { Controls } from "./create-controls.ts";
 import { createJsonLines, type JsonLines } from "./json-lines.ts";
 import type { ControlReply, ControlRequest } from "./serve-controls.ts";
 
-/** The controls of a run, called from another process. */
-export type RemoteControls = {
-  [Name in keyof Controls]: (...args: Parameters<Controls[Name]>) => Promise<Awaited<ReturnType<Controls[Name]>>>;
+type Remote<Calls extends Record<keyof Calls, (...args: never[]) => unknown>> = {
+  [Name in keyof Calls]: (...args: Parameters<Calls[Name]>) => Promise<Awaited<ReturnType<Calls[Name]>>>;
 };
+
+/** The controls of a run, called from another process. */
+export type RemoteControls = Remote<Controls & Person>;
 
 export interface ControlClient {
   controls: RemoteControls;

@@ -1,6 +1,5 @@
 import { rmSync } from "node:fs";
 import { createServer, type Server } from "node:net";
-import type { Controls } from "./create-controls.ts";
 import { createJsonLines } from "./json-lines.ts";
 
 export interface ControlRequest {
@@ -12,7 +11,7 @@ export interface ControlRequest {
 export type ControlReply = { id: number; result?: unknown } | { id: number; error: string };
 
 /** Serves the controls at a Unix socket, which only this user may open. */
-export function serveControls(controls: Controls, path: string): Server {
+export function serveControls(controls: object, path: string): Server {
   rmSync(path, { force: true });
   process.once("exit", () => rmSync(path, { force: true }));
   const server = createServer((socket) => {

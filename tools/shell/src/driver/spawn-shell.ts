@@ -9,7 +9,7 @@ const RUN = fileURLToPath(new URL("../run.ts", import.meta.url));
 
 /** Starts the client away from the computer's real home, data and temporary files. */
 export function spawnShell(
-  { appDir, packaged, args = [], env, surroundings }: DesktopOptions,
+  { appDir, packaged, args = [], env, isAttended, surroundings }: DesktopOptions,
   home: string,
   socket: string,
 ): ChildProcessByStdio<null, Readable, Readable> {
@@ -21,6 +21,7 @@ export function spawnShell(
       ...NO_USER_FOLDERS,
       HOME: home,
       TMPDIR: temp,
+      ...(isAttended && { ORVANE_SHELL_ATTENDED: "1" }),
       ORVANE_SHELL_DEBUGGERS: "1",
       ORVANE_SHELL_OWNER: String(process.pid),
       ORVANE_SHELL_SOCKET: socket,

@@ -1,12 +1,13 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { ClipboardContent } from "../browser/browser.ts";
-import type { KeyPress } from "../browser/input/keys.ts";
+import { isModifierKey, type KeyPress, nameKeys } from "../browser/input/keys.ts";
 import { CLOCK_GAP_MS, pressTime } from "../browser/input/page-input.ts";
 import type { Window } from "../browser/window/window.ts";
+import { callClient } from "../call-client.ts";
 import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
 import type { DialogAnswer } from "../system/dialogs.ts";
-import type { MenuPath } from "../system/menu.ts";
+import type { MenuPath } from "../system/menu-items.ts";
 import { bringIntoReach } from "./arrange-windows.ts";
 import { createFolder, listFolder } from "./folders.ts";
 import { pagesOf } from "./scene.ts";
@@ -32,15 +33,19 @@ export interface LiveCallsDeps {
 
 export type LiveCalls = ReturnType<typeof createLiveCalls>;
 
-const MODIFIER_KEYS = ["Alt", "AltGraph", "Control", "Meta", "Shift"];
-
 /** What a person at the live page can do. */
 export function createLiveCalls({ outside, controls, windows, watched, onViewport, onClipboard }: LiveCallsDeps) {
-  const { browser, dialogs, menus, screens, trays } = outside;
-  const { activate, changePower, clickNotification, closeNotification, dismissMenu, setSurroundings } = controls;
+  const { app, browser, dialogs, menus, notifications, screens, trays } = outside;
+  const { changePower, setSurroundings } = controls;
 
   return {
-    ...{ activate, changePower, clickNotification, closeNotification, dismissMenu, setSurroundings },
+    ...{ changePower, setSurroundings },
+    activate: () => callClient(app.activate),
+    dismissMenu: () => menus.dismiss(),
+    /** Without an action, a click on the notification itself. */
+    clickNotification: (id: number, action?: string | null) =>
+      callClient(() => notifications.find(id)?.answer(action ?? null)),
+    closeNotification: (id: number) => callClient(() => notifications.find(id)?.close()),
     setViewport: onViewport,
 
     async mouse(page: number, step: MouseStep) {
@@ -56,7 +61,7 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
       const page = focusedPage();
       if (!page) return;
       const isLeft = await watched(page.id).key(type, key, isRepeated);
-      if (isLeft && !browser.personal.focusedPage() && !MODIFIER_KEYS.includes(key.key)) menus.pressKeys(nameKeys(key));
+      if (isLeft && !browser.personal.focusedPage() && !isModifierKey(key.key)) menus.pressKeys(nameKeys(key));
     },
     /** Characters on their way, as some languages put them together. */
     compose(text: string) {
@@ -137,11 +142,4 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
     const isThere = (window: Window) => window.isVisible() && !window.isMinimized();
     (browser.BrowserWindow.getAllWindows() as Window[]).findLast(isThere)?.focus();
   }
-}
-
-/** As menus name them. Where a character needs Shift, its name is enough. */
-function nameKeys({ key, control, alt, meta, shift }: KeyPress): string {
-  const needsShift = key.length === 1 && key.toLowerCase() === key.toUpperCase();
-  const held = [control && "Control", alt && "Alt", meta && "Meta", shift && !needsShift && "Shift"].filter(Boolean);
-  return [...held, key === " " ? "Space" : key].join("+");
 }

@@ -9,7 +9,7 @@ import { openLiveView } from "./testing/open-live-view.ts";
 const appDir = join(import.meta.dirname, "../fixture");
 
 test("a person uses the client on one page, through its restart and to its end", async () => {
-  await using desktop = await startDesktop({ appDir });
+  await using desktop = await startDesktop({ appDir, isAttended: true });
   mkdirSync(join(desktop.home, "Projects/harbor-api"), { recursive: true });
   await using visit = await openLiveView(desktop);
   const { page } = visit;
@@ -72,7 +72,7 @@ test("a person uses the client on one page, through its restart and to its end",
 });
 
 test("a person brings files from their own computer", async () => {
-  await using desktop = await startDesktop({ appDir });
+  await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
   await desktop.controls.evaluate(
@@ -105,7 +105,7 @@ test("a person brings files from their own computer", async () => {
 });
 
 test("a page is still shown after it was loaded again and again", async () => {
-  await using desktop = await startDesktop({ appDir });
+  await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
   const readCorner = (canvas: HTMLCanvasElement) => [...canvas.getContext("2d")!.getImageData(2, 2, 1, 1).data];
@@ -119,7 +119,7 @@ test("a page is still shown after it was loaded again and again", async () => {
 });
 
 test("a page is shown as it is once it has come to rest", async () => {
-  await using desktop = await startDesktop({ appDir });
+  await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
   const readCorner = (canvas: HTMLCanvasElement) => [...canvas.getContext("2d")!.getImageData(2, 2, 1, 1).data];
@@ -133,7 +133,7 @@ test("a page is shown as it is once it has come to rest", async () => {
 });
 
 test("only who has the address gets in, and no debugger", async () => {
-  await using desktop = await startDesktop({ appDir, env: { ORVANE_SHELL_DEBUGGERS: "" } });
+  await using desktop = await startDesktop({ appDir, isAttended: true, env: { ORVANE_SHELL_DEBUGGERS: "" } });
   await desktop.waitForLog("in any browser:");
   const { href, origin, pathname, port } = new URL(/http:\S+/.exec(desktop.log())![0]);
 

@@ -74,10 +74,7 @@ export function readScene(outside: Outside, windows: Window[]): Scene {
     })),
     dialogs: dialogs.pending(),
     errorBoxes: dialogs.errorBoxes(),
-    notifications: notifications.shown().map(({ id, options: { title, body, actions } }) => ({
-      ...{ id, title, body },
-      actions,
-    })),
+    notifications: notifications.shown().map(({ id, title, body, actions }) => ({ id, title, body, actions })),
   };
 }
 
@@ -122,6 +119,6 @@ function describeWindow(window: Window, isForeign: boolean): SceneWindow {
 function describeItem({ accelerator, checked, enabled, label, role, submenu, type, visible }: MenuItem): SceneMenuItem {
   return {
     ...{ accelerator, checked, enabled, label, role, type, visible },
-    ...(submenu && { submenu: submenu.map(describeItem) }),
+    ...(submenu && { submenu: submenu.items.map(describeItem) }),
   };
 }

@@ -1,8 +1,26 @@
+import { fileURLToPath } from "node:url";
 import type { PlatformClipboard } from "../../../../apps/desktop/src/platform/images.ts";
 import type { ClipboardContent } from "../browser/browser.ts";
 
+type Data = Blob | string | Promise<Blob | string>;
+
+/** What a program puts into the clipboard: data by their types. */
+class ClipboardItem {
+  readonly data: Record<string, Data>;
+
+  constructor(data: Record<string, Data>) {
+    this.data = data;
+  }
+
+  async readText(type: string): Promise<string | undefined> {
+    const data = await this.data[type];
+    return data instanceof Blob ? data.text() : data;
+  }
+}
+
 export interface Clipboard {
-  clipboard: PlatformClipboard;
+  clipboard: PlatformClipboard & { write(items: ClipboardItem[]): Promise<void> };
+  ClipboardItem: typeof ClipboardItem;
   read(): ClipboardContent;
   write(content: ClipboardContent): void;
 }
@@ -28,7 +46,20 @@ export function createClipboard(): Clipboard {
       async writeText(text) {
         content = { text };
       },
+      async write([item]) {
+        const [text, files, picture] = [
+          await item?.readText("text/plain"),
+          await item?.readText("text/uri-list"),
+          await item?.data["image/png"],
+        ];
+        content = {
+          ...(text !== undefined && { text }),
+          ...(files && { files: files.split("\n").map((url) => fileURLToPath(url)) }),
+          ...(picture instanceof Blob && { png: Buffer.from(await picture.arrayBuffer()) }),
+        };
+      },
     },
+    ClipboardItem,
     read: () => content,
     write(next) {
       content = next;

@@ -8,14 +8,18 @@ import type {
 import type { PlatformWindow } from "../../../../apps/desktop/src/platform/windows.ts";
 import { callClient } from "../call-client.ts";
 import { sameKeys } from "./accelerator.ts";
+import { findItem, type MenuPath } from "./menu-items.ts";
 import { MENU_ROLES } from "./menu-roles.ts";
 
 type Filled = "enabled" | "label" | "registerAccelerator" | "type" | "visible";
 
-export type MenuItem = Omit<MenuItemTemplate, Filled | "submenu"> &
-  Required<Pick<MenuItemTemplate, Filled>> & { submenu?: MenuItem[] };
-
-export type MenuPath = (string | number)[];
+export interface MenuItem
+  extends Omit<MenuItemTemplate, Filled | "click" | "submenu">,
+    Required<Pick<MenuItemTemplate, Filled>> {
+  submenu?: { items: MenuItem[] };
+  /** Does what the item is there for, in the window that the person uses. */
+  click(event: object, window?: PlatformWindow | null): void;
+}
 
 export interface MenusDeps {
   focusedWindow(): PlatformWindow | null;
@@ -56,6 +60,10 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
 
     static buildFromTemplate(template: MenuItemTemplate[]): ShellMenu {
       return new ShellMenu(template.map(buildItem));
+    }
+
+    static getApplicationMenu(): ShellMenu | null {
+      return application;
     }
 
     static setApplicationMenu(menu: PlatformMenu | null): void {
@@ -119,36 +127,32 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
   }
 
   function activate(item: MenuItem, window: PlatformWindow | null): void {
-    if (item.type === "checkbox") item.checked = !item.checked;
-    if (item.type === "radio") item.checked = true;
-    callClient(() => (item.role ? actAs(item.role, window) : item.click?.(item, window ?? undefined, {})));
+    callClient(() => item.click({}, window));
+  }
+
+  function buildItem(template: MenuItemTemplate): MenuItem {
+    const role = template.role ? MENU_ROLES[template.role] : undefined;
+    const { click, submenu = role?.submenu, accelerator = role?.accelerator, ...given } = template;
+    const item: MenuItem = {
+      ...given,
+      label: template.label ?? role?.label ?? "",
+      ...(accelerator && { accelerator }),
+      enabled: template.enabled ?? true,
+      registerAccelerator: template.registerAccelerator ?? role?.registerAccelerator ?? true,
+      visible: template.visible ?? true,
+      type: template.type ?? (submenu ? "submenu" : "normal"),
+      ...(submenu && { submenu: ShellMenu.buildFromTemplate(submenu) }),
+      click(event, window) {
+        if (item.type === "checkbox") item.checked = !item.checked;
+        if (item.type === "radio") item.checked = true;
+        if (item.role) actAs(item.role, window ?? null);
+        else click?.(item, window ?? undefined, event);
+      },
+    };
+    return item;
   }
 }
 
-function buildItem(template: MenuItemTemplate): MenuItem {
-  const role = template.role ? MENU_ROLES[template.role] : undefined;
-  const { submenu = role?.submenu, accelerator = role?.accelerator, ...given } = template;
-  return {
-    ...given,
-    label: template.label ?? role?.label ?? "",
-    ...(accelerator && { accelerator }),
-    enabled: template.enabled ?? true,
-    registerAccelerator: template.registerAccelerator ?? role?.registerAccelerator ?? true,
-    visible: template.visible ?? true,
-    type: template.type ?? (submenu ? "submenu" : "normal"),
-    ...(submenu && { submenu: submenu.map(buildItem) }),
-  };
-}
-
-function findItem(items: MenuItem[], [step, ...rest]: MenuPath): MenuItem {
-  const shown = items.filter((item) => item.visible && item.type !== "separator");
-  const isNamed = ({ id, label }: MenuItem) => label === step || (id !== undefined && id === step);
-  const item = typeof step === "number" ? items[step] : shown.find(isNamed);
-  if (!item) throw new Error(`No menu item "${step}" among: ${shown.map(({ label }) => `"${label}"`).join(", ")}.`);
-  if (!item.enabled) throw new Error(`The menu item "${step}" is disabled.`);
-  return rest.length ? findItem(item.submenu ?? [], rest) : item;
-}
-
 function flatten(items: MenuItem[]): MenuItem[] {
-  return items.flatMap((item) => [item, ...flatten(item.submenu ?? [])]);
+  return items.flatMap((item) => [item, ...flatten(item.submenu?.items ?? [])]);
 }

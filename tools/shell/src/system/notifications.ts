@@ -3,10 +3,10 @@ import type { PlatformNotification, PlatformNotificationClass } from "../../../.
 
 type NotificationOptions = NonNullable<ConstructorParameters<PlatformNotificationClass>[0]>;
 
-export interface ShownNotification {
+export interface ShownNotification extends NotificationOptions {
   readonly id: number;
-  readonly options: NotificationOptions;
-  emit(event: "click" | "action", ...args: unknown[]): boolean;
+  /** The person clicks on it, or on an action. */
+  answer(action: string | null): void;
   close(): void;
 }
 
@@ -14,17 +14,22 @@ export interface ShownNotification {
 export function createNotifications(): {
   Notification: PlatformNotificationClass;
   shown(): ShownNotification[];
+  find(id: number): ShownNotification | undefined;
 } {
   const shown = new Set<ShellNotification>();
   let lastId = 0;
 
   class ShellNotification extends EventEmitter implements PlatformNotification {
     readonly id = ++lastId;
-    readonly options: NotificationOptions;
+    readonly actions: NonNullable<NotificationOptions["actions"]>;
+    readonly body: string;
+    readonly title: string;
 
-    constructor(options: NotificationOptions = {}) {
+    constructor({ actions = [], body = "", title = "" }: NotificationOptions = {}) {
       super();
-      this.options = options;
+      this.actions = actions;
+      this.body = body;
+      this.title = title;
     }
 
     static isSupported(): boolean {
@@ -36,11 +41,21 @@ export function createNotifications(): {
       this.emit("show");
     }
 
+    answer(action: string | null): void {
+      const index = this.actions.findIndex(({ text }) => text === action);
+      if (action === null) this.emit("click", {});
+      else if (index >= 0) this.emit("action", {}, index);
+    }
+
     close(): void {
       if (!shown.delete(this)) return;
       this.emit("close");
     }
   }
 
-  return { Notification: ShellNotification, shown: () => [...shown] };
+  return {
+    Notification: ShellNotification,
+    shown: () => [...shown],
+    find: (id) => [...shown].find((notification) => notification.id === id),
+  };
 }

@@ -21,6 +21,7 @@ import type { Frame } from "./frames.ts";
 import { interceptRequests, interceptWorkerRequests } from "./intercept-requests.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { createPageCamera, type PageCamera } from "./page-camera.ts";
+import { createPageDebugger } from "./page-debugger.ts";
 import { createPageScreen, type PageScreen, type Presentation } from "./page-screen.ts";
 import { createUnloading, type Unloading } from "./unloading.ts";
 
@@ -34,6 +35,7 @@ export interface WebContentsOptions {
   clipboard: BrowserHost["clipboard"];
   createImage: BrowserHost["createImage"];
   focus: { of(contents: WebContents): boolean; take(contents: WebContents): void };
+  onKeysLeft: BrowserHost["takeKeys"];
 }
 
 interface Size {
@@ -55,6 +57,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       clear().catch(() => this.once("dom-ready", () => this.#attempt(clear())));
     },
   };
+  readonly debugger: ReturnType<typeof createPageDebugger>;
   /** A person's hands, for those who watch the client from outside. */
   readonly input: PageInput;
   readonly editing: Editing;
@@ -137,6 +140,12 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       channel: watchAnswers(channel, emit),
       scale: () => this.#screen.inputScale(),
       emit,
+    });
+    this.debugger = createPageDebugger({
+      channel,
+      input: this.input,
+      zoomFactor: () => this.zoomFactor,
+      onKeysLeft: options.onKeysLeft,
     });
     this.#screen = createPageScreen(channel, size);
     this.#camera = createPageCamera(channel);

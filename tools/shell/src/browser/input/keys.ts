@@ -102,3 +102,14 @@ function findKey(name: string, shift: boolean): Key {
   if ([...name].length === 1) return { key: name, code: "", keyCode: 0, text: name };
   throw new Error(`No key is called "${name}".`);
 }
+
+/** As menus name them. Where a character needs Shift, its name is enough. */
+export function nameKeys({ key, control, alt, meta, shift }: KeyPress): string {
+  const needsShift = key.length === 1 && key.toLowerCase() === key.toUpperCase();
+  const held = [control && "Control", alt && "Alt", meta && "Meta", shift && !needsShift && "Shift"].filter(Boolean);
+  return [...held, key === " " ? "Space" : key].join("+");
+}
+
+export function isModifierKey(key: string): boolean {
+  return ["Alt", "AltGraph", "Control", "Meta", "Shift"].includes(key);
+}

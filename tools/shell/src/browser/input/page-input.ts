@@ -12,7 +12,7 @@ type MouseEvent = Parameters<"Input.dispatchMouseEvent">;
 
 interface PageInputDeps {
   channel: Pick<PageChannel, "send">;
-  bridge: PageBridge;
+  bridge: Pick<PageBridge, "run">;
   /** How many of the mouse's pixels there are for each of the page's. */
   scale(): number;
   emit(event: "before-input-event", details: PlatformEvent, input: KeyInput): void;

@@ -32,6 +32,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
       app.emit(event, ...args);
     },
     onForeignLink: () => {},
+    takeKeys() {},
     createImage: (png) => ({ toPNG: () => png }) as PlatformImage,
     displayAt: () => ({
       bounds: { x: 0, y: 0, width: 1920, height: 1080 },

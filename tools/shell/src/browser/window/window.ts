@@ -206,6 +206,10 @@ export class Window extends EventEmitter implements PlatformWindow {
 
   setMenuBarVisibility(): void {}
 
+  getTitle(): string {
+    return this.#title;
+  }
+
   setTitle(title: string): void {
     this.#title = title;
   }

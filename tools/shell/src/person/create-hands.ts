@@ -1,0 +1,52 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type * as Electron from "electron";
+import { PageEndedError } from "../browser/chromium/connection.ts";
+import { CLOCK_GAP_MS, createPageInput, type PageInput, pressTime } from "../browser/input/page-input.ts";
+
+/** Real input for pages, by Electron's line to Chromium. */
+export function createHands(pageOf: (id: number) => Electron.WebContents) {
+  const inputs = new WeakMap<Electron.WebContents, PageInput>();
+
+  return {
+    async click(
+      id: number,
+      at: { x: number; y: number },
+      options?: { button?: "left" | "right"; count?: number },
+    ): Promise<void> {
+      const timestamp = pressTime();
+      const page = pageOf(id);
+      if (!page.isFocused()) await sleep(CLOCK_GAP_MS);
+      page.focus();
+      await inputOf(page).click(at, { timestamp, ...options });
+    },
+    type: (id: number, text: string): Promise<void> => inputOf(pageOf(id)).type(text),
+    /** Keys as in "Control+Shift+V"; a menu's accelerator gets those that the page leaves. */
+    press: async (id: number, keys: string): Promise<void> => void (await inputOf(pageOf(id)).press(keys)),
+    async drop(id: number, at: { x: number; y: number }, paths: string[]): Promise<void> {
+      const page = pageOf(id);
+      await inputOf(page).drop(at, paths);
+      // Chromium doesn't wait for the page here.
+      await page.executeJavaScript("Promise.resolve()");
+    },
+  };
+
+  function inputOf(page: Electron.WebContents): PageInput {
+    const known = inputs.get(page);
+    if (known) return known;
+    if (!page.debugger.isAttached()) page.debugger.attach();
+    const input = createPageInput({
+      channel: {
+        send: (method, parameters) =>
+          page.debugger.sendCommand(method, parameters).catch((error: Error) => {
+            throw /target closed/i.test(error.message) ? new PageEndedError() : error;
+          }),
+      },
+      scale: () => page.zoomFactor,
+      // The shell itself asks the client about keys, and the page.
+      bridge: { run: async () => undefined },
+      emit() {},
+    });
+    inputs.set(page, input);
+    return input;
+  }
+}
