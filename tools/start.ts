@@ -7,7 +7,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { build, stop as stopCompiler } from "esbuild";
 import {
   BACKEND_VARIABLES,
   ENV_FILES,
@@ -18,6 +17,7 @@ import { readFirstVariable } from "../apps/desktop/src/foundation/service-urls.t
 import { installTestCodex } from "../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
 import { isAllowedDesktopAppUrl } from "../apps/desktop/src/security/desktop-security.ts";
 import { buildDesktop } from "./build.ts";
+import { compileForElectron } from "./compile-for-electron.ts";
 import { findElectron } from "./find-electron.ts";
 import { installPrograms } from "./install-programs.ts";
 import { type Service, startService } from "./service/src/service.ts";
@@ -82,7 +82,8 @@ function findServiceSettings(): string | undefined {
 async function runClient(service: Service | null): Promise<number> {
   const clientArguments = process.argv.slice(2);
   console.log(`Shell: ${electron ? "Electron" : "Chromium without a screen"}`);
-  const routes = await compileRoutes();
+  // Lets the client find the service's host names, which end on this computer.
+  const routes = await compileForElectron(join(root, "tools/service/src/route-hosts.ts"));
   const switches = service?.browserArguments ?? [];
   const child = electron
     ? spawn(electron.program, [...electron.switches, ...switches, appDir, ...clientArguments], options())
@@ -135,16 +136,6 @@ async function runClient(service: Service | null): Promise<number> {
       stdio: ["inherit", "ignore", "pipe"],
     };
   }
-}
-
-/** Lets the client find the service's host names, which end on this computer. Electron loads no TypeScript. */
-async function compileRoutes(): Promise<string> {
-  const outfile = join(root, "node_modules/.cache/route-hosts.cjs");
-  const entryPoints = [join(root, "tools/service/src/route-hosts.ts")];
-  await build({ bundle: true, entryPoints, format: "cjs", outfile, platform: "node" });
-  // Nothing else is compiled, and its process would stay beside the client for as long as that runs.
-  await stopCompiler();
-  return outfile;
 }
 
 /** A client that restarts itself goes on as a process of its own, and with this service. */

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openWorkbench } from "./support/open-workbench.ts";
+import { test as shellTest } from "./support/shell-test.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 
 let client: Client;
@@ -101,7 +102,7 @@ test.each([
   expect(await ask(call)).toBe(`refused: ${message}`);
 });
 
-test("what the web application asks for happens on the computer, and it hears what happens there", async () => {
+shellTest("what the web application asks for happens on the computer, and it hears what happens there", async () => {
   const { controls } = client;
   await controls.evaluate(
     page,

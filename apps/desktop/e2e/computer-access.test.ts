@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { startService } from "@orvane/service/service";
 import { expect, onTestFinished, test } from "vitest";
 import { answerWindow } from "./support/answer-window.ts";
+import { test as shellTest } from "./support/shell-test.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
@@ -98,7 +99,7 @@ test("a person allows and refuses what agents ask, and takes it back", async () 
   await client.waitFor(({ windows }) => windows.length === 1);
 });
 
-test("a paired phone answers while the screen is locked", async () => {
+shellTest("a paired phone answers while the screen is locked", async () => {
   const { start } = await setUpComputer();
   await using client = await start();
   const person = await visitComputer(client);

@@ -1,5 +1,6 @@
 import { openLiveView } from "@orvane/shell/live-view/testing/open-live-view";
-import { expect, test } from "vitest";
+import { expect } from "vitest";
+import { test } from "./support/shell-test.ts";
 import { startClient } from "./support/start-client.ts";
 
 test("a stranger signs in, changes the theme and quits on the page whose address the client prints", {

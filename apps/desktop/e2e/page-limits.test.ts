@@ -1,11 +1,14 @@
+import { inElectron } from "@orvane/shell/driver/in-electron";
 import { expect, test } from "vitest";
 import { openWorkbench } from "./support/open-workbench.ts";
+import { test as shellTest } from "./support/shell-test.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
 const OUTSIDE = "https://outside.example/";
+const BUILDS = [{ packaged: false }, ...(inElectron ? [] : [{ packaged: true }])];
 
-test.each([{ packaged: false }, { packaged: true }])("a page stays within its limits, %o", async ({ packaged }) => {
+test.each(BUILDS)("a page stays within its limits, %o", async ({ packaged }) => {
   await using client = await startClient({ packaged, args: ["--use-fake-device-for-media-stream"] });
   const page = await client.presented();
   const { read, see } = visitPage(client, page);
@@ -52,7 +55,7 @@ test.each([{ packaged: false }, { packaged: true }])("a page stays within its li
   expect(await ask("navigator.clipboard.readText()")).toBe("NotAllowedError");
 });
 
-test("an installed client refuses to be debugged from outside", async () => {
+shellTest("an installed client refuses to be debugged from outside", async () => {
   await using client = await startClient({ packaged: true, args: ["--remote-debugging-port=0"] });
   expect(await client.exited).toMatchObject({ code: 1 });
   expect(client.log()).toContain("remote debugging is not available");

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { test as shellTest } from "./support/shell-test.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
@@ -53,7 +54,7 @@ test("a changed setting reaches the workbench at once and outlives the window an
   }
 });
 
-test("an installed client shows live previews, too, and no server to choose", async () => {
+shellTest("an installed client shows live previews, too, and no server to choose", async () => {
   await using client = await startClient({ packaged: true });
   await client.presented();
   const settings = await openSettings(client);

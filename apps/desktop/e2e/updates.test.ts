@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Service, startService } from "@orvane/service/service";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect } from "vitest";
 import { askClient } from "./support/ask-client.ts";
+import { test } from "./support/shell-test.ts";
 import { type Client, packagedAppDir, startClient } from "./support/start-client.ts";
 
 const SHELL = fileURLToPath(import.meta.resolve("@orvane/shell/run"));

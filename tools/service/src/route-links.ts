@@ -16,12 +16,20 @@ export function routeLinks(pages: ReadonlyMap<string, string>): void {
     const loaded = load.call(this, request, ...rest);
     if (request !== "electron") return loaded;
     loader._load = load;
-    const { openExternal } = loaded.shell;
-    loaded.shell.openExternal = (url, ...options) => {
+    let { openExternal } = loaded.shell;
+    const openRouted: OpenExternal = (url, ...options) => {
       const { host = "", hash = "", pathname = "", search = "" } = URL.parse(url) ?? {};
       const page = pages.get(host);
       return openExternal(page ? page + pathname + search + hash : url, ...options);
     };
+    Object.defineProperty(loaded.shell, "openExternal", {
+      configurable: true,
+      get: () => openRouted,
+      // A test may take the browser's place afterwards.
+      set(next: OpenExternal) {
+        openExternal = next;
+      },
+    });
     return loaded;
   };
 }

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createControlClient, type RemoteControls } from "./control/connect-controls.ts";
 import type { Surroundings } from "./control/create-controls.ts";
+import { inElectron } from "./driver/in-electron.ts";
 import { areGone, endMarkedProcesses, findMarkedProcesses } from "./driver/marked-processes.ts";
 import { spawnShell } from "./driver/spawn-shell.ts";
 import type { DesktopState } from "./person/person-state.ts";
@@ -59,7 +60,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const client = createControlClient(socket);
   const { controls } = client;
 
-  const child = spawnShell(options, home, socket);
+  const child = await spawnShell(options, home, socket);
   const ended = new AbortController();
   const exited: Desktop["exited"] = new Promise((resolve, reject) => {
     child.once("error", reject).once("exit", (code, signal) => {
@@ -85,6 +86,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       until(code, () => controls.evaluate(page, code).catch(() => null), timeoutMs),
     picture: async (windowId) => Buffer.from(await controls.picture(windowId), "base64"),
     async debuggingEndpoint() {
+      if (inElectron) {
+        await desktop.waitForLog("DevTools listening on ");
+        return `http://${/DevTools listening on ws:\/\/([^/]+)/.exec(log)![1]}`;
+      }
       const page = await desktop.waitFor(({ pages }) => pages[0]);
       return new URL(String(await controls.inspectorUrl(page.id))).origin;
     },

@@ -1,12 +1,14 @@
 import { fileURLToPath } from "node:url";
 import { type Service, startService } from "@orvane/service/service";
 import { type Desktop, type DesktopOptions, startDesktop } from "@orvane/shell/driver";
+import { inElectron } from "@orvane/shell/driver/in-electron";
+import { compileForElectron } from "../../../../tools/compile-for-electron.ts";
 import { installTestCodex } from "../../src/managed-codex/testing/install-test-codex.ts";
 import { askClient, type ClientCall } from "./ask-client.ts";
 
 const unpackagedAppDir = fileURLToPath(new URL("../../", import.meta.url));
 export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
-const routeHosts = new URL("../../../../tools/service/src/route-hosts.ts", import.meta.url).href;
+const routeHosts = new URL("../../../../tools/service/src/route-hosts.ts", import.meta.url);
 
 export interface ClientOptions extends Partial<DesktopOptions> {
   /** One that runs already; by default the client gets its own, which ends with it. */
@@ -31,11 +33,14 @@ export interface Client extends Desktop {
 export async function startClient({ service: given, ...options }: ClientOptions = {}): Promise<Client> {
   const { packaged = false } = options;
   const service = given ?? (await startService({ installCodex: installTestCodex, packaged }));
+  const preload = inElectron
+    ? `--require=${await compileForElectron(fileURLToPath(routeHosts))}`
+    : `--import=${routeHosts.href}`;
   const desktop = await startDesktop({
     appDir: packaged ? packagedAppDir : unpackagedAppDir,
     ...options,
     args: [...service.browserArguments, ...(options.args ?? [])],
-    env: { NODE_OPTIONS: `--import=${routeHosts}`, ...service.environment, ...options.env },
+    env: { NODE_OPTIONS: preload, ...service.environment, ...options.env },
   });
   const stop = async () => {
     await desktop.stop();

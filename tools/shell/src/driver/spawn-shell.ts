@@ -4,18 +4,23 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
 import type { DesktopOptions } from "../driver.ts";
+import { findElectronCommand, inElectron } from "./in-electron.ts";
 
 const RUN = fileURLToPath(new URL("../run.ts", import.meta.url));
 
 /** Starts the client away from the computer's real home, data and temporary files. */
-export function spawnShell(
-  { appDir, packaged, args = [], env, isAttended, surroundings }: DesktopOptions,
+export async function spawnShell(
+  options: DesktopOptions,
   home: string,
   socket: string,
-): ChildProcessByStdio<null, Readable, Readable> {
+): Promise<ChildProcessByStdio<null, Readable, Readable>> {
+  const { appDir, packaged, args = [], env, isAttended, surroundings } = options;
   const temp = join(home, "tmp");
   mkdirSync(temp, { recursive: true });
-  return spawn(process.execPath, [RUN, ...(packaged ? ["--packaged"] : []), appDir, ...args], {
+  const [program = "", ...shellArgs] = inElectron
+    ? await findElectronCommand(options)
+    : [process.execPath, RUN, ...(packaged ? ["--packaged"] : [])];
+  return spawn(program, [...shellArgs, appDir, ...args], {
     env: {
       ...process.env,
       ...NO_USER_FOLDERS,

@@ -52,6 +52,8 @@ export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: 
 
     /** Presses the window's close button. */
     closeWindow: (id: number) => happen(() => windowOf(id).close()),
+    /** A PNG in Base64. */
+    picture: async (id: number) => (await windowOf(id).webContents.capturePage()).toPNG().toString("base64"),
     focusWindow: (id: number) => windowOf(id).focus(),
     /** Drags the window to a place or size, as far as it lets itself. */
     placeWindow: (id: number, bounds: Partial<Electron.Rectangle>) => happen(() => windowOf(id).setBounds(bounds)),
