@@ -33,13 +33,15 @@ export function createHands(pageOf: (id: number) => Electron.WebContents) {
   function inputOf(page: Electron.WebContents): PageInput {
     const known = inputs.get(page);
     if (known) return known;
-    if (!page.debugger.isAttached()) page.debugger.attach();
     const input = createPageInput({
       channel: {
-        send: (method, parameters) =>
-          page.debugger.sendCommand(method, parameters).catch((error: Error) => {
+        send(method, parameters) {
+          // A crash of the page cuts the line.
+          if (!page.debugger.isAttached()) page.debugger.attach();
+          return page.debugger.sendCommand(method, parameters).catch((error: Error) => {
             throw /target closed/i.test(error.message) ? new PageEndedError() : error;
-          }),
+          });
+        },
       },
       scale: () => page.zoomFactor,
       // The shell itself asks the client about keys, and the page.

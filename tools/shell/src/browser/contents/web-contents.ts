@@ -72,6 +72,8 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly #focus: WebContentsOptions["focus"];
   readonly #screen: PageScreen;
   readonly #camera: PageCamera;
+  /** Called once there is something to see. */
+  onFirstPaint: () => void = () => {};
   /** Called once it has ended and its listeners know. */
   onEnd: () => void = () => {};
   #destroyed = false;
@@ -105,6 +107,12 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     });
     channel.post("Page.enable");
     channel.post("Runtime.enable");
+    channel.post("Page.setLifecycleEventsEnabled", { enabled: true });
+    channel.on("Page.lifecycleEvent", ({ frameId, name }) => {
+      if (name !== "firstContentfulPaint" || this.#navigation.frame(frameId)?.parent !== null) return;
+      this.onFirstPaint();
+      this.onFirstPaint = () => {};
+    });
     this.#interests.push(
       interceptRequests(channel, this.#navigation, session.webRequest),
       session.zoom.onChange(() => this.#zoom()),

@@ -48,7 +48,7 @@ export class Window extends EventEmitter implements PlatformWindow {
       this.emit("page-title-updated", event, title);
       if (!event.defaultPrevented) this.#title = title;
     });
-    this.webContents.once("dom-ready", () => this.announce("ready-to-show"));
+    this.webContents.onFirstPaint = () => this.announce("ready-to-show");
     for (const event of ["unresponsive", "responsive"]) this.webContents.on(event, () => this.emit(event));
     this.webContents.onEnd = () => this.#end();
     const end = () => this.#destroyed || this.destroy();
