@@ -125,7 +125,8 @@ test("macOS: a refused keychain loses nothing, and a foreign file reads as signe
   keychain.key = "k1";
   vi.advanceTimersByTime(5_000);
   expect(await storage.getItem("tomas")).toBe("value");
-  expect(await readFile(join(folder, "desktop-auth-storage.enc"), "utf8")).toContain('"mira":"new"');
+  const readStored = () => readFile(join(folder, "desktop-auth-storage.enc"), "utf8");
+  await vi.waitFor(async () => expect(await readStored()).toContain('"mira":"new"'));
 
   error.mockClear();
   keychain.key = "k2";

@@ -6,7 +6,7 @@ import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-st
 import { cleanupPreparedBundleArtifacts } from "../bundle/cleanup-prepared-bundle-artifacts.ts";
 import type { PersonalPlaces } from "../project/personal-places.ts";
 import { claimDesktopProjectLayout } from "../project/project-layout.ts";
-import { normalizeRepo } from "../project/repo-identity.ts";
+import { normalizeRepo, type RepoIdentity } from "../project/repo-identity.ts";
 import { findOriginalFolder } from "../selection/find-original-folder.ts";
 import { followProjectFolder } from "../state/follow-project-folder.ts";
 import { addLayoutClaims } from "../state/layout-claims-journal.ts";
@@ -48,8 +48,17 @@ export function createLocalPrepOpener({
   /** The same for all operations on one account's project. */
   const turnsByProject = new Map<string, { changes: Turns; claims: Turns; removalCount: number }>();
 
+  /** Requests for one project begin in their order: of two that set the same thing, the later one holds. */
+  const openings = new Map<string, Turns>();
+
   return async function openLocalPrep(request: { readonly repo?: unknown }): Promise<LocalPrepContext> {
     const repo = normalizeRepo(request.repo);
+    const turns = openings.get(repo.projectId) ?? createTurns();
+    openings.set(repo.projectId, turns);
+    return turns.take(() => open(repo));
+  };
+
+  async function open(repo: RepoIdentity): Promise<LocalPrepContext> {
     const accountScope = await accountScopeProvider();
     await prepareGit();
     const { projectId, repoRoot } = repo;
@@ -185,5 +194,5 @@ export function createLocalPrepOpener({
         await releaseLocalLock(project);
       }
     }
-  };
+  }
 }
