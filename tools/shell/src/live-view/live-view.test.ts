@@ -45,7 +45,7 @@ test("a person uses the client on one page, through its restart and to its end",
 
   for (const _time of ["once", "again"]) await visit.chooseMenuItem("Try", "Browse");
   // Left for the client, whose window it covers, it stays aside when another one closes.
-  await page.getByRole("region", { name: "Fixture" }).locator(".title").dispatchEvent("mousedown");
+  await page.getByRole("region", { name: "notes.txt" }).locator(".title").dispatchEvent("mousedown");
   await visit.chooseMenuItem("Try", "Look up");
   await page.getByRole("region", { name: "Lexicon" }).getByRole("button", { name: "Close" }).click();
   await page.getByRole("button", { name: "Elsewhere" }).click();
@@ -57,7 +57,7 @@ test("a person uses the client on one page, through its restart and to its end",
 
   // Larger than the screen, it fills it, and can be made smaller.
   await page.setViewportSize({ width: 600, height: 400 });
-  const window = page.getByRole("region", { name: "Fixture" });
+  const window = page.getByRole("region", { name: "notes.txt" });
   await window.getByRole("button", { name: "Restore" }).click();
   await window.getByRole("button", { name: "Maximize" }).waitFor();
   expect((await window.boundingBox())!.width).toBeLessThan(600);
