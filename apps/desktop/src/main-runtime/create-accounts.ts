@@ -70,7 +70,7 @@ export function createAccounts({
     controlPlaneClient,
     part: {
       bridge: {
-        authStorage,
+        authStorage: { ...authStorage, getItem: controlPlaneClient.readForPage },
         browserSignIn: {
           resolveDesktopControlPlaneBaseUrl: () => resolveDesktopControlPlaneBaseUrl({ isPackaged }),
           signInWithDesktopBrowser,

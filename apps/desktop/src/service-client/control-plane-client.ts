@@ -28,6 +28,8 @@ import { createSessionTokens } from "./session-tokens.ts";
 export interface DesktopControlPlaneClient extends BackendFunctionOperations, LiveSubscriptionOperations {
   /** The access token, renewed when due, or null when nobody is signed in. */
   loadControlPlaneToken(): Promise<string | null>;
+  /** An entry of the stored sign-in, as the page may use it. */
+  readForPage(key: string): Promise<string | null>;
   /** The signed-in user's id, without a request. */
   readStoredViewerUserId(): Promise<string | null>;
   callComputerAccess(name: ComputerAccessFunctionName, args?: object): Promise<unknown>;
@@ -67,6 +69,7 @@ export function createDesktopControlPlaneClient({
     ...createBackendFunctionOperations(callBackend),
     ...subscriptions.operations,
     loadControlPlaneToken,
+    readForPage: tokens.readForPage,
     readStoredViewerUserId: async () =>
       readAccessTokenUserId(await tokens.readStored(await resolveActiveAuthNamespace())),
     async callComputerAccess(name, args = {}) {

@@ -35,6 +35,7 @@ function begin(session: { access?: string; refresh?: string }, replies: Record<s
   const tokens = createSessionTokens({ refreshSession, storage });
   return {
     load: (refusedToken?: string) => tokens.load("a-b:1/", refusedToken),
+    readForPage: tokens.readForPage,
     read: () => ({ access: stored.get(ACCESS), refresh: stored.get(REFRESH) }),
     refreshSession,
     storage,
@@ -142,7 +143,7 @@ test("a token that the service refuses is renewed, whatever this computer's cloc
 });
 
 test("a renewal that hangs holds nobody up, and its late answer still counts", async () => {
-  const { load, read, refreshSession } = begin({ access: expiring(5), refresh: "r1" });
+  const { load, read, readForPage, refreshSession } = begin({ access: expiring(5), refresh: "r1" });
   const answer = Promise.withResolvers<RenewedSession>();
   refreshSession.mockReturnValueOnce(answer.promise);
   const hanging = load().catch((error: Error) => error.message);
@@ -151,9 +152,10 @@ test("a renewal that hangs holds nobody up, and its late answer still counts", a
 
   // The control plane has spent the refresh token for the first one, and takes its time.
   const next = load();
+  const readByPage = readForPage(REFRESH);
   await vi.advanceTimersByTimeAsync(10_000);
   answer.resolve(renewed);
   await vi.runAllTimersAsync();
-  expect(await next).toBe("new");
+  expect([await next, await readByPage]).toEqual(["new", "r2"]);
   expect(read()).toEqual({ access: "new", refresh: "r2" });
 });

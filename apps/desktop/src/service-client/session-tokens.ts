@@ -7,11 +7,12 @@ import {
   CONVEX_AUTH_JWT_STORAGE_KEY,
   CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY,
 } from "./account-namespace.ts";
-import type { ControlPlaneRequests, RenewedSession } from "./control-plane-requests.ts";
+import type { ControlPlaneRequests } from "./control-plane-requests.ts";
 import { LOG_TAG } from "./log-tag.ts";
 
-/** How long new tokens that the page has got may take to reach the store. */
-const PAGE_RENEWAL_MS = 2_000;
+/** How long the page's own renewal may take: after a sleep, both ask at once. */
+const PAGE_RENEWAL_MS = 10_000;
+const LOOK_MS = 500;
 const RENEWAL_TIMEOUT_MS = 15_000;
 const TIMEOUT_MESSAGE = `Control plane refresh timed out after ${RENEWAL_TIMEOUT_MS}ms.`;
 
@@ -22,6 +23,8 @@ export interface SessionTokens {
    * instead, which passes.
    */
   load(namespace: string, refusedToken?: string | null): Promise<string | null>;
+  /** An entry of the store for the page. It renews the session, too, and would lose it with a token that is being spent. */
+  readForPage(key: string): Promise<string | null>;
   /** The access token as it lies in the store, or an empty text. */
   readStored(namespace: string): Promise<string>;
 }
@@ -34,13 +37,13 @@ export function createSessionTokens({
 }): SessionTokens {
   /** One renewal for each refresh token: the control plane may refuse a token that it has seen before. */
   const renewals = new Map<string, Promise<string | null>>();
-  /** Requests on their way, also those for which nobody waits any more. */
-  const unanswered = new Set<Promise<RenewedSession>>();
+  /** Those under way at the control plane, also when nobody waits for them any more. */
+  const requests = new Set<Promise<string | null>>();
   let writes = 0;
   /** The last one that looked due as soon as it came: this computer's clock is ahead, and the service tells its end. */
   let untimedToken: string | null = null;
 
-  return { load, readStored };
+  return { load, readForPage, readStored };
 
   async function load(namespace: string, refusedToken: string | null = null): Promise<string | null> {
     const token = await readStored(namespace);
@@ -54,6 +57,11 @@ export function createSessionTokens({
     });
     // Whatever the store holds now counts: the page may have signed in or out meanwhile.
     return renewed ?? load(namespace, refusedToken);
+  }
+
+  async function readForPage(key: string): Promise<string | null> {
+    if (key.startsWith(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY)) await Promise.allSettled(requests);
+    return storage.getItem(key);
   }
 
   function renew(namespace: string, refreshToken: string): Promise<string | null> {
@@ -70,37 +78,40 @@ export function createSessionTokens({
 
   /** The new access token, or null when the store no longer holds the session that was to be renewed. */
   async function requestRenewal(namespace: string, refreshToken: string): Promise<string | null> {
-    const answer = refreshSession(refreshToken.trim());
-    unanswered.add(answer);
+    const request = askForTokens(namespace, refreshToken);
+    requests.add(request);
     try {
-      const session = await answer;
-      if (
-        isOfAnotherUser(session.token, await readStored(namespace)) &&
-        refreshToken === (await readRefreshToken(namespace))
-      ) {
-        throw new Error("The control plane answered with another user's session.");
-      }
-      const isStored = await replaceTokens(
-        namespace,
-        refreshToken,
-        session.token,
-        session.refreshToken ?? refreshToken,
-      );
-      if (shouldRefreshToken(session.token)) untimedToken = session.token;
-      return isStored ? session.token : null;
+      return await request;
     } catch (error) {
       if (!isInvalidRefreshTokenError(error)) throw error;
       await discardInvalidRefreshToken(namespace, refreshToken);
       return null;
     } finally {
-      unanswered.delete(answer);
+      requests.delete(request);
     }
+  }
+
+  async function askForTokens(namespace: string, refreshToken: string): Promise<string | null> {
+    const session = await refreshSession(refreshToken.trim());
+    if (
+      isOfAnotherUser(session.token, await readStored(namespace)) &&
+      refreshToken === (await readRefreshToken(namespace))
+    ) {
+      throw new Error("The control plane answered with another user's session.");
+    }
+    const newRefreshToken = session.refreshToken ?? refreshToken;
+    const isStored = await replaceTokens(namespace, refreshToken, session.token, newRefreshToken);
+    if (shouldRefreshToken(session.token)) untimedToken = session.token;
+    return isStored ? session.token : null;
   }
 
   /** Whoever comes second with a refresh token is refused, though the session goes on: the page renews it, too. */
   async function discardInvalidRefreshToken(namespace: string, refreshToken: string): Promise<void> {
-    await Promise.allSettled(unanswered);
-    await delay(PAGE_RENEWAL_MS);
+    await Promise.allSettled(requests);
+    for (let waitedMs = 0; waitedMs < PAGE_RENEWAL_MS; waitedMs += LOOK_MS) {
+      if ((await readRefreshToken(namespace)) !== refreshToken) break;
+      await delay(LOOK_MS);
+    }
     const isCleared = await replaceTokens(namespace, refreshToken, null, null);
     console.warn(
       LOG_TAG,

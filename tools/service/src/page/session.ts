@@ -15,6 +15,7 @@ export type Session = ReturnType<typeof createSession>;
 /** Who uses this page: the active one of the accounts that are signed in here. */
 export function createSession({ backend, controlPlane }: Peers) {
   const accounts = createAccounts(backend);
+  let signOuts = 0;
   return {
     accessToken,
     listAccounts: accounts.list,
@@ -26,6 +27,7 @@ export function createSession({ backend, controlPlane }: Peers) {
 
   /** A token that is still good for a while, or null when nobody is signed in. */
   async function accessToken(): Promise<string | null> {
+    const signOutsBefore = signOuts;
     const namespace = await accounts.readActive();
     const keys = tokenKeys(namespace);
     const token = await tokenStore.get(keys.access);
@@ -33,6 +35,7 @@ export function createSession({ backend, controlPlane }: Peers) {
     const refreshToken = await tokenStore.get(keys.refresh);
     if (!refreshToken) return token;
     const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
+    if (signOutsBefore !== signOuts) return accessToken();
     if (answer?.status === 200) return keep(namespace, answer.body);
     // The client renews these tokens too, and its new ones may be on their way to the store. Without an answer the
     // session may still be good as well: null would end it.
@@ -84,6 +87,7 @@ export function createSession({ backend, controlPlane }: Peers) {
   }
 
   async function signOut(): Promise<void> {
+    signOuts++;
     await forget(await accounts.readActive());
   }
 
