@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { openWorkbench } from "./support/open-workbench.ts";
 import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
@@ -75,18 +75,22 @@ test("a callback that someone else made up ends the sign-in at an MCP server, an
   await workbench.getByText("Claude is signed in").waitFor();
 });
 
-test("a client that quits in the middle leaves no port", async () => {
-  const addresses: string[] = [];
-  for (const [section, button] of [
-    ["AWS", "Connect again"],
-    ["Tickets", "Sign in Claude"],
-  ] as const) {
-    await press(section, button);
-    await inSystemBrowser(client, (page) => page.getByText("Mira Okafor").waitFor());
-    addresses.push(await readCallbackAddress());
-    expect((await fetch(new URL("/", addresses.at(-1)))).status).toBe(404);
+test("nothing waits for a browser any more once the person has signed out or quit", async () => {
+  for (const end of ["Sign Out", "Quit"]) {
+    const addresses: string[] = [];
+    for (const [section, button] of [
+      ["AWS", "Connect again"],
+      ["Tickets", "Sign in Claude"],
+    ] as const) {
+      await press(section, button);
+      await inSystemBrowser(client, (page) => page.getByText("Mira Okafor").waitFor());
+      addresses.push(await readCallbackAddress());
+      expect((await fetch(new URL("/", addresses.at(-1)))).status).toBe(404);
+    }
+    await client.controls.chooseMenuItem("File", end);
+    if (end === "Quit") expect(await client.exited).toMatchObject({ code: 0 });
+    for (const address of addresses)
+      await vi.waitFor(() => expect(fetch(new URL("/", address))).rejects.toThrow("fetch failed"));
+    if (end === "Sign Out") await signIn(client, visitPage(client, await client.presented()));
   }
-  await client.controls.chooseMenuItem("File", "Quit");
-  expect(await client.exited).toMatchObject({ code: 0 });
-  for (const address of addresses) await expect(fetch(address)).rejects.toThrow("fetch failed");
 });

@@ -123,10 +123,9 @@ test("macOS: a refused keychain loses nothing, and a foreign file reads as signe
   expect(await storage.getItem("mira")).toBe("new");
   expect(new Set(keychain.problems.splice(0))).toEqual(new Set(["keychain_unavailable"]));
   keychain.key = "k1";
-  vi.advanceTimersByTime(5_000);
-  expect(await storage.getItem("tomas")).toBe("value");
-  const readStored = () => readFile(join(folder, "desktop-auth-storage.enc"), "utf8");
-  await vi.waitFor(async () => expect(await readStored()).toContain('"mira":"new"'));
+  vi.advanceTimersByTime(1_000);
+  const encrypted = join(folder, "desktop-auth-storage.enc");
+  await vi.waitFor(async () => expect(await readFile(encrypted, "utf8")).toBe('k1{"mira":"new","tomas":"value"}'));
 
   error.mockClear();
   keychain.key = "k2";

@@ -4,7 +4,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { createEncryptedTokenFile, type DesktopAuthStorageEncryption } from "./encrypted-token-file.ts";
 import { createPlainTokenFile, type DesktopAuthValues } from "./token-file.ts";
 
-const RETRY_MS = 5_000;
+const RETRY_MS = 1_000;
 
 /** The service's tokens and the page's accounts record. The file is the one truth, but for what it can't take right now. */
 export interface DesktopAuthStorage {
