@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { openWorkbench } from "./support/open-workbench.ts";
 import { test as shellTest } from "./support/shell-test.ts";
 import { type Client, startClient } from "./support/start-client.ts";
@@ -164,10 +164,13 @@ test("10,000 requests leave nothing behind", async () => {
   await run(1_000);
   const before = await measure();
   await run(10_000);
-  const after = await measure();
-  // Less than a hundred bytes for each.
-  expect(after.main - before.main).toBeLessThan(1_000_000);
-  expect(after.page - before.page).toBeLessThan(1_000_000);
+  // What else the page is at takes memory for a moment, too.
+  await vi.waitFor(async () => {
+    const after = await measure();
+    // Less than a hundred bytes for each.
+    expect(after.main - before.main).toBeLessThan(1_000_000);
+    expect(after.page - before.page).toBeLessThan(1_000_000);
+  });
 });
 
 test("pages of others in the main window get nothing", async () => {
