@@ -4,6 +4,8 @@ export const PAGE_STYLE = `
   --warning: light-dark(#fff6e0, #33280f);
   --warning-line: light-dark(#e3b341, #8a6a1c);
 }
+/* "main" scrolls. In a zoomed window it may be wider by part of a pixel, for which this one would grow scrollbars. */
+html { overflow: hidden; }
 main { width: 560px; max-height: 100vh; overflow: hidden auto; container-type: scroll-state; }
 main.approval { width: 500px; }
 main.approval.card { width: 380px; }
