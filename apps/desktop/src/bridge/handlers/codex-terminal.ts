@@ -1,4 +1,4 @@
-import { endWithPage } from "../../platform/end-with-page.ts";
+import { endWithPage } from "../../foundation/end-with-page.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { type CodexTerminalLimit, codexTerminalChannels } from "../contract/codex-terminal.ts";

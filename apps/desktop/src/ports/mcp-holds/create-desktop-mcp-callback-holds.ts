@@ -5,7 +5,7 @@ import {
   lookupProjectPortForwardingPolicy,
 } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge/contract/forgebay.ts";
-import { endWithPage } from "../../platform/end-with-page.ts";
+import { endWithPage } from "../../foundation/end-with-page.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import { LOW_PORT_NEEDS_RULE_CODE } from "../claims/create-desktop-localhost-port-listener.ts";
 import { EDITOR_PORT_CODE } from "../claims/create-localhost-port-check.ts";
