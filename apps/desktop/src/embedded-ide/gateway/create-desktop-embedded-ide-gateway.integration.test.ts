@@ -79,7 +79,7 @@ afterAll(async () => {
   rmSync(runtimeRoot, { recursive: true });
 });
 
-function open(localPort = 0, runtimeDirectory = mkdtempSync(join(runtimeRoot, "run-"))) {
+function open(localPort = 0, runtimeDirectory = mkdtempSync(join(runtimeRoot, "run-")), lines = log) {
   return createDesktopEmbeddedIdeGateway({
     alias: "harbor-api",
     capability,
@@ -87,7 +87,7 @@ function open(localPort = 0, runtimeDirectory = mkdtempSync(join(runtimeRoot, "r
     executionInstanceId: "inst-harbor-api",
     localPort,
     log: (event, { path, status }: { path?: string; status?: unknown }) => {
-      log.push([event, status, path].filter(Boolean).join(" "));
+      lines.push([event, status, path].filter(Boolean).join(" "));
     },
     openProxySocket: forwards.openProxySocket,
     runtimeDirectory,
@@ -203,7 +203,8 @@ test("who leaves early and who is thrown out leave nothing behind, and the port 
   expect(readdirSync(runtimeDirectory)).toEqual([]);
   mkdirSync(join(runtimeDirectory, "orvane-embedded-ide-killed"));
 
-  const other = await open(0, runtimeDirectory);
+  const lines: string[] = [];
+  const other = await open(0, runtimeDirectory, lines);
   expect(readdirSync(runtimeDirectory)).toHaveLength(1);
   const headers = { "x-orvane-ide-capability": capability };
   const leaver = http.request(`${other.origin}/endless`, { headers, method: "POST" });
@@ -212,13 +213,13 @@ test("who leaves early and who is thrown out leave nothing behind, and the port 
   const silent = net.connect(other.port, "127.0.0.1");
   const socket = new WebSocket(`${other.origin}/socket`, { headers });
   await once(socket, "open");
-  log.length = 0;
+  lines.length = 0;
   leaver.destroy();
-  await vi.waitFor(() => expect(log).toEqual(["transport disconnected"]));
+  await vi.waitFor(() => expect(lines).toEqual(["transport disconnected"]));
   const closed = Promise.all([once(socket, "close"), once(silent, "close")]);
   await other.dispose();
   await closed;
   expect(readdirSync(runtimeDirectory)).toEqual([]);
-  await vi.waitFor(() => expect(log).toHaveLength(2));
+  await vi.waitFor(() => expect(lines).toHaveLength(2));
   await (await open(other.port)).dispose();
 });

@@ -109,7 +109,8 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     channel.post("Runtime.enable");
     channel.post("Page.setLifecycleEventsEnabled", { enabled: true });
     channel.on("Page.lifecycleEvent", ({ frameId, name }) => {
-      if (name !== "firstContentfulPaint" || this.#navigation.frame(frameId)?.parent !== null) return;
+      if (this.#destroyed || name !== "firstContentfulPaint") return;
+      if (this.#navigation.frame(frameId)?.parent !== null) return;
       this.onFirstPaint();
       this.onFirstPaint = () => {};
     });
