@@ -86,11 +86,11 @@ test("a request that was given up before the tunnel is open is never sent, and i
 });
 
 test.each([
-  ["request", REQUEST, "HTTP/1.1 200 OK\r\n\r\ndone"],
-  ["command", "PING", "+PONG"],
+  ["request", REQUEST, "HTTP/1.1 200 OK\r\n\r\ndone", 60_000],
+  ["command", "PING", "+PONG", 999],
 ])("a client that ends its sending half after its %s is answered, until the machine says no more", async (...row) => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const [, question, reply] = row;
+  const [, question, reply, thinkingMs] = row;
   const { answer, bridge, client, emit, localSocket, onDisconnected, sent } = await begin();
   bridge();
   client.end(question);
@@ -98,7 +98,7 @@ test.each([
   vi.advanceTimersByTime(60_000);
   emit("open");
   expect(sent).toEqual([OPENING, question]);
-  vi.advanceTimersByTime(999);
+  vi.advanceTimersByTime(thinkingMs);
   emit("message", { data: Buffer.from(reply) });
   vi.advanceTimersByTime(999);
   expect(onDisconnected).not.toHaveBeenCalled();

@@ -160,6 +160,8 @@ export function bridgeExecSocketToLocalSocket({
   /** The machine has answered all that it got, as far as anyone can tell. */
   function awaitSilence(): void {
     if (isOver || unsentBytes > 0 || !localSocket.readableEnded) return;
+    // A web server may think for long, and this client is still there for its answer.
+    if (traffic === "http" && !answer.hasBegun()) return;
     clearTimeout(silenceTimer);
     silenceTimer = setTimeout(finish, SILENCE_MS).unref();
   }
