@@ -38,6 +38,7 @@ afterEach(async () => {
 const storeCodexAuthCache = vi.fn(async (_authJson: string) => ({ updatedAt: 5 }));
 const codexRequest: Omit<GlobalCodexCredentialsRequest, "method"> = {
   apiKey: " sk-practice ",
+  askedBy: 1,
   findPlace: async () => place,
   onProgress(event) {
     if (event.type !== "codex_device_code") return;
@@ -108,6 +109,7 @@ function connectClaude(change: Partial<GlobalClaudeCredentialsRequest> = {}) {
   const storeClaudeCodeOauthToken = vi.fn(async () => ({ expiresAt: 9, updatedAt: 5 }));
   const outcome = claude.refreshGlobalClaudeCredentials({
     account: null,
+    askedBy: 1,
     openExternalUrl: async (url) => void followLink(url, "continue"),
     storeClaudeCodeOauthToken,
     ...change,

@@ -27,8 +27,8 @@ test("a credential doesn't reach the account to which the person has switched me
   onTestFinished(() => service.close());
   await reachProviders(service);
   openValidatedExternalUrlOrThrow.mockImplementation(async (url) => void followLink(url, "continue"));
-  const credentials = { anthropicApiKey: null, claudeCodeOauthToken: null };
-  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "claude", method: "browser", ...credentials });
+  const request = { askedBy: 1, anthropicApiKey: null, claudeCodeOauthToken: null };
+  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "claude", method: "browser", ...request });
   expect(await connect()).toEqual({ expiresAt: 9, updatedAt: 5 });
 
   controlPlaneClient.readStoredViewerUserId.mockResolvedValueOnce("mira").mockResolvedValueOnce("tomas");
@@ -58,7 +58,8 @@ test("each sign-in opens its page, whatever an earlier one still waits for", asy
 
 test("Codex needs to know whose it is before a browser opens, and can be canceled until then", async () => {
   openValidatedExternalUrlOrThrow.mockClear();
-  const connect = () => agentAuth.refreshDesktopAgentAuth({ agent: "codex", method: "browser", apiKey: null });
+  const request = { agent: "codex", method: "browser", apiKey: null, askedBy: 1 } as const;
+  const connect = () => agentAuth.refreshDesktopAgentAuth(request);
   resolveDesktopAccountScope.mockRejectedValueOnce(new Error("Sign in to Orvane before using local project state."));
   await expect(connect()).rejects.toThrow("Sign in to Orvane");
 

@@ -95,7 +95,7 @@ export function createAgentAuth({
     });
   }
 
-  async function refreshClaude({ askedBy }: { askedBy?: number }, capture?: "login" | "token") {
+  async function refreshClaude({ askedBy }: { askedBy: number }, capture?: "login" | "token") {
     const { account, storeClaudeCodeOauthToken } = await forThisAccount();
     return claude.refreshGlobalClaudeCredentials({
       account,

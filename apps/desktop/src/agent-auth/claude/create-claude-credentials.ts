@@ -34,7 +34,7 @@ type StoreKey = (key: string) => Promise<ClaudeStoredCredentials>;
 export interface GlobalClaudeCredentialsRequest {
   account: string | null;
   /** The page's document. */
-  askedBy?: number;
+  askedBy: number;
   /** Hands the credential back, for the page to store. */
   capture?: "login" | "token";
   openExternalUrl(url: string): Promise<unknown>;

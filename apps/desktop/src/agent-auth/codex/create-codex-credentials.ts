@@ -8,7 +8,7 @@ import { type CodexCredentials, refreshCodexCredentials, storeCodexAuthJson } fr
 
 export interface GlobalCodexCredentialsRequest extends Omit<CodexCredentialsRequest, "place"> {
   /** The page's document. */
-  askedBy?: number;
+  askedBy: number;
   findPlace(): Promise<ManagedCodexPlace>;
   onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }

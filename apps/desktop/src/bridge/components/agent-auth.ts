@@ -9,7 +9,7 @@ import { answering, missing } from "./operation.ts";
 
 interface Asker {
   /** The number of the page's document: the next one begins anew, with a page in the browser. */
-  askedBy?: number;
+  askedBy: number;
   onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }
 

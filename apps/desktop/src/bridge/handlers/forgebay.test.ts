@@ -118,7 +118,9 @@ test("refreshing an agent's credentials answers or fails with the sign-in's own 
   const request = { agent: "codex", alias: "box" } as const;
 
   expect(await desktopForgebay.refreshAgentAuth(request)).toBe(true);
-  expect(refreshDesktopAgentAuth).toHaveBeenCalledWith({ agent: "codex", method: "browser", apiKey: null });
+  // A page that is loaded anew counts as another one.
+  const signIn = { agent: "codex", method: "browser", apiKey: null, askedBy: expect.any(Number) };
+  expect(refreshDesktopAgentAuth).toHaveBeenCalledWith(signIn);
   refreshDesktopAgentAuth.mockRejectedValue(new Error("No browser."));
   await expect(desktopForgebay.refreshAgentAuth(request)).rejects.toThrow(/^No browser\.$/);
   await expect(desktopForgebay.refreshAgentAuth({ ...request, alias: "" })).rejects.toThrow(

@@ -17,7 +17,7 @@ import {
   requireLocalhostOwner,
 } from "./forgebay-requests.ts";
 
-export function serveForgebay({ components, serve }: BridgeContext): void {
+export function serveForgebay({ components, documentOf, serve }: BridgeContext): void {
   const { agentAuth, applicationMenu, destroyedProjects, selectedAlias } = components;
   const { forwardedPorts, localhostOwner, localPreviews, mcpCallbackHolds, selectedPorts } = components;
 
@@ -66,11 +66,12 @@ export function serveForgebay({ components, serve }: BridgeContext): void {
   });
 
   serve(forgebayAgentChannels, {
-    refreshAgentAuth: async (request) => {
+    refreshAgentAuth: async (query, { sender }) => {
       try {
         // The sign-in is for the whole account: the machine only says where it was missed.
-        const { agent } = normalizeDesktopAgentAuthRefreshRequest(request);
-        await agentAuth.refreshDesktopAgentAuth(normalizeDesktopOnboardingAgentAuthRefreshRequest({ agent }));
+        const { agent } = normalizeDesktopAgentAuthRefreshRequest(query);
+        const request = normalizeDesktopOnboardingAgentAuthRefreshRequest({ agent });
+        await agentAuth.refreshDesktopAgentAuth({ ...request, askedBy: documentOf(sender) });
         return { ok: true };
       } catch (error) {
         return { ok: false, error: errorMessage(error) };
