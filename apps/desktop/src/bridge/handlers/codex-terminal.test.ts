@@ -5,7 +5,10 @@ test("no terminal counts as in view once its page has gone", async () => {
   const detachAll = vi.fn();
   const { load, page } = openBridge({ components: { codexTerminal: { detachAll, open: vi.fn() } } });
   for (let opened = 0; opened < 2; opened++) await load().desktopCodexTerminal.open({} as never);
+  // As for a link that opens in the browser.
   page.emit("did-start-navigation", { isMainFrame: true, isSameDocument: false });
+  expect(detachAll).not.toHaveBeenCalled();
+  page.emit("did-navigate");
   expect(detachAll).toHaveBeenCalledTimes(1);
 });
 

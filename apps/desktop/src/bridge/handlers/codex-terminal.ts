@@ -1,4 +1,3 @@
-import { endWithPage } from "../../foundation/end-with-page.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import type { BridgeContext } from "../bridge-context.ts";
 import { type CodexTerminalLimit, codexTerminalChannels } from "../contract/codex-terminal.ts";
@@ -33,7 +32,8 @@ export function serveCodexTerminal({ components, senders, serve }: BridgeContext
   function follow(page: PlatformWebContents): void {
     if (followed.has(page)) return;
     followed.add(page);
-    endWithPage(page, codexTerminal.detachAll);
+    page.on("did-navigate", codexTerminal.detachAll);
+    page.on("destroyed", codexTerminal.detachAll);
   }
 }
 

@@ -5,7 +5,6 @@ import {
   lookupProjectPortForwardingPolicy,
 } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { McpCallbackHoldRequest, McpCallbackHoldResult } from "../../bridge/contract/forgebay.ts";
-import { endWithPage } from "../../foundation/end-with-page.ts";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import { LOW_PORT_NEEDS_RULE_CODE } from "../claims/create-desktop-localhost-port-listener.ts";
 import { EDITOR_PORT_CODE } from "../claims/create-localhost-port-check.ts";
@@ -15,6 +14,7 @@ import { createPortLeaseRecord, isHeldHere, isOwnForward, type PortLeaseRecord }
 import { LOG_TAG } from "../log-tag.ts";
 import type { PlainRoute, PlainRouteAttachment } from "../previews/create-desktop-local-preview-manager.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
+import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
 
 /** The browser may still be reading the page that ends the sign-in. */

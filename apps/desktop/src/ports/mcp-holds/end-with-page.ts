@@ -1,4 +1,4 @@
-import type { NavigationStart, PlatformWebContents } from "../platform/web-contents.ts";
+import type { NavigationStart, PlatformWebContents } from "../../platform/web-contents.ts";
 
 /** Calls `end` when the page's document goes. Gives the way to stop listening. */
 export function endWithPage(page: Pick<PlatformWebContents, "on" | "removeListener">, end: () => void): () => void {
