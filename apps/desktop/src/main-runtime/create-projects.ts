@@ -1,3 +1,4 @@
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { cleanupDestroyedDesktopProjectState } from "@orvane/init-prep/selection/cleanup-destroyed-project";
 import { createDesktopProjectSelectionService } from "@orvane/init-prep/selection/create-desktop-project-selection-service";
 import { DEFAULT_SELECTED_AGENTS } from "@orvane/init-prep/selection/remote-preflight";
@@ -38,7 +39,12 @@ export function createProjects(deps: ProjectsDeps) {
   };
 
   async function cleanupDestroyedDesktopProject(request: DestroyedDesktopProjectCleanupRequest) {
-    if (request.projectFingerprint) await deps.forgetProjectPorts(request.projectFingerprint);
+    try {
+      if (request.projectFingerprint) await deps.forgetProjectPorts(request.projectFingerprint);
+    } catch (error) {
+      // As on a full disk, where what follows makes room.
+      console.error("[desktop-ports] a project that is gone keeps its ports", { error: errorMessage(error) });
+    }
     return cleanupDestroyedDesktopProjectState({
       ...request,
       accountScope: await resolveDesktopAccountScope(),
