@@ -91,6 +91,7 @@ export async function startCallbackListener<Result>({
   }
 
   function conclude(outcome: Result | Error): void {
+    clearTimeout(timer);
     if (outcome instanceof Error) wait.reject(outcome);
     else wait.resolve(outcome);
   }
@@ -102,7 +103,6 @@ export async function startCallbackListener<Result>({
   }
 
   async function free(): Promise<void> {
-    clearTimeout(timer);
     await wait.promise.catch(() => {});
     await closeHttpServer(server);
     onClosed?.();

@@ -169,8 +169,11 @@ test("a person or a newer flow ends it at any time, unless the service is connec
 
   const completion = Promise.withResolvers<unknown>();
   completeAuthorization.mockReturnValue(completion.promise);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   const late = await begin();
   await late.visit(`/oauth/callback?code=1&state=${STATE}`);
+  vi.advanceTimersByTime(10 * 60_000);
   expect((await late.visit("/"))[0]).toBe(410);
   expect(await late.oauth.cancel(late)).toBe(true);
   completion.resolve({ state: "connected" });
