@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { downloadDesktopUrlToFile } from "./download-file.ts";
 import { normalizeDesktopDownloadUrl } from "./download-url.ts";
 
@@ -18,7 +18,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const download = (fileName: string, answer: () => Response = () => new Response("data")) =>
+const download = (fileName: string, answer: () => Response | Promise<Response> = () => new Response("data")) =>
   downloadDesktopUrlToFile({
     allowedOrigin: backend,
     downloadsDir: folder,
@@ -76,6 +76,21 @@ test.each<[string, () => Response, string]>([
   ],
 ])("%s leaves no file behind", async (_name, answer, message) => {
   await expect(download("a.txt", answer)).rejects.toThrow(message);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test.each<[string, () => Response | Promise<Response>]>([
+  ["answers", () => new Promise(() => {})],
+  ["goes on", () => new Response(new ReadableStream({ start: (body) => body.enqueue(Buffer.from("half")) }))],
+])("a server that never %s holds nobody up", async (_name, answer) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const fail = vi.fn();
+  download("a.txt", answer).catch(fail);
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(60_000);
+    expect(fail).toHaveBeenCalledWith(new Error("Desktop download failed: the server says no more."));
+  });
   expect(readdirSync(folder)).toEqual([]);
 });
 

@@ -4,11 +4,14 @@ import { type FileHandle, mkdir, open, rm, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { cutFileName, LONGEST_FILE_NAME_BYTES } from "@orvane/forgebay-core/cut-file-name";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { withTimeout } from "@orvane/forgebay-core/time-limit";
 import type { PlatformNet } from "../platform/net.ts";
 import { normalizeDesktopDownloadUrl } from "./download-url.ts";
 
 const REDIRECTED = "Desktop download redirected unexpectedly.";
 const LONGEST_EXTENSION_BYTES = 32;
+const SILENCE_MS = 60_000;
+const SILENT = "Desktop download failed: the server says no more.";
 const unfinished = new Set<string>();
 // What is there of a file when the client ends would pass for the whole.
 process.on("exit", () => {
@@ -88,17 +91,33 @@ function explainNetworkError(error: unknown): unknown {
   return reason.startsWith("net::") ? new Error(`Desktop download failed: ${reason}.`, { cause: error }) : error;
 }
 
-async function requestBody(url: string, fetch: PlatformNet["fetch"]): Promise<ReadableStream<Uint8Array>> {
-  const response = await fetch(url, { credentials: "omit", redirect: "manual" });
+async function requestBody(url: string, fetch: PlatformNet["fetch"]): Promise<AsyncIterable<Uint8Array>> {
+  const answer = fetch(url, { credentials: "omit", redirect: "manual" });
+  const response = await withTimeout(answer, SILENCE_MS, SILENT).catch((error: unknown) => {
+    answer.then(({ body }) => body?.cancel()).catch(() => {});
+    throw error;
+  });
   const { origin, pathname } = new URL(url);
   console.info("[desktop-download]", "response", {
     requestId: randomUUID(),
     requestUrl: `${origin}${pathname}`,
     status: response.status,
   });
-  if (response.ok && response.body) return response.body;
+  if (response.ok && response.body) return readUntilSilent(response.body.getReader());
   await response.body?.cancel();
   if (response.ok) throw new Error("Desktop download response body is unavailable.");
   if (response.status >= 300 && response.status < 400) throw new Error(REDIRECTED);
   throw new Error(`Desktop download failed with status ${response.status}.`);
+}
+
+async function* readUntilSilent(body: ReadableStreamDefaultReader<Uint8Array>): AsyncGenerator<Uint8Array> {
+  try {
+    for (;;) {
+      const { done, value } = await withTimeout(body.read(), SILENCE_MS, SILENT);
+      if (done) return;
+      yield value;
+    }
+  } finally {
+    body.cancel().catch(() => {});
+  }
 }
