@@ -166,6 +166,12 @@ test("this computer has its ports back while nobody is signed in, or another acc
     ["user_mira", [port]],
     ["user_tomas", []],
   ]);
+
+  readViewerUserId.mockRejectedValueOnce(new Error("Too many files are open."));
+  await manager.handleAuthChange();
+  expect(ports.isListening(port)).toBe(false);
+  vi.advanceTimersByTime(1_000);
+  await vi.waitFor(() => expect(ports.isListening(port)).toBe(true));
 });
 
 test("this client's own forward makes room", async () => {

@@ -236,8 +236,10 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     await passes.take(async () => {
       if (!firstPass || isDisposed) return;
       // Nobody else reaches the account's machines, and this computer's own programs may want the ports.
-      pins.setViewer(await deps.readViewerUserId().catch(() => null));
-      const hasAll = await listeners.serve(pins.listRoutes());
+      // Undefined while nobody can tell, as with too many files open.
+      const viewer = await deps.readViewerUserId().catch(() => undefined);
+      pins.setViewer(viewer ?? null);
+      const hasAll = (await listeners.serve(pins.listRoutes())) && viewer !== undefined;
       clearTimeout(retryTimer);
       if (!hasAll && !isDisposed) {
         retryTimer = setTimeout(() => queuePass({ onlyChanges: true }).catch(() => {}), LISTENER_RETRY_MS).unref();
