@@ -128,9 +128,8 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     async disableSelected(): Promise<void> {
       if (!selected) return;
       follower.cancel();
-      const pin = findSelectedPin();
-      pins.remove((each) => each === pin);
-      await runAll(pins.save, reconcile, suppressPorts);
+      const selectedPin = findSelectedPin();
+      await removePins((pin) => pin === selectedPin);
     },
 
     /** False when the machine had no stable addresses. */
