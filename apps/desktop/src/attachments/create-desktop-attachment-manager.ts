@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES } from "@orvane/forgebay-core/desktop-object-transfers";
 import type { attachments } from "../bridge/components/attachments.ts";
 import type { PickedAttachment, PickedAttachmentBatch } from "../bridge/contract/attachments.ts";
-import type { PickFiles } from "../platform/create-file-picker.ts";
+import type { PickFiles } from "../foundation/create-file-picker.ts";
 import { archiveFolder, describePath, keepBrowserFile, retainPath } from "./attachment-sources.ts";
 import { createAttachmentRecords, describeAttachment } from "./create-attachment-records.ts";
 import { maybeNormalizePhotoAttachment, type PhotoImages } from "./maybe-normalize-photo-attachment.ts";

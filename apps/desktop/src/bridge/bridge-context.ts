@@ -1,4 +1,4 @@
-import type { PickFiles } from "../platform/create-file-picker.ts";
+import type { PickFiles } from "../foundation/create-file-picker.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PlatformWindow } from "../platform/windows.ts";

@@ -1,5 +1,5 @@
+import type { PickFiles } from "../foundation/create-file-picker.ts";
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
-import type { PickFiles } from "../platform/create-file-picker.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { BridgeContext, BridgePlatform } from "./bridge-context.ts";
 import { completeComponents, type SuppliedComponents } from "./components/components.ts";

@@ -2,7 +2,7 @@ import { tmpdir } from "node:os";
 import { describeError } from "@orvane/forgebay-core/describe-error";
 import { createDesktopAttachmentManager } from "../attachments/create-desktop-attachment-manager.ts";
 import { removeStaleDesktopAttachmentTempRoots } from "../attachments/temp-roots.ts";
-import type { PickFiles } from "../platform/create-file-picker.ts";
+import type { PickFiles } from "../foundation/create-file-picker.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { RuntimePart } from "./runtime-parts.ts";
 

@@ -4,7 +4,7 @@ import { createDesktopProjectSelectionService } from "@orvane/init-prep/selectio
 import { DEFAULT_SELECTED_AGENTS } from "@orvane/init-prep/selection/remote-preflight";
 import { createShellPathAdoption } from "@orvane/init-prep/state/create-shell-path-adoption";
 import type { DestroyedDesktopProjectCleanupRequest } from "../bridge/contract/forgebay.ts";
-import type { PickFiles } from "../platform/create-file-picker.ts";
+import type { PickFiles } from "../foundation/create-file-picker.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import { createLocalPrep, type LocalPrepDeps } from "./create-local-prep.ts";
 import type { RuntimePart } from "./runtime-parts.ts";

@@ -1,10 +1,10 @@
 import { resolveForgebayProfile } from "@orvane/forgebay-core/state-directory";
 import { registerDesktopIpc } from "../bridge/register-desktop-ipc.ts";
 import type { CrashReporter } from "../foundation/crash-reporter.ts";
+import { createFilePicker } from "../foundation/create-file-picker.ts";
 import { assertDesktopForgebayStateProfile, type DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { ProtocolUrlQueue } from "../launch-urls/protocol-url-queue.ts";
 import { followAppLifecycle } from "../lifecycle/follow-app-lifecycle.ts";
-import { createFilePicker } from "../platform/create-file-picker.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createExternalOpener } from "../security/external-opener.ts";
 import type { DesktopUpdater } from "../updates/desktop-updater.ts";

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
-import type { OpenDialogOptions, PlatformDialog } from "./dialog.ts";
-import type { PlatformBaseWindow } from "./windows.ts";
+import type { OpenDialogOptions, PlatformDialog } from "../platform/dialog.ts";
+import type { PlatformBaseWindow } from "../platform/windows.ts";
 
 /** Has the person choose files or folders. Without a window, the dialog belongs to none; cancelled, it gives nothing. */
 export type PickFiles = (parent: PlatformBaseWindow | null, options: OpenDialogOptions) => Promise<string[]>;
