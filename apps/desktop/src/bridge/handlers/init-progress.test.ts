@@ -61,6 +61,7 @@ test("whoever takes the web application's place in the window hears nothing of i
 test.each<[string, (progress: ReturnType<typeof openProgress>) => unknown, number]>([
   ["the page unsubscribes", ({ unsubscribe }) => unsubscribe("a"), 0],
   ["the page goes", ({ page }) => page.destroy(), 0],
+  ["the page is loaded anew", ({ page }) => page.emit("did-navigate"), 0],
   ["the page subscribes again under the same id", ({ subscribe }) => void subscribe("a"), 1],
 ])("no subscription is left over when %s while it is being opened", async (_case, interrupt, left) => {
   const progress = openProgress({ currentValue: {} });

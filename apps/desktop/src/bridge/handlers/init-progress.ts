@@ -50,11 +50,15 @@ export function serveInitProgress({ components, sendEvent, serve }: BridgeContex
 
 type Follower = ReturnType<typeof createFollower>;
 
-/** One page's interest in one job. It may end while the service still prepares the subscription. */
+/**
+ * A document's interest in one job. It may end while the service still prepares the subscription. The next document counts
+ * its own from 1 again, and would take what comes for another one.
+ */
 function createFollower(page: PlatformWebContents, onEnd: () => void) {
   let following = true;
   let held: InitProgressSubscription | null = null;
   page.once("destroyed", end);
+  page.once("did-navigate", end);
   return {
     end,
     isFollowing: () => following,
@@ -68,6 +72,7 @@ function createFollower(page: PlatformWebContents, onEnd: () => void) {
     if (!following) return;
     following = false;
     page.removeListener("destroyed", end);
+    page.removeListener("did-navigate", end);
     onEnd();
     held?.unsubscribe();
   }
