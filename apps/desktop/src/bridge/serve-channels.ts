@@ -1,4 +1,4 @@
-import type { IpcInvokeEvent, PlatformIpcMain } from "../platform/web-contents.ts";
+import type { IpcInvokeEvent, PlatformIpcScope } from "../platform/web-contents.ts";
 import type { Channel, PageMessage, PageQuestion, PageRequest } from "./contract/channel.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import type { SenderCheck } from "./sender.ts";
@@ -37,7 +37,7 @@ export type ServeChannels = <Channels extends Record<string, Channel>>(
 export const anyone = () => true;
 
 export interface ChannelServerDeps {
-  ipcMain: Pick<PlatformIpcMain, "handle" | "on">;
+  ipcMain: Pick<PlatformIpcScope, "handle" | "on">;
   senders: Pick<SenderCheck, "isWebApplication">;
 }
 

@@ -14,7 +14,7 @@ import type {
   PlatformSystemPreferences,
   PlatformUtilityProcess,
 } from "./system.ts";
-import type { PlatformIpcMain, PlatformWebContentsRegistry } from "./web-contents.ts";
+import type { PlatformIpcScope, PlatformWebContentsRegistry } from "./web-contents.ts";
 import type { PlatformViewClass, PlatformWindowClass } from "./windows.ts";
 
 /** Everything of Electron's main process that the client uses. */
@@ -24,7 +24,7 @@ export interface Platform {
   readonly WebContentsView: PlatformViewClass;
   readonly clipboard: PlatformClipboard;
   readonly dialog: PlatformDialog;
-  readonly ipcMain: PlatformIpcMain;
+  readonly ipcMain: PlatformIpcScope;
   readonly Menu: PlatformMenuClass;
   readonly nativeImage: PlatformNativeImageFactory;
   readonly nativeTheme: PlatformNativeTheme;

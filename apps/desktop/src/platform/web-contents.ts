@@ -161,5 +161,3 @@ export interface PlatformIpcScope {
   on(channel: string, listener: (event: IpcMessageEvent, ...args: unknown[]) => void): unknown;
   removeListener(channel: string, listener: (event: IpcMessageEvent, ...args: unknown[]) => void): unknown;
 }
-
-export type PlatformIpcMain = PlatformIpcScope;
