@@ -108,3 +108,8 @@ export async function startCallbackListener<Result>({
     onClosed?.();
   }
 }
+
+/** What the browser brings, which may be back before the system says that it is open. Fails when none opens. */
+export function untilBrowserReturns<Result>(outcome: Promise<Result>, opening: Promise<unknown>): Promise<Result> {
+  return Promise.race([outcome, opening.then(() => outcome)]);
+}

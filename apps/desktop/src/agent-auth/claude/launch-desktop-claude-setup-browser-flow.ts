@@ -5,6 +5,7 @@ import {
   throwIfDesktopAgentAuthCanceled,
 } from "../../sign-in/desktop-agent-auth-cancellation.ts";
 import { createPkceChallenge, createRandomText } from "../../sign-in/pkce.ts";
+import { untilBrowserReturns } from "../../sign-in/start-callback-listener.ts";
 import {
   CLAUDE_LOGIN_SCOPES,
   CLAUDE_OAUTH_AUTHORIZE_URL,
@@ -44,10 +45,8 @@ export async function launchDesktopClaudeSetupBrowserFlow({
     throwIfDesktopAgentAuthCanceled(signal);
     log("callback_wait", "armed");
     const codeChallenge = createPkceChallenge(codeVerifier);
-    const opened = openBrowser(buildClaudeSetupAuthorizeUrls({ codeChallenge, login, redirectUrl, state }));
-    // The browser may be back before the system says that it is open.
-    const returned = Promise.race([callback.outcome, opened.then(() => callback.outcome)]);
-    const authorizationCode = await untilAborted(returned, signal);
+    const opening = openBrowser(buildClaudeSetupAuthorizeUrls({ codeChallenge, login, redirectUrl, state }));
+    const authorizationCode = await untilAborted(untilBrowserReturns(callback.outcome, opening), signal);
     log("token_exchange", "start");
     const exchange = { authorizationCode, codeVerifier, login, redirectUrl, signal, state };
     const credential = await exchangeClaudeSetupOauthCode(exchange);

@@ -1,4 +1,5 @@
 import { readRecord } from "@orvane/forgebay-core/read-value";
+import { untilBrowserReturns } from "../../sign-in/start-callback-listener.ts";
 import type { DesktopLoopbackOauthProvider } from "./desktop-loopback-oauth-provider.ts";
 import { isBoundedOpaqueValue } from "./is-bounded-opaque-value.ts";
 import type { LoopbackOauthCallbackResult } from "./judge-loopback-callback.ts";
@@ -105,9 +106,7 @@ export function createDesktopLoopbackOauth<Request, Context>({
       await approve({ attemptId, authorizationUrl, redirectUri });
       if (flow.failure) throw flow.failure;
       flow.log("backend", "authorized");
-      const callback = flow.awaitCallback(state);
-      // The browser may be back before the system says that it is open.
-      const result = await Promise.race([callback, openBrowser(flow, authorizationUrl).then(() => callback)]);
+      const result = await untilBrowserReturns(flow.awaitCallback(state), openBrowser(flow, authorizationUrl));
       const completion = await complete({ attemptId, result });
       flow.log("backend", "completed");
       return completion;

@@ -1,5 +1,6 @@
 import { auth } from "@modelcontextprotocol/client";
 import { createRandomText } from "../../sign-in/pkce.ts";
+import { untilBrowserReturns } from "../../sign-in/start-callback-listener.ts";
 import { buildCanonicalGrant, type McpOAuthGrant } from "./build-canonical-grant.ts";
 import { createBoundedOAuthFetch, McpOAuthResponseTooLargeError } from "./create-bounded-oauth-fetch.ts";
 import { createTransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";
@@ -87,9 +88,8 @@ export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Prom
     const { authorizationUrl } = provider.kept;
     if (!authorizationUrl) throw protocolError("The OAuth SDK did not start an authorization redirect.");
     signal.throwIfAborted();
-    const opened = options.openAuthorizationUrl(authorizationUrl).then(() => log("authorization_opened"));
-    // The browser may be back before the system says that it is open.
-    const { authorizationCode, issuer: iss } = await Promise.race([callback, opened.then(() => callback)]);
+    const opening = options.openAuthorizationUrl(authorizationUrl).then(() => log("authorization_opened"));
+    const { authorizationCode, issuer: iss } = await untilBrowserReturns(callback, opening);
     log("callback_received");
     const result = await auth(provider, { serverUrl, authorizationCode, ...(iss !== undefined && { iss }), fetchFn });
     if (result !== "AUTHORIZED") throw protocolError("The OAuth SDK did not complete authorization.");
