@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { TLSSocket } from "node:tls";
-import { createTurns, type Turns } from "@orvane/forgebay-core/create-turns";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import {
   isManagedDaemonGrantAuthUnavailable,
@@ -15,6 +14,7 @@ import {
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import { type RawData, WebSocket } from "ws";
 import type { ManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
+import { createPlaces } from "./create-places.ts";
 import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
 
 export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;
@@ -79,7 +79,7 @@ const SOCKET_OPTIONS = {
 const DaemonWebSocket = withSystemTrustWebSocket(WebSocket);
 /** By address. A page opens many connections, and each spares itself the look at the machine's certificate. */
 const tlsSessions = new Map<string, Buffer>();
-const handshakes = new Map<string, Turns[]>();
+const handshakes = new Map<string, ReturnType<typeof createPlaces>>();
 
 /** Opens a machine daemon's control listener and proves itself there. A machine that can't answer is recovered once. */
 export async function openDaemonControl(request: DaemonControlRequest): Promise<void> {
@@ -90,9 +90,11 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
     const info = await resolveConnectInfo();
     signal.throwIfAborted();
     recover = info.recover;
-    await takeTurn(info.wsUrl, () => {
+    const takePlace = handshakes.get(info.wsUrl) ?? createPlaces(MOST_HANDSHAKES);
+    handshakes.set(info.wsUrl, takePlace);
+    await takePlace(async () => {
       signal.throwIfAborted();
-      return authorise(info, request);
+      await authorise(info, request);
     });
   };
 
@@ -105,13 +107,6 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
     await untilAborted(recover({ requestId: randomUUID(), allowWake, signal }), signal);
     await withSystemTrustRetry(attempt, { signal });
   }
-}
-
-function takeTurn(address: string, connect: () => Promise<void>): Promise<void> {
-  const [queue, ...others] = handshakes.get(address) ?? Array.from({ length: MOST_HANDSHAKES }, createTurns);
-  // Whoever comes next stands in another queue.
-  handshakes.set(address, [...others, queue!]);
-  return queue!.take(connect);
 }
 
 async function authorise(

@@ -64,8 +64,9 @@ test("bytes sent while the channel opens follow in order, on the channel that th
 test("of many connections at once a machine is asked to let in a few, and the others as these are done", async () => {
   const sockets = Array.from({ length: 100 }, () => begin().socket);
   await vi.waitFor(() => expect(server.countClients()).toBe(32));
-  for (const socket of sockets.slice(0, 90)) socket.close();
-  await vi.waitFor(() => expect(server.countClients()).toBe(10));
+  // One that hangs holds none of the others up.
+  for (const [index, socket] of sockets.entries()) if (index % 32 > 0) socket.close();
+  await vi.waitFor(() => expect(server.countClients()).toBe(4));
 });
 
 test("a port that opens after its user has left gets nothing of what was sent before", async () => {
