@@ -52,3 +52,12 @@ test.runIf(isLinux)("git goes on after its temporary files were cleared away", a
   expect([await start(), await start()]).toEqual([null, true]);
   vi.unstubAllEnvs();
 });
+
+test.runIf(isLinux)("git that has ended takes no place among the computer's programs", async () => {
+  const { root } = createTestProject();
+  for (let run = 0; run < 5; run++) await runInGitShell(["--version"], { cwd: root }, readOutput);
+  const shell = execFileSync("pgrep", ["-P", String(process.pid), "-x", "sh"], { encoding: "utf8" }).split("\n")[0];
+  const children = execFileSync("ps", ["--ppid", String(shell), "-o", "stat="], { encoding: "utf8" });
+  // The last ones are let go at the next start.
+  expect(children.trim().split("\n").length).toBeLessThan(5);
+});

@@ -88,10 +88,11 @@ export async function runInGitShell<Result>(
     writeFileSync(inputPath, input ?? "", PRIVATE_FILE);
     runs.set(id, run);
     const files = `<${quote(inputPath)} >${quote(outputPath)} 2>${quote(errorPath)}`;
+    // `jobs` lets go of those that have ended: small shells keep them until somebody asks.
     write(`{
       (${settings} cd -P ${quote(cwd)} && exec ${command} || exit ${NOT_STARTED}) ${files} &
       echo "${id} pid $!"; wait $!; echo "${id} end $?"
-    } &\n`);
+    } & jobs >/dev/null\n`);
     const exitCode = await ended.promise;
     clearTimeout(timer);
     return exitCode === NOT_STARTED ? null : await read({ errorPath, exitCode, outputPath });
