@@ -11,8 +11,10 @@ export function scansView(snapshot: DesktopLocalPrepSnapshot, actions: ScanActio
   const disabled = actions.isWaiting();
   const queued = rows.filter(({ status }) => status === "queued");
   const unfinished = rows.filter(({ status }) => status === "running" || status === "rescanning");
+  const begunCount = rows.length - queued.length;
+  const doneCount = begunCount - unfinished.length;
   // The last steps are no scans, and have only their message.
-  const progress = unfinished.length > 0 ? `${rows.length - unfinished.length} of ${rows.length} done` : currentMessage;
+  const progress = unfinished.length > 0 ? `${doneCount} of ${begunCount} done` : currentMessage;
   return {
     content: [
       el(
@@ -54,10 +56,7 @@ export function scansView(snapshot: DesktopLocalPrepSnapshot, actions: ScanActio
         ),
     ],
     footer: isRunning
-      ? [
-          el("progress", { max: rows.length, value: rows.length - unfinished.length }),
-          el("small", { role: "status" }, progress),
-        ]
+      ? [el("progress", { max: begunCount, value: doneCount }), el("small", { role: "status" }, progress)]
       : queued.length > 0
         ? [
             el(
