@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -40,17 +40,37 @@ test.runIf(isLinux)("git that hangs ends with its time", async () => {
   );
 });
 
-test.runIf(isLinux)("git goes on after its temporary files were cleared away", async () => {
+test.runIf(isLinux)(
+  "git goes on after its temporary files were cleared away, and where there can be none",
+  async () => {
+    const { root } = createTestProject();
+    vi.stubEnv("TMPDIR", root);
+    // The shell of this one begins here.
+    vi.resetModules();
+    const own = await import("./run-in-git-shell.ts");
+    const start = () => own.runInGitShell(["--version"], { cwd: root }, async () => true);
+    const clearAway = () => readdirSync(root).forEach((name) => void rmSync(join(root, name), { recursive: true }));
+    expect(await start()).toBe(true);
+    clearAway();
+    expect([await start(), await start()]).toEqual([null, true]);
+    clearAway();
+    vi.stubEnv("TMPDIR", join(root, "gone"));
+    expect([await start(), await start()]).toEqual([null, null]);
+    vi.unstubAllEnvs();
+  },
+);
+
+test.runIf(isLinux)("a client that is killed leaves no files", () => {
   const { root } = createTestProject();
-  vi.stubEnv("TMPDIR", root);
-  // The shell of this one begins here.
-  vi.resetModules();
-  const own = await import("./run-in-git-shell.ts");
-  const start = () => own.runInGitShell(["--version"], { cwd: root }, async () => true);
-  expect(await start()).toBe(true);
-  for (const name of readdirSync(root)) rmSync(join(root, name), { recursive: true });
-  expect([await start(), await start()]).toEqual([null, true]);
-  vi.unstubAllEnvs();
+  const script = `
+    import { runInGitShell } from ${JSON.stringify(import.meta.resolve("./run-in-git-shell.ts"))};
+    await runInGitShell(["--version"], { cwd: "/" }, async () => {});
+    process.kill(process.pid, "SIGKILL");`;
+  const { signal } = spawnSync(process.execPath, ["--input-type=module", "--eval", script], {
+    env: { ...process.env, TMPDIR: root },
+  });
+  expect(signal).toBe("SIGKILL");
+  return vi.waitFor(() => expect(readdirSync(root)).toEqual([]));
 });
 
 test.runIf(isLinux)("git that has ended takes no place among the computer's programs", async () => {

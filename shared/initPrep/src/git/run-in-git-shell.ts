@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -25,6 +25,8 @@ export interface GitRunOptions extends StartProgramOptions {
 
 /** What a shell answers where a program or its folder is missing. */
 const NOT_STARTED = 127;
+/** With less room, git may have failed for want of it. */
+const MIN_FREE_BYTES = 1024 * 1024;
 
 interface Shell {
   /** The variables with which it began. */
@@ -34,7 +36,8 @@ interface Shell {
   runCount: number;
   runs: Map<string, Run>;
   write(text: string): void;
-  close(): void;
+  /** What runs still comes to its end. */
+  leave(): void;
 }
 
 let shell: Shell | undefined;
@@ -51,13 +54,12 @@ export async function runInGitShell<Result>(
 ): Promise<Result | null> {
   if (process.platform !== "linux" || !cwd || ownGroup) return null;
   throwIfStopped();
-  shell ??= openShell();
-  const { close, folder, runs, write } = shell;
-  if (!existsSync(folder)) {
-    // Systems clear away what has lain among their temporary files for days.
-    close();
+  try {
+    shell ??= openShell();
+  } catch {
     return null;
   }
+  const { folder, leave, runs, write } = shell;
   const settings = describeChanges(shell.env, withAbsolutePath(env));
   const command = ["git", ...args].map(quote).join(" ");
   // The usual start says what is wrong with them.
@@ -66,6 +68,14 @@ export async function runInGitShell<Result>(
   const id = String(shell.runCount++);
   const nameFile = (name: string) => join(folder, `${id}.${name}`);
   const [inputPath, outputPath, errorPath] = [nameFile("in"), nameFile("out"), nameFile("err")];
+  try {
+    writeFileSync(inputPath, input ?? "", PRIVATE_FILE);
+  } catch {
+    // The disk is full, or the system has cleared away what lay among its temporary files for days.
+    rmSync(inputPath, { force: true });
+    leave();
+    return null;
+  }
   const ended = Promise.withResolvers<number>();
   const run: Run = { pid: 0, end: ended.resolve };
   const stop = (reason: unknown) => {
@@ -85,17 +95,20 @@ export async function runInGitShell<Result>(
   const onAbort = () => stop(signal?.reason);
   signal?.addEventListener("abort", onAbort);
   try {
-    writeFileSync(inputPath, input ?? "", PRIVATE_FILE);
     runs.set(id, run);
     const files = `<${quote(inputPath)} >${quote(outputPath)} 2>${quote(errorPath)}`;
-    // `jobs` lets go of those that have ended: small shells keep them until somebody asks.
+    // There may be no room for one more process: then the first trap tells. `jobs` lets go of those that have ended: small
+    // shells keep them until somebody asks.
     write(`{
+      trap "echo ${id} end ${NOT_STARTED}" EXIT
       (${settings} cd -P ${quote(cwd)} && exec ${command} || exit ${NOT_STARTED}) ${files} &
-      echo "${id} pid $!"; wait $!; echo "${id} end $?"
+      echo "${id} pid $!"; wait $!; trap "echo ${id} end $?" EXIT
     } & jobs >/dev/null\n`);
     const exitCode = await ended.promise;
     clearTimeout(timer);
-    return exitCode === NOT_STARTED ? null : await read({ errorPath, exitCode, outputPath });
+    // Pipes need no disk.
+    if (exitCode === NOT_STARTED || (exitCode !== 0 && isFull(folder))) return null;
+    return await read({ errorPath, exitCode, outputPath });
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
@@ -113,17 +126,18 @@ function openShell(): Shell {
   const env = withAbsolutePath(process.env);
   const folder = mkdtempSync(join(tmpdir(), "git-shell-"));
   const runs = new Map<string, Run>();
-  const child = spawn("/bin/sh", [], { cwd: "/", env, stdio: ["pipe", "pipe", "ignore"] });
-  const removeFolder = () => rmSync(folder, { recursive: true, force: true });
-  const close = () => {
+  const child = spawn("/bin/sh", ["-s", folder], { cwd: "/", env, stdio: ["pipe", "pipe", "ignore"] });
+  const write = (text: string) => void child.stdin?.write(text);
+  const leave = () => {
     if (shell === opened) shell = undefined;
     child.stdin?.end();
-    process.removeListener("exit", removeFolder);
-    removeFolder();
+  };
+  const close = () => {
+    leave();
+    rmSync(folder, { recursive: true, force: true });
     for (const { end } of runs.values()) end(NOT_STARTED);
   };
-  process.once("exit", removeFolder);
-  child.on("error", close).on("exit", close).unref();
+  child.on("error", close).on("exit", leave).on("close", close).unref();
   // With too many files open there are no pipes.
   if (child.stdin) {
     createInterface({ input: child.stdout }).on("line", (line) => {
@@ -137,8 +151,15 @@ function openShell(): Shell {
     // It ends with this process, and doesn't hold up its end.
     for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
   }
-  const opened: Shell = { close, env, folder, runCount: 0, runs, write: (text) => void child.stdin?.write(text) };
+  // However this process ends, it leaves nothing behind. Ctrl+C reaches both of them.
+  write(`trap 'wait; rm -rf "$1"' EXIT; trap : HUP INT TERM\n`);
+  const opened: Shell = { env, folder, leave, runCount: 0, runs, write };
   return opened;
+}
+
+function isFull(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize < MIN_FREE_BYTES;
 }
 
 /** Null for what a shell can't set. */
