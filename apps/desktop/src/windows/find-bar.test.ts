@@ -72,6 +72,17 @@ test("closing ends the search and gives back the focus that the bar had", async 
   expect(bar.isDestroyed()).toBe(true);
 });
 
+test("a bar whose page has lost its process gives back the keyboard, and is there anew when it is opened again", async () => {
+  const { bar, client, page, setOpen } = await openFindBar();
+  await settle();
+  page.isFocusedPage = false;
+  bar.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+  expect(page.isFocusedPage).toBe(true);
+  setOpen(true);
+  const view = client.mainWindow().views.at(-1)!;
+  expect([view.isVisibleView, view.webContents === bar, bar.isDestroyed()]).toEqual([true, false, true]);
+});
+
 test.each([
   [1, 1200, { x: 798, y: 48, width: 400, height: 56 }],
   [1.25, 1000, { x: 497, y: 60, width: 500, height: 70 }],

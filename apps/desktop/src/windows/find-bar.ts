@@ -116,6 +116,14 @@ export function createFindBar({
     page.once("did-finish-load", () => {
       isPageLoaded = true;
     });
+    // Opened again, it would take the keyboard and do nothing with it.
+    page.on("render-process-gone", () => {
+      close();
+      view = null;
+      isPageLoaded = false;
+      if (!mainWindow.isDestroyed()) mainWindow.contentView.removeChildView(created);
+      if (!page.isDestroyed()) page.close();
+    });
     page.loadFile(pagePath).catch((error: unknown) => {
       console.warn(LOG_TAG, "failed to load find bar page", { error: errorMessage(error) });
     });
