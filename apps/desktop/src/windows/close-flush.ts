@@ -81,6 +81,9 @@ export function createCloseFlush({
     ask();
     const result = await within(promise, getNextUrl(state) === null ? TIMEOUT_MS : LEAVING_TIMEOUT_MS);
     pending.delete(requestId);
+    page.removeListener("render-process-gone", giveUp);
+    page.removeListener("did-navigate", giveUp);
+    page.removeListener("dom-ready", ask);
     if (result !== TIMED_OUT) return result;
     const url = describeBlockedDesktopUrl(getWindowUrl(window));
     console.warn(LOG_TAG, "main window close flush timed out", { requestId, url });

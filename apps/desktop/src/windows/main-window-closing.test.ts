@@ -48,11 +48,15 @@ test("a window that is asked for again while its page saves stays, unless the cl
   let isQuitting = false;
   const client = openTestClient({ isQuitting: () => isQuitting });
   const window = await client.openPresentedWindow();
+  const countRequests = () => window.page.sent.filter(([channel]) => channel === FLUSH).length;
   for (isQuitting of [false, true]) {
     window.close();
+    const requests = countRequests();
     client.runtime.showMainWindow();
     await vi.advanceTimersByTimeAsync(3_000);
     expect(window.isDestroyed()).toBe(isQuitting);
+    window.page.emit("dom-ready");
+    expect(countRequests()).toBe(requests);
   }
 });
 
