@@ -3,15 +3,10 @@ import { join } from "node:path";
 import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 /** What the programs of a machine find in their environment. Nothing else of the person's own comes along. */
-export function buildMachineEnvironment(place: {
-  address: string;
-  /** Where the machine may keep files of its own. */
-  folder: string;
-  homeDir: string;
-}): NodeJS.ProcessEnv {
+export function buildMachineEnvironment({ address, homeDir }: { address: string; homeDir: string }): NodeJS.ProcessEnv {
   const { LANG, npm_config_cache, ORVANE_TEST_FILE, PATH } = process.env;
   return {
-    HOME: place.homeDir,
+    HOME: homeDir,
     LANG,
     // npm installs through a company's proxy, too.
     NODE_USE_SYSTEM_CA: "1",
@@ -21,6 +16,6 @@ export function buildMachineEnvironment(place: {
     PATH,
     // Debian keeps pip from installing anything where packages of its own are.
     PIP_BREAK_SYSTEM_PACKAGES: "1",
-    ...preloadOwnLocalhost(place),
+    ...preloadOwnLocalhost(address),
   };
 }

@@ -1,9 +1,7 @@
-import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { spawn, spawnSync } from "node:child_process";
 import { connect } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { NOBODY } from "../practice-machine/start-postgres.ts";
 import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 const PORT = 5173;
@@ -25,13 +23,12 @@ const PROGRAM = `
   })();`;
 
 test.skipIf(process.platform !== "linux")("a machine's servers have a localhost of their own", async ({ signal }) => {
-  const folder = mkdtempSync(join(tmpdir(), "localhost-"));
   const address = `127.${200 + (process.pid % 50)}.0.2`;
   // Beside one that listens for IPv4 alone there is room for IPv6, and no other.
   const apart = [{ host: "127.0.0.1", stays: true }, { host: "::", ipv6Only: true }, { host: "0.0.0.0" }];
   const ways = [{}, { host: "localhost" }, { host: "0.0.0.0" }, { host: "::1" }, ...apart];
   using child = spawn(process.execPath, ["-e", PROGRAM, JSON.stringify(ways)], {
-    env: preloadOwnLocalhost({ address, folder }),
+    env: preloadOwnLocalhost(address),
     stdio: ["ignore", "pipe", "inherit"],
     signal,
     killSignal: "SIGKILL",
@@ -47,5 +44,10 @@ test.skipIf(process.platform !== "linux")("a machine's servers have a localhost 
     "EADDRINUSE",
   ]);
   expect(String(await connect(PORT, address).toArray())).toBe("hello");
-  rmSync(folder, { recursive: true });
+});
+
+test.runIf(process.getuid?.() === 0)("root's machines load what only root can change", () => {
+  const library = preloadOwnLocalhost("127.0.0.2").LD_PRELOAD!;
+  const start = (program: string) => spawnSync(program, [library], { cwd: "/", uid: NOBODY, gid: NOBODY }).status;
+  expect(["cat", "rm"].map(start)).toEqual([0, 1]);
 });

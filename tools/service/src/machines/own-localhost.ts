@@ -1,4 +1,5 @@
-import { constants, copyFileSync, existsSync, renameSync, rmSync } from "node:fs";
+import { chmodSync, copyFileSync, existsSync, lstatSync, mkdirSync, renameSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 /** Where the build puts the library. Only Linux has addresses for it. */
@@ -8,14 +9,26 @@ export const OWN_LOCALHOST_LIBRARY = join(import.meta.dirname, "../../build/own-
  * The variables with which a machine's programs have a localhost of their own, which is `address` on this computer. Without
  * the library, those that ask for a host listen there.
  */
-export function preloadOwnLocalhost({ address, folder }: { address: string; folder: string }): NodeJS.ProcessEnv {
-  if (!existsSync(OWN_LOCALHOST_LIBRARY)) return { HOST: address };
-  // The machine's user may not be allowed to read this folder, and the variable takes no blanks.
-  const library = join(folder, ".own-localhost");
-  rmSync(`${library}.new`, { force: true });
-  // What runs on the machine could have a link lie there that leads out of it.
-  copyFileSync(OWN_LOCALHOST_LIBRARY, `${library}.new`, constants.COPYFILE_EXCL);
+export function preloadOwnLocalhost(address: string): NodeJS.ProcessEnv {
+  const library = existsSync(OWN_LOCALHOST_LIBRARY) && shareLibrary();
+  return library ? { LD_PRELOAD: library, MACHINE_ADDRESS: address } : { HOST: address };
+}
+
+/**
+ * Gives a copy that the machines' user can read, for the variable takes no blanks, but not replace: agents' programs, which
+ * may have more rights, load it, too.
+ */
+function shareLibrary(): string | null {
+  const uid = process.getuid!();
+  const folder = join(tmpdir(), `own-localhost-${uid}`);
+  mkdirSync(folder, { recursive: true });
+  // Anybody could have made it.
+  if (lstatSync(folder).uid !== uid) return null;
+  const library = join(folder, "library");
+  const copy = `${library}.${process.pid}`;
+  copyFileSync(OWN_LOCALHOST_LIBRARY, copy);
+  for (const path of [folder, copy]) chmodSync(path, 0o755);
   // Programs that run have the one from before in use.
-  renameSync(`${library}.new`, library);
-  return { LD_PRELOAD: library, MACHINE_ADDRESS: address };
+  renameSync(copy, library);
+  return library;
 }

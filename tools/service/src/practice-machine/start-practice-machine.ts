@@ -61,7 +61,7 @@ export function startPracticeMachine({
     cwd: folder,
     // A terminal's Ctrl+C is for the service, which ends it in its order.
     detached: true,
-    env: { ...buildMachineEnvironment({ address, folder, homeDir }), TMPDIR: join(folder, "tmp") },
+    env: { ...buildMachineEnvironment({ address, homeDir }), TMPDIR: join(folder, "tmp") },
     execArgv: [],
     stdio: ["pipe", "ignore", "pipe", "ipc"],
   });

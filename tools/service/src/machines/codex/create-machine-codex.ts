@@ -89,7 +89,7 @@ export function createMachineCodex({ addressOf, findHome, installCodex, relay }:
     const listen = ["app-server", "--listen", "ws://127.0.0.1:0", ...admission];
     const args = [...endWithParent(), entryPath, ...listen, ...settings];
     const env = {
-      ...buildMachineEnvironment({ address: addressOf(machine), folder: disk, homeDir: disk }),
+      ...buildMachineEnvironment({ address: addressOf(machine), homeDir: disk }),
       CODEX_HOME: codexHome,
       PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
     };
