@@ -5,6 +5,7 @@ import { runAll } from "@orvane/forgebay-core/run-all";
 import type { LocalPreviewSelectedState } from "../../bridge/contract/port-state.ts";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
+import { createPortStateListeners } from "../entries/create-port-state-publisher.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
   buildLocalPreviewSelectedState,
@@ -45,7 +46,7 @@ export type DesktopLocalPreviewManager = ReturnType<typeof createDesktopLocalPre
 export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManagerDeps) {
   const pins = createLocalPreviewPins(deps);
   const passes = createTurns();
-  const subscribers = new Set<{ call(state: LocalPreviewSelectedState): void }>();
+  const { subscribe, tell } = createPortStateListeners<LocalPreviewSelectedState>();
   const handingOver = new Set<number>();
   const listeners = createLocalPreviewListeners({ ...deps, onHeldByOwnForward: requestHandOver });
   const follower = createPinnedPortFollower({ changePorts, findSelectedPin, readReportedPorts });
@@ -66,13 +67,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       await firstPass;
     },
 
-    /** Gives the way to end it. */
-    subscribe(call: (state: LocalPreviewSelectedState) => void): () => void {
-      const subscriber = { call };
-      subscribers.add(subscriber);
-      return () => void subscribers.delete(subscriber);
-    },
-
+    subscribe,
     getSelectedState,
 
     /** Call it after every change of the stored sign-in. */
@@ -287,6 +282,6 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     const text = JSON.stringify(state);
     if (onlyChanges && text === publishedText) return;
     publishedText = text;
-    for (const { call } of [...subscribers]) call(state);
+    tell(state);
   }
 }
