@@ -1,5 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
+import {
+  createManagedDaemonControlAuthHandshake,
+  type ManagedDaemonControlAuthClientError,
+} from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import { readManagedDaemonControlAuthErrorCode } from "@orvane/forgebay-core/machine-protocols/control-auth-messages";
 import type {
   ManagedDaemonControlGrant,
@@ -7,7 +10,9 @@ import type {
   ManagedDaemonControlGrantScope,
 } from "@orvane/forgebay-core/machine-protocols/control-grant";
 import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine-protocols/tty-control-protocol";
+import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
+import { UpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
 import { WebSocket } from "ws";
 import { type DaemonFrame, parseDaemonFrame } from "../../machine-daemon/daemon-frames.ts";
 import { endWhenSilent } from "../../machine-daemon/end-when-silent.ts";
@@ -33,10 +38,13 @@ export interface PasskeyChannel {
   close(): void;
 }
 
+/** A refused machine would be refused again. */
+type ChannelEnd = "lost" | "refused" | "unsupported";
+
 interface PasskeyChannelEvents {
   onPromptFinished(): void;
-  /** Comes once, unless this side has closed it. A refused machine would be refused again. */
-  onEnd(end: "lost" | "refused" | "unsupported"): void;
+  /** Comes once, unless this side has closed it. */
+  onEnd(end: ChannelEnd): void;
 }
 
 const PasskeyWebSocket = withSystemTrustWebSocket(WebSocket);
@@ -88,7 +96,7 @@ export function openPasskeyChannel(
         handshake.issueGrantForChallenge(frame).then(send, (error: unknown) => {
           if (isOver) return;
           log(`desktop_passkey_broker_grant_failed error=${error}`);
-          refuse(1008, "passkey broker authorization failed");
+          refuse(1008, "passkey broker authorization failed", isServiceAway(error) ? "lost" : "refused");
         });
         break;
       case "control_ready":
@@ -136,10 +144,10 @@ export function openPasskeyChannel(
     return true;
   }
 
-  function refuse(code: number, reason: string): void {
+  function refuse(code: number, reason: string, end: ChannelEnd = isSupported ? "refused" : "unsupported"): void {
     if (isOver) return;
     hangUp(code, reason);
-    onEnd(isSupported ? "refused" : "unsupported");
+    onEnd(end);
   }
 
   function hangUp(code: number, reason: string): void {
@@ -151,4 +159,10 @@ export function openPasskeyChannel(
     isOver = true;
     prompts.close();
   }
+}
+
+/** No grant came, and nobody has said no: the network may be back only for the machine. */
+function isServiceAway(error: unknown): boolean {
+  const { originalError: cause } = error as ManagedDaemonControlAuthClientError;
+  return cause !== undefined && !isServiceRefusal(cause) && !(cause instanceof UpgradeRequiredError);
 }

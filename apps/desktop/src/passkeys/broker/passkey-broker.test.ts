@@ -1,4 +1,6 @@
 import { once } from "node:events";
+import { createServiceRefusal } from "@orvane/forgebay-core/service-refusal";
+import { UpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type WebSocket as Socket, WebSocket } from "ws";
 import { FAKE_CHALLENGE, type FakeDaemon, startFakeDaemon } from "../../machine-daemon/fake-daemon.ts";
@@ -18,6 +20,7 @@ beforeEach(async () => {
   daemon = await startFakeDaemon();
 });
 afterEach(() => {
+  vi.useRealTimers();
   broker.dispose();
   daemon.close();
 });
@@ -198,6 +201,24 @@ test("a machine whose grant comes late gets nothing of the next one's", async ()
   grant.reject(new Error("too late") as never);
   expect(await (await next).receive()).toMatchObject({ type: "browser_webauthn_subscribe" });
   expect(broker.sockets).toHaveLength(2);
+});
+
+test.each([
+  ["gives no answer", "tried again", new Error("Convex request timed out after 15000ms."), 2],
+  ["refuses", "left", createServiceRefusal("Not yours."), 1],
+  ["wants a newer client", "left", new UpgradeRequiredError(), 1],
+])("where the service is asked for a grant and %s, the machine is %s", async (_answer, _end, failure, count) => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  broker = createBroker();
+  broker.issueGrant.mockRejectedValueOnce(failure);
+  const first = daemon.accept();
+  broker.setTarget(target);
+  const { send, socket } = await first;
+  const closed = closing(socket);
+  send(CHALLENGE);
+  expect(await closed).toBe("1008 passkey broker authorization failed");
+  vi.advanceTimersByTime(1_000);
+  expect(broker.sockets).toHaveLength(count);
 });
 
 test.each([
