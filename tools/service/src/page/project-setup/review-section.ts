@@ -78,7 +78,8 @@ export function reviewSection(
 
   function describeCount(): string {
     const count = items.filter((item) => travels(item, decided)).length;
-    if (items.length === 0) return skippedAt ? "Left out" : status === "reviewable" ? "Nothing found" : "";
+    if (items.length === 0)
+      return skippedAt ? "Left out" : status === "reviewable" || status === "approved" ? "Nothing found" : "";
     return count === items.length ? String(count) : `${count} of ${items.length}`;
   }
 
