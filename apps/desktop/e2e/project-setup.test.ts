@@ -38,6 +38,8 @@ test("Codex finds out what a project's machine needs, and the person approves it
   await page.click(".file-editor textarea");
   await page.press("Control+a");
   await page.type("PORT=4000");
+  await page.click("project-setup footer button", "Approve");
+  await page.see(`document.querySelector(".preview-end .primary:disabled")`);
   await page.click(".file-editor button", "Save");
   await page.see(`!document.querySelector(".file-editor")`);
   await page.click("[data-key=env_files] li:last-child .choice");

@@ -3,7 +3,10 @@ import type { EditedFile, FileActions } from "./create-file-actions.ts";
 
 /** Changes the copy of a file that the machine gets. */
 export function fileEditor(file: EditedFile, actions: FileActions): Child {
-  const text = el("textarea", { name: "content", spellcheck: "false", rows: 12, "aria-label": file.title });
+  const text = el("textarea", {
+    ...{ spellcheck: "false", rows: 12, "aria-label": file.title },
+    oninput: (event: Event) => actions.type((event.target as HTMLTextAreaElement).value),
+  });
   text.textContent = file.content;
   return el(
     "form",
@@ -12,7 +15,7 @@ export function fileEditor(file: EditedFile, actions: FileActions): Child {
       "data-key": `${file.id} ${file.version}`,
       onsubmit(event: SubmitEvent) {
         event.preventDefault();
-        void actions.save(file, (event.target as HTMLFormElement).content.value);
+        void actions.save(file);
       },
     },
     el("small", {}, "This is the machine's copy. Your own file stays as it is."),

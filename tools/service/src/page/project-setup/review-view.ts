@@ -1,5 +1,6 @@
 import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
+import { showName } from "../show-name.ts";
 import { isApproved } from "./approval.ts";
 import { hasBundle } from "./has-bundle.ts";
 import { machineNotice } from "./machine-notice.ts";
@@ -19,10 +20,12 @@ export function reviewView(
   actions: ReviewActions & { bundle: NextStep },
 ): { content: Child; footer: Child } {
   const { phase, scanState, setupReviewState: review } = snapshot;
-  const { bundle, choices, scans } = actions;
+  const { bundle, choices, files, scans } = actions;
   if (!review) return { content: null, footer: null };
   const isScanning = phase === "local_scan_running" || scans.isWaiting();
   const failed = review.sections.filter(({ status }) => status === "failed").map(({ title }) => title.toLowerCase());
+  const edited = files.readEdited();
+  const unsaved = edited && edited.content !== edited.saved ? edited.title : null;
   const instructions = el("textarea", {
     id: "instructions",
     rows: 3,
@@ -59,14 +62,24 @@ export function reviewView(
       ? [
           el("strong", { role: "status" }, "Approved"),
           hasBundle(snapshot, choices.read())
-            ? el("button", { class: "primary", onclick: bundle.showBundle }, "Go on with the bundle")
+            ? el(
+                "button",
+                { class: "primary", disabled: unsaved !== null, onclick: bundle.showBundle },
+                "Go on with the bundle",
+              )
             : el(
                 "button",
-                { class: "primary", disabled: bundle.isWaiting(), onclick: bundle.prepare },
+                { class: "primary", disabled: unsaved !== null || bundle.isWaiting(), onclick: bundle.prepare },
                 "Make the bundle",
               ),
           el("button", { onclick: choices.withdraw }, "Take it back"),
-          el("small", {}, "When the plan changes, you approve it again."),
+          el(
+            "small",
+            { role: "status" },
+            unsaved === null
+              ? "When the plan changes, you approve it again."
+              : ["First save your changes to ", showName(unsaved), ", or cancel them."],
+          ),
         ]
       : [
           el("button", { class: "primary", disabled: isScanning, onclick: () => choices.approve(review) }, "Approve"),
