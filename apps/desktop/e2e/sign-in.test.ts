@@ -56,7 +56,8 @@ async function readReportedUser(): Promise<unknown> {
 }
 
 test("a sign-in that is refused or cancelled leaves the user where they were", async () => {
-  await press("Sign in");
+  await workbench.getByRole("link", { name: "New project" }).click();
+  await workbench.getByRole("link", { name: "Sign in" }).click();
   await press("Continue");
   await inSystemBrowser(client, async (page) => {
     await page.getByText("Cancel").click();
@@ -82,7 +83,6 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   });
   await see("Mira Okafor");
   expect(await readReportedUser()).toBe("user_mira");
-  await workbench.getByRole("link", { name: "New project" }).click();
   await see("Choose a folder…");
   // What it said to a visitor is gone.
   expect(await workbench.getByText("Sign in").count()).toBe(0);

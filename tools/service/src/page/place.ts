@@ -3,9 +3,10 @@ import type { Overview } from "./state.ts";
 
 const KEY = "places";
 
-/** Where the viewer was last, whatever has taken them away: a crash, a restart, another account. */
+/** Where the viewer was last, whatever has taken them away: a sign-in, a crash, a restart, another account. */
 export function recallPlace({ viewer, machines }: Overview): Route {
-  const path = (viewer && readPlaces()[viewer.email]) ?? buildPath({});
+  const askedToSignIn = new URL(location.href).searchParams.get("back");
+  const path = askedToSignIn ?? (viewer && readPlaces()[viewer.email]) ?? buildPath({});
   const { view, box, thread } = parseRoute(new URL(path, location.origin));
   const machine = machines.find(({ alias }) => alias === box);
   const hasThread = machine?.threads.some(({ id }) => id === thread);
