@@ -9,7 +9,10 @@ import { readFileNotes } from "./read-file-notes.ts";
 
 test("the review says where links lead, and what travels with git's history", async () => {
   const { createRepo, git, root, write } = createTestProject();
-  createRepo("shop/api", { "committed.pem": "", "data/.gitkeep": "" });
+  write({ "shop/api/committed.pem": "" });
+  symlinkSync("../../home/.ssh/id", join(root, "shop/api/forgotten.pem"));
+  createRepo("shop/api", { "data/.gitkeep": "" });
+  git("shop/api", "rm", "--quiet", "--cached", "forgotten.pem");
   git("shop", "init", "--quiet", "new");
   write({
     "shop/new/key.pem": "",
@@ -26,7 +29,7 @@ test("the review says where links lead, and what travels with git's history", as
   const toEntry = (path: string) => ({ path, description: "" });
   const plain = ["new/key.pem", "api/staged.pem", "api/gone.pem", "notes/key.pem", "../elsewhere"];
   const setupPlan = createTestSetupPlan({
-    secretFiles: ["api/committed.pem", "api/deploy.pem", ...plain].map(toEntry),
+    secretFiles: ["api/committed.pem", "api/forgotten.pem", "api/deploy.pem", ...plain].map(toEntry),
     externalConfigs: [toEntry("~/.npmrc")],
     extraArtifacts: [toEntry("api/data/")],
   });
@@ -37,6 +40,7 @@ test("the review says where links lead, and what travels with git's history", as
   const committed = "What Git has of it travels with the history, also when you leave it out.";
   expect(items.map(({ included, title, warning }) => [title, included, warning])).toEqual([
     ["api/committed.pem", true, committed],
+    ["api/forgotten.pem", false, committed],
     ["api/deploy.pem", false, `A link: ${root}/home/.ssh/id travels in its place.`],
     ...plain.map((path) => [path, true, null]),
     ["~/.npmrc", true, `A link: ${root}/home/dotfiles/npmrc travels in its place.`],

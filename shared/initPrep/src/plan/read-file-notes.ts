@@ -50,7 +50,11 @@ export async function readFileNotes({
     const query = ["ls-tree", "--name-only", "-z", "HEAD", "--", ...owned.map(toPath).filter(Boolean)];
     // Git fails where nothing is committed yet. People can do without a note, but not without the review.
     const committed = (await readGit(repo.repoRoot, query).catch(() => null))?.split("\0") ?? [];
-    for (const file of owned) if (committed.includes(toPath(file))) notes.set(file.path, { warning: COMMITTED });
+    for (const file of owned) {
+      if (!committed.includes(toPath(file))) continue;
+      // A link that git has forgotten since is followed.
+      notes.set(file.path, { ...notes.get(file.path), warning: COMMITTED });
+    }
   });
   return notes;
 }
