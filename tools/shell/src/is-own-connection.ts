@@ -24,6 +24,7 @@ function isOwnEnd({ localAddress, localPort, remoteAddress, remotePort }: Socket
 /** Where the kernel has no such table. */
 function isListed({ localPort, remotePort }: Socket): boolean {
   const args = ["-nP", "-a", "-u", String(process.getuid?.()), `-iTCP:${remotePort}`, "-Fn"];
-  const { error, stdout } = spawnSync("lsof", args, { encoding: "utf8" });
-  return !!error || stdout.includes(`:${remotePort}->127.0.0.1:${localPort}\n`);
+  // Nothing when it can't run.
+  const { stdout } = spawnSync("/usr/sbin/lsof", args, { encoding: "utf8" });
+  return `${stdout}`.includes(`:${remotePort}->127.0.0.1:${localPort}\n`);
 }

@@ -1,7 +1,6 @@
 import type { Duplex } from "node:stream";
 import { buildTcpDataFrame } from "@orvane/forgebay-core/machine-protocols/tcp-data-frames";
-import type { JsonRecord } from "@orvane/forgebay-core/read-value";
-import { isFilledText } from "@orvane/forgebay-core/read-value";
+import { isFilledText, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { WebSocket } from "ws";
 import { findMismatch } from "../find-mismatch.ts";
 
