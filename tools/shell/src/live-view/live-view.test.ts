@@ -33,8 +33,10 @@ test("a person uses the client on one page, through its restart and to its end",
   await desktop.waitForLog("notification action 0");
 
   for (const keys of ["F10", "Escape", "Alt", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(keys);
-  await page.getByRole("option", { name: "Projects" }).dblclick();
-  await page.getByRole("option", { name: "harbor-api" }).click();
+  await page.getByRole("option", { name: "Projects" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: "harbor-api" }).waitFor();
+  await page.keyboard.press("ArrowDown");
   await page.getByRole("button", { name: "Open", exact: true }).click();
   await desktop.waitForLog(`chosen ${desktop.home}/Projects/harbor-api`);
 

@@ -64,6 +64,8 @@ export function createFolderPicker(
       ...(fromHome > 0 ? [el("button", { className: "step root", onclick: () => void open("/") }, "Computer")] : []),
     );
     showEntries();
+    // The keyboard's place went with the rows from before.
+    list.querySelector<HTMLElement>("button:enabled")?.focus();
     return true;
   }
 
@@ -92,9 +94,14 @@ export function createFolderPicker(
       else chosen.add(entry.path);
       showChoice();
     };
-    row.ondblclick = () => (entry.isFolder ? void open(entry.path) : finish());
+    row.ondblclick = () => {
+      if (entry.isFolder) return void open(entry.path);
+      if (chosen.size === 0) chosen.add(entry.path);
+      finish();
+    };
     row.onkeydown = (event) => {
-      const next = { ArrowDown: row.nextElementSibling, ArrowUp: row.previousElementSibling }[event.key];
+      const below = chosen.size > 0 ? row.nextElementSibling : row;
+      const next = { ArrowDown: below, ArrowUp: row.previousElementSibling }[event.key];
       if (event.key === "Enter" || event.key === "ArrowRight") row.ondblclick?.(event as never);
       else if (event.key === "ArrowLeft" && folder) void open(folder.trail.at(-2)?.path);
       else if (next instanceof HTMLElement) {
