@@ -66,6 +66,11 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   })`;
   expect(await page.read(knock)).toBe("refused");
 
+  await page.click("a", "New thread");
+  await page.click(".composer textarea");
+  await page.type("Not in the terminal");
+  await page.press("Enter");
+  await page.see(`document.querySelector(".log")?.innerText.includes("Not in the terminal")`);
   await client.controls.chooseMenuItem("View", "Reload");
   await page.click("nav a", "Retry webhooks");
   await page.click("button", "Terminal");
