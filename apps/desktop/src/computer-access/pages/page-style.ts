@@ -7,6 +7,8 @@ export const PAGE_STYLE = `
 /* "main" scrolls. In a zoomed window it may be wider by part of a pixel, for which this one would grow scrollbars. */
 html { overflow: hidden; }
 main { width: 560px; max-height: 100vh; overflow: hidden auto; container-type: scroll-state; }
+/* Lines that broke for a scrollbar would keep it there in a window that is high enough without. */
+main > * { width: var(--room, auto); }
 main.approval { width: 500px; }
 main.approval.card { width: 380px; }
 .frameless::after {

@@ -211,7 +211,7 @@ test("the card comes with the main window in use, and stands above its message b
   expect(browser.BrowserWindow.getAllWindows()).toEqual([main, elsewhere]);
   elsewhere.destroy();
 
-  const { click, window } = await findWindow();
+  const { click, page, window } = await findWindow();
   expect(main.isFocused()).toBe(true);
   const edges = () => {
     const { height, width, x, y } = window.getBounds();
@@ -224,8 +224,10 @@ test("the card comes with the main window in use, and stands above its message b
   expect(edges()).toMatchObject({ x: 400, right: 1100, bottom: 50 + 680 - 12 });
   await main.webContents.executeJavaScript("document.querySelector('div').remove()");
   await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1300 - 16 }));
-  main.setBounds({ width: 1000 });
-  await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1100 - 16 }));
+  main.setBounds({ width: 1000, height: 300 });
+  await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1100 - 16, bottom: 350 - 16 }));
+  // Its scrollbar takes no room from the text.
+  expect(await page("document.querySelector('section:not([hidden])').offsetWidth")).toBe(window.getBounds().width);
 
   window.webContents.zoomFactor = 1.2;
   await vi.waitFor(() => expect(edges()).toMatchObject({ x: 1100 - 16 - 600, right: 1100 - 16 }));

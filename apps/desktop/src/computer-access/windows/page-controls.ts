@@ -82,8 +82,10 @@ export function placeWindow(window: PlatformWindow, { corner, height, width }: Q
 
 function measurePage([width, maxWidth]: string[], maxHeight: number, zoomFactor: number): QuestionSize {
   const main = document.querySelector("main")!;
+  main.style.removeProperty("--room");
   Object.assign(main.style, { width, maxWidth, maxHeight: "none" });
   const size = main.getBoundingClientRect();
+  main.style.setProperty("--room", `${size.width}px`);
   main.style.maxHeight = "";
   return {
     width: Math.ceil(size.width * zoomFactor),
