@@ -32,7 +32,9 @@ function end(signal) {
 
 /** Resolves to its exit code. */
 function runScript(script) {
-  const child = spawn(join(modules, ".bin/node"), [script, ...args], { cwd: root, stdio: "inherit" });
+  // The service's passkeys ask what this Node can do, which it would warn of.
+  const options = ["--disable-warning=ExperimentalWarning"];
+  const child = spawn(join(modules, ".bin/node"), [...options, script, ...args], { cwd: root, stdio: "inherit" });
   // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
   endChild = (signal) => signal === "SIGINT" || child.kill(signal);
   return exitCodeOf(child);
@@ -46,7 +48,7 @@ async function installPackages() {
     if (arePackagesInstalled()) return 0;
     console.log("Installing npm packages …");
     // An older Node of the computer's own starts npm; the packages then bring the right one.
-    const options = ["--no-audit", "--no-fund", "--loglevel=error"];
+    const options = ["--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"];
     // A group of its own: npm leaves the packages' own installers running when it is told to end.
     const npm = spawn("npm", ["ci", ...options], { cwd: root, stdio: "inherit", detached: true });
     endChild = (signal) => isAlive(-npm.pid) && process.kill(-npm.pid, signal);
