@@ -57,7 +57,7 @@ export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRu
   const userDataPath = app.getPath("userData");
   const log = (message: string) => console.info(`[desktop-computer-access] ${message}`);
   const workerPath = join(srcDir, "..", "build", "desktop-computer-access-files.worker.cjs");
-  /** The account that the service follows; undefined until it has started. */
+  /** The account that the service follows; undefined while nobody has read it. */
   let userId: string | null | undefined;
 
   const service = createDesktopComputerAccessService({
@@ -104,7 +104,8 @@ export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRu
   return {
     service,
     async start(): Promise<void> {
-      userId = await controlPlaneClient.readStoredViewerUserId();
+      // The service finds out by itself whom it is for, and tries until it has.
+      userId = await controlPlaneClient.readStoredViewerUserId().catch(() => undefined);
       await service.start();
     },
     stop: service.stop,

@@ -16,7 +16,7 @@ function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform
     callComputerAccess: vi.fn(
       async (name: string) => name === "getViewer" && { userId, computerAccessAvailable: true },
     ),
-    readStoredViewerUserId: async () => userId,
+    readStoredViewerUserId: vi.fn(async () => userId),
     subscribeComputerRequests: vi.fn(async () => ({ unsubscribe() {} })),
   };
   const ensureSettingsWindow = vi.fn();
@@ -62,6 +62,14 @@ test("only another account starts it over", async () => {
   await signIn(null);
   await signIn("mira");
   expect(controlPlaneClient.subscribeComputerRequests).toHaveBeenCalledTimes(2);
+});
+
+test("it starts although the sign-in can't be read at that moment", async () => {
+  const { controlPlaneClient, start, userDataPath } = setUp();
+  await createDesktopComputerAccessState({ userDataPath }).enable({ userId: "mira", email: null });
+  controlPlaneClient.readStoredViewerUserId.mockRejectedValueOnce(new Error("EMFILE"));
+  await start();
+  expect(controlPlaneClient.subscribeComputerRequests).toHaveBeenCalledOnce();
 });
 
 test("the tray says what agents may do, and pauses it", async () => {
