@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { StagedSetupArtifact } from "@orvane/init-prep/bundle/copy-setup-artifacts";
 import type { RemoteSetupPlan } from "@orvane/init-prep/staging/build-remote-setup-plan";
@@ -11,7 +11,7 @@ const PLAN = {
   envFiles: [{ path: "api/.env", name: null, usage: null }],
   secretFiles: [{ path: "~/.npmrc", description: "" }],
   externalConfigs: [{ path: "/home/mira/.bashrc", name: null, description: "", shellRc: { shell: "bash" } }],
-  extraArtifacts: [{ path: "api/tracked", description: "" }],
+  extraArtifacts: [{ path: "api/left-out", description: "" }],
 } as unknown as RemoteSetupPlan;
 
 /** A bundle with the plan's files, whose contents are their paths there. */
@@ -27,7 +27,7 @@ async function install(spoil: (artifacts: StagedSetupArtifact[], root: string) =
     stage("~/.npmrc", "npmrc", null),
     stage("/home/mira/.bashrc", "bashrc", null),
   ] as StagedSetupArtifact[];
-  write({ "home/app/api/tracked": "", "outside/tracked": "" });
+  write({ "home/app/README.md": "", "outside/README.md": "" });
   spoil(artifacts, root);
   write({ "bundle/artifacts.json": JSON.stringify({ artifacts }) });
   const bundle = readBundleFiles(join(root, "bundle"));
@@ -35,7 +35,7 @@ async function install(spoil: (artifacts: StagedSetupArtifact[], root: string) =
   await installSetupFiles({
     bundle,
     homeDir,
-    manifest: { localProjectRoot: "/home/mira/app", setupArtifactsManifestPath: "artifacts.json" },
+    manifest: { setupArtifactsManifestPath: "artifacts.json" },
     plan: PLAN,
     projectRoot: join(homeDir, "app"),
   });
@@ -58,10 +58,7 @@ test.each<[fault: string, spoil: Parameters<typeof install>[0]]>([
   ['No manifest names what the bundle has at "id".', (_, root) => writeFileSync(join(root, "bundle/id"), "")],
   [
     '"api/.env" lies behind a link that leads out of the project.',
-    (_, root) => {
-      rmSync(join(root, "home/app/api"), { recursive: true });
-      symlinkSync(join(root, "outside"), join(root, "home/app/api"));
-    },
+    (_, root) => symlinkSync(join(root, "outside"), join(root, "home/app/api")),
   ],
 ])("a machine refuses a bundle: %s", async (fault, spoil) => {
   await expect(install(spoil)).rejects.toThrow(fault);

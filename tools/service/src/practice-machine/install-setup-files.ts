@@ -2,7 +2,7 @@ import { cp, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import type { SetupArtifactsManifest, StagedSetupArtifact } from "@orvane/init-prep/bundle/copy-setup-artifacts";
-import { isInFolder, resolveSetupArtifactSource } from "@orvane/init-prep/plan/setup-artifact-source";
+import { isInFolder } from "@orvane/init-prep/plan/setup-artifact-source";
 import type { RemoteSetupPlan } from "@orvane/init-prep/staging/build-remote-setup-plan";
 import type { InnerBundleManifest } from "@orvane/init-prep/staging/inner-bundle-manifest";
 import type { BundleFiles } from "./bundle-files.ts";
@@ -11,13 +11,13 @@ import type { BundleFiles } from "./bundle-files.ts";
 export async function installSetupFiles({
   bundle,
   homeDir,
-  manifest: { localProjectRoot, setupArtifactsManifestPath },
+  manifest: { setupArtifactsManifestPath },
   plan,
   projectRoot,
 }: {
   bundle: BundleFiles;
   homeDir: string;
-  manifest: Pick<InnerBundleManifest, "localProjectRoot" | "setupArtifactsManifestPath">;
+  manifest: Pick<InnerBundleManifest, "setupArtifactsManifestPath">;
   plan: RemoteSetupPlan;
   projectRoot: string;
 }): Promise<void> {
@@ -33,11 +33,9 @@ export async function installSetupFiles({
     }
   }
 
-  for (const { path } of [...plan.envFiles, ...plan.secretFiles, ...plan.externalConfigs, ...plan.extraArtifacts]) {
-    if (artifacts.some(({ sourcePath }) => sourcePath === path)) continue;
-    // What a repository holds comes with that.
-    const { targetPath } = resolveSetupArtifactSource({ entryPath: path, homeDir, repoRoot: localProjectRoot });
-    if (targetPath === null || !(await exists(join(projectRoot, targetPath)))) {
+  // The rest may have come with a repository, or hold nothing that its person lets travel.
+  for (const { path } of [...plan.envFiles, ...plan.secretFiles, ...plan.externalConfigs]) {
+    if (!artifacts.some(({ sourcePath }) => sourcePath === path)) {
       throw new Error(`The plan names "${path}", and the bundle doesn't have it.`);
     }
   }
