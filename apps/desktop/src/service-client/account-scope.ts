@@ -41,7 +41,8 @@ export function createAccountScopeResolver({
       email,
       viewerUserId: userId,
     });
-    await writeForgebayAccountMetadata({ accountScope, homeDir });
+    // Only a note: what makes room on a full disk has to go on without it.
+    await writeForgebayAccountMetadata({ accountScope, homeDir }).catch(() => {});
     return accountScope;
   };
 }

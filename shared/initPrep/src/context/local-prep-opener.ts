@@ -125,7 +125,8 @@ export function createLocalPrepOpener({
         );
       },
 
-      takeOver: (step) => activeWork.runInstead(key, () => withLock(step)),
+      // What gives a project up makes room on a full disk.
+      takeOver: (step) => activeWork.runInstead(key, () => withLock(step, { isFileOptional: true })),
 
       async recordFailure(markFailed, step) {
         try {
@@ -186,8 +187,11 @@ export function createLocalPrepOpener({
       return snapshot;
     }
 
-    async function withLock<Result>(step: () => Promise<Result>): Promise<Result> {
-      await acquireLocalLock({ ...project, repoRoot });
+    async function withLock<Result>(
+      step: () => Promise<Result>,
+      options?: { isFileOptional: boolean },
+    ): Promise<Result> {
+      await acquireLocalLock({ ...project, ...options, repoRoot });
       try {
         return await step();
       } finally {

@@ -17,6 +17,7 @@ import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
+import { mountSmallDisk } from "../testing/mount-small-disk.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
 const [mira, noor] = ["mira", "noor"].map((viewerUserId) => createForgebayAccountScope({ viewerUserId }));
@@ -98,6 +99,17 @@ test("a project is taken up, found again after a restart, and given up without a
   expect(existsSync(resolveStateDir())).toBe(false);
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
   expect(service.hasActiveLocalWork()).toBe(false);
+});
+
+test("a project can be given up on a full disk, which makes room", async ({ skip }) => {
+  const { readFolder, repo, resolveStateDir, service } = createClient();
+  const before = readFolder();
+  mountSmallDisk(resolveStateDir(), skip);
+  await service.initializeLocalPrep({ repo });
+  expect(() => writeFileSync(join(resolveStateDir(), "bundle"), Buffer.alloc(500_000))).toThrow("ENOSPC");
+  await service.destroyLocalState({ repo });
+  expect(readdirSync(resolveStateDir())).toEqual([]);
+  expect(readFolder()).toEqual(before);
 });
 
 test("an operation keeps the account that it began with", async () => {

@@ -8,6 +8,8 @@ import { readStoredRecord } from "@orvane/forgebay-core/read-json-record";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
 import { replaceFolder } from "./replace-folder.ts";
 
+export const LAYOUT_CLAIMS_FILE_NAME = "project-layout-claims.json";
+
 /**
  * What every claim was about to leave in the project's folder. The state holds only what its first operation claimed, and
  * nothing at all when the client ended before it was written.
@@ -31,5 +33,5 @@ export async function moveLayoutClaims(project: DesktopInitProject, from: string
 }
 
 function resolveJournalPath(project: DesktopInitProject): string {
-  return join(resolveDesktopInitProjectStateDir(project), "project-layout-claims.json");
+  return join(resolveDesktopInitProjectStateDir(project), LAYOUT_CLAIMS_FILE_NAME);
 }

@@ -21,6 +21,8 @@ export interface LocalLockOptions extends DesktopInitProject {
   repoRoot: string;
   /** Gives null when anybody has the lock, this process included. */
   skipIfHeld?: boolean;
+  /** Goes on where no lock can be written, unless another program has one. */
+  isFileOptional?: boolean;
 }
 
 /**
@@ -29,6 +31,7 @@ export interface LocalLockOptions extends DesktopInitProject {
  */
 export function acquireLocalLock({
   repoRoot,
+  isFileOptional = false,
   skipIfHeld = false,
   ...project
 }: LocalLockOptions): Promise<string | null> {
@@ -37,7 +40,10 @@ export function acquireLocalLock({
     const count = holders.get(path) ?? 0;
     if (skipIfHeld && count > 0) return null;
     if (count === 0) {
-      const holder = await createLock(path, repoRoot);
+      const holder = await createLock(path, repoRoot).catch(async (error: unknown) => {
+        if (!isFileOptional) throw error;
+        return findOtherHolder(await readFileIfPresent(path));
+      });
       if (holder !== null) {
         if (skipIfHeld) return null;
         throw new Error(`Desktop init is already running for this project (pid ${holder}).`);
@@ -71,9 +77,8 @@ async function createLock(path: string, repoRoot: string): Promise<number | null
     // It appears as a whole: who finds it empty would take it for an abandoned one.
     while (!(await linkIfFree(draft, path))) {
       const found = await readFileIfPresent(path);
-      const holder = readHolder(found);
-      // With our own id and no holder here, it is left from another run.
-      if (holder !== null && holder !== process.pid && isProcessRunning(holder)) return holder;
+      const holder = findOtherHolder(found);
+      if (holder !== null) return holder;
       if (found) await removeAbandoned(path, found);
     }
     return null;
@@ -87,6 +92,12 @@ function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
   return inFileTurn(`${path}.turn`, async () => {
     if ((await readFileIfPresent(path))?.equals(abandoned)) await rm(path);
   });
+}
+
+function findOtherHolder(lock: Buffer | null): number | null {
+  const holder = readHolder(lock);
+  // With our own id and no holder here, it is left from another run.
+  return holder !== null && holder !== process.pid && isProcessRunning(holder) ? holder : null;
 }
 
 function readHolder(lock: Buffer | null): number | null {

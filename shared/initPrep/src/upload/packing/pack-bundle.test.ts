@@ -1,10 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readdirSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { createTestProject } from "../../testing/create-test-project.ts";
+import { mountSmallDisk } from "../../testing/mount-small-disk.ts";
 import { packBundle, resolveBundleDir } from "./pack-bundle.ts";
 
 test("a full disk is told as such and isn't kept full", async ({ skip }) => {
@@ -12,13 +13,7 @@ test("a full disk is told as such and isn't kept full", async ({ skip }) => {
   write({ "staging/packed": randomBytes(1_000_000).toString("latin1") });
   const project = { accountScope: null, homeDir: join(root, "home"), projectId: "shop-1" };
   const disk = resolveDesktopInitProjectStateDir(project);
-  mkdirSync(disk, { recursive: true });
-  try {
-    execFileSync("mount", ["-t", "tmpfs", "-o", "size=500k", "tmpfs", disk], { stdio: "ignore" });
-  } catch {
-    skip("Only root can make a small disk.");
-  }
-  onTestFinished(() => void execFileSync("umount", [disk]));
+  mountSmallDisk(disk, skip);
 
   const pack = () => packBundle({ project, signal: new AbortController().signal, stagingRoot: join(root, "staging") });
   await expect(pack()).rejects.toMatchObject({ userMessage: expect.stringContaining("Free some space") });
