@@ -2,6 +2,9 @@ import type { Scene } from "../scene.ts";
 import { el, icon } from "./dom.ts";
 import type { Link } from "./link.ts";
 
+/** It lies over the window's buttons. */
+const STAYS_MS = 10_000;
+
 /** Cards in a corner: a click does what the notification is about. */
 export function createNotifications(area: HTMLElement, link: Link): (scene: Scene) => void {
   const cards = new Map<number, HTMLElement>();
@@ -26,6 +29,8 @@ export function createNotifications(area: HTMLElement, link: Link): (scene: Scen
       close();
     };
     const close = () => link.post("closeNotification", id);
+    // Whoever looks elsewhere finds it later.
+    if (actions.length === 0) setTimeout(() => document.hidden || close(), STAYS_MS);
     return el(
       "article",
       { className: "notification" },
