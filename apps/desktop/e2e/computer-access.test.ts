@@ -151,6 +151,9 @@ test("what runs ends with a client that is killed, and the next one tells the ag
   expect(await back.outcome()).toMatchObject({ result: { stdout: "again\n" } });
   await back.click("button", "Pause");
   await back.seeStatus("Paused");
+  await back.click("form button", "Ask");
+  await back.see(`document.querySelector(".notice")?.innerText.includes("is paused")`);
+  expect(await back.read("document.querySelector('[name=text]').value")).toBe("echo again");
   await back.click("button", "Resume");
   await back.answer("Resume computer access?", "Resume");
   await back.seeStatus("On:");

@@ -80,7 +80,11 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   const views = {
     ...VIEWS,
     agents: createAgents(renderSoon),
-    computer: createComputerAccess(renderSoon, () => backend!),
+    computer: createComputerAccess({
+      backend: () => backend!,
+      onChange: renderSoon,
+      tell: (notice) => change({ notice }),
+    }),
     connections: createConnections(renderSoon, () => backend!),
     "new-project": newProject.view,
   };

@@ -1,5 +1,6 @@
 import { type ComputerAccessSettingsState, client } from "../client.ts";
 import { type Child, el } from "../dom.ts";
+import { clock } from "../format.ts";
 import { signInPrompt } from "../sign-in-prompt.ts";
 import type { ComputerAccessOverview, PageState } from "../state.ts";
 import type { ComputerActions } from "./create-computer-access.ts";
@@ -22,7 +23,6 @@ const STATUS_TEXTS: Record<ComputerAccessSettingsState["status"], string> = {
 export function computerView(
   page: PageState,
   access: ComputerAccessSettingsState | null,
-  failure: string | null,
   actions: ComputerActions,
 ): Child {
   const service = page.overview?.viewer?.computerAccess;
@@ -33,7 +33,6 @@ export function computerView(
     el(
       "div",
       { class: "sheet-content computer-access" },
-      failure && el("p", { class: "failed", role: "alert" }, failure),
       page.overview?.viewer === null && signInPrompt("Sign in to let your agents act on this computer."),
       service && !access && el("p", { class: "quiet" }, "The desktop client lets agents act here."),
       service && access && clientSection(access, actions),
@@ -90,7 +89,7 @@ function clientSection(
 }
 
 function describeSource({ endsAt, name, scope, templateBox }: AllowedSource): string {
-  const end = endsAt === null ? "" : ` until ${new Date(endsAt).toLocaleTimeString([], { timeStyle: "short" })}`;
+  const end = endsAt === null ? "" : ` until ${clock(endsAt)}`;
   return `Always allowed${end}: ${name}${scope === "project" ? " (project)" : templateBox ? " (Template box)" : ""}`;
 }
 

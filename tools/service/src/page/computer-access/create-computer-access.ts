@@ -13,9 +13,17 @@ export interface ComputerActions {
 }
 
 /** What agents may do on this computer, and a way to play the agents and the phone. */
-export function createComputerAccess(onChange: () => void, backend: () => Pick<BackendLink, "call">) {
+export function createComputerAccess({
+  backend,
+  onChange,
+  tell,
+}: {
+  backend(): Pick<BackendLink, "call">;
+  onChange(): void;
+  /** Why the last thing that the person asked for failed, if it did. */
+  tell(failure: string | null): void;
+}) {
   let access: ComputerAccessSettingsState | null = null;
-  let failure: string | null = null;
   const actions: ComputerActions = {
     client: (request) => void attempt(request),
     service: (name, args = {}) => void attempt(() => backend().call(`workbench:${name}`, args)),
@@ -24,13 +32,14 @@ export function createComputerAccess(onChange: () => void, backend: () => Pick<B
   };
   client.desktopComputerAccess?.subscribe(() => void refresh());
   void refresh();
-  return (page: PageState) => computerView(page, access, failure, actions);
+  return (page: PageState) => computerView(page, access, actions);
 
   async function attempt(work: () => unknown): Promise<void> {
-    failure = await Promise.resolve()
-      .then(work)
-      .then(() => null, describeFailure);
-    onChange();
+    tell(
+      await Promise.resolve()
+        .then(work)
+        .then(() => null, describeFailure),
+    );
   }
 
   async function refresh(): Promise<void> {
