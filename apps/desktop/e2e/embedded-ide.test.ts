@@ -59,10 +59,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("tidewatch");
   await workbench.click("nav a", "harbor-api");
   await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("harbor-api");
-  editor = await seeEditor();
-  await editor.click("summary", "src");
-  await editor.click("nav a", "server.js");
-  await editor.see(`document.querySelector("textarea").value === "listen(3000);"`);
+  await (await seeEditor()).see(`document.querySelector("textarea").value === "listen(3000);"`);
 
   await workbench.click(".details button", "Put to sleep");
   await workbench.see(`document.querySelector("main").innerText.includes("harbor-api is asleep.")`);

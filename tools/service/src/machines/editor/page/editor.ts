@@ -51,8 +51,10 @@ async function start(): Promise<void> {
   document.title = title.textContent = project;
   list.replaceChildren(...listFolder(""));
   // After a break, what the person has typed stays.
-  if (openPath === null) await openFile();
-  else tell();
+  if (openPath !== null) return tell();
+  const lastPath = localStorage.getItem("lastPath");
+  if (!location.search && lastPath && files.includes(lastPath)) history.replaceState(null, "", addressOf(lastPath));
+  await openFile();
 }
 
 /** Its folders and then its files; a folder's own are listed once it opens. */
@@ -75,7 +77,7 @@ function folderEntry(name: string, folder: string): HTMLElement {
 }
 
 function fileEntry(name: string, path: string): HTMLElement {
-  const link = Object.assign(document.createElement("a"), { href: `?file=${encodeURIComponent(path)}`, title: path });
+  const link = Object.assign(document.createElement("a"), { href: addressOf(path), title: path });
   link.append(name);
   link.addEventListener("click", (event) => {
     event.preventDefault();
@@ -85,6 +87,10 @@ function fileEntry(name: string, path: string): HTMLElement {
   const item = document.createElement("li");
   item.append(link);
   return item;
+}
+
+function addressOf(path: string): string {
+  return `?file=${encodeURIComponent(path)}`;
 }
 
 async function openFile(): Promise<void> {
@@ -97,6 +103,7 @@ async function openFile(): Promise<void> {
   }
   const { failure, text = "" } = await ask({ path });
   openPath = path;
+  localStorage.setItem("lastPath", path);
   heading.textContent = path;
   saved = text;
   field.value = drafts.get(path) ?? text;
