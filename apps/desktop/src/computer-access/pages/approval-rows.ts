@@ -28,7 +28,7 @@ export function approvalRows(page: ApprovalPage, view: "card" | "full"): Markup 
   return markup`<dl id="${view}-facts">
 <div class="subject"><dt>${label}</dt><dd>${view === firstView(page) && block(text)}</dd></div>
 ${subject}
-${row("Reason", markup`${said(request.payload.reason)} ${BY_AGENT}`)}
+${request.payload.reason && row("Reason", markup`${said(request.payload.reason)} ${BY_AGENT}`)}
 ${
   isFull && [
     details,
