@@ -63,7 +63,7 @@ function findScript(path: string, text: string): AppStart | undefined {
 }
 
 function findPythonApp(path: string, text: string, files: Files): AppStart | undefined {
-  const description = `Runs \`${path}\``;
+  const description = `Runs ${path}`;
   if (nameOf(path) === "manage.py") {
     return { folder: folderOf(path), command: "python3 manage.py runserver", description, startsItselfAlone: true };
   }
