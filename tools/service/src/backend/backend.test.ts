@@ -66,7 +66,10 @@ test("a client reads its own write, also when the connection broke before the an
   await sent;
   const thread = await client.query(query("workbench:thread"), { threadId: "th_retry" });
   // The library sends the mutation once more after the reconnect; it must not run twice.
-  expect(thread.entries.filter(({ text }: { text?: string }) => text === "And the logs?")).toHaveLength(1);
+  const isSent = ({ text }: { text?: string }) => text === "And the logs?";
+  expect(thread.entries.filter(isSent)).toHaveLength(1);
+  const seenByVisitors = await connect().query(query("workbench:thread"), { threadId: "th_retry" });
+  expect(seenByVisitors.entries.filter(isSent)).toHaveLength(0);
 });
 
 test("an expired token is refused, a fresh one admits the same client", async () => {

@@ -8,7 +8,8 @@ import {
   type ProjectPortForwardingSettings,
 } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import { isBoolean, isOneOf, optional } from "../../find-mismatch.ts";
-import type { Account, Machine, Thread, ThreadAttachment } from "../../model/model.ts";
+import type { Account, Machine, Model, Thread, ThreadAttachment } from "../../model/model.ts";
+import { createSampleModel } from "../../model/sample-model.ts";
 import {
   BackendError,
   type BackendFunctions,
@@ -37,19 +38,21 @@ const PORT_RULE_FAULTS: Partial<Record<ProjectPortForwardingPolicyError["code"],
   invalid_translation: "localhost has no ports above 65535.",
 };
 
-/** What the workbench page shows. Visitors without an account look at the sample workspace. */
+/** For visitors without an account: what somebody has added to the workspace is for them alone. */
+const SAMPLE = createSampleModel();
+
+/** What the workbench page shows. */
 export const workbenchFunctions: BackendFunctions = {
   "workbench:overview": query({}, (context) => {
-    const owner = ownerOf(context);
-    const machines = context.model.machines.filter((machine) => machine.ownerId === owner?.id);
+    const { machines, model } = findWorkspace(context);
     return {
       homeDir: homedir(),
       viewer: context.account && describeViewer(context, context.account),
       machines: machines.map((machine) => ({
         ...describeMachine(machine),
         grantScope: machine.grantScope ?? "viewer",
-        site: describePracticeSite(context.model, machine),
-        threads: context.model.threads
+        site: describePracticeSite(model, machine),
+        threads: model.threads
           .filter((thread) => thread.instanceId === machine.instanceId)
           .sort((a, b) => b.updatedAt - a.updatedAt)
           .map(({ id, title, agent, status, updatedAt }) => ({ id, title, agent, status, updatedAt })),
@@ -58,10 +61,9 @@ export const workbenchFunctions: BackendFunctions = {
   }),
 
   "workbench:thread": query({ threadId: isFilledText }, (context, { threadId }) => {
-    const owner = ownerOf(context);
-    const thread = context.model.threads.find(({ id }) => id === threadId);
-    const machine = context.model.machines.find(({ instanceId }) => instanceId === thread?.instanceId);
-    return thread && machine?.ownerId === owner?.id ? thread : null;
+    const { machines, model } = findWorkspace(context);
+    const thread = model.threads.find(({ id }) => id === threadId);
+    return machines.some(({ instanceId }) => instanceId === thread?.instanceId) ? thread : null;
   }),
 
   "workbench:startThread": mutation({ ...MACHINE, ...MESSAGE, agent: isOneOf("claude", "codex") }, (context, args) => {
@@ -163,8 +165,10 @@ function findAttachments(context: CallContext, { attachments = [] }: FunctionArg
   });
 }
 
-function ownerOf(context: CallContext): Account | undefined {
-  return context.account ? requireViewer(context) : context.model.accounts[0];
+function findWorkspace(context: CallContext): { machines: Machine[]; model: Model } {
+  if (!context.account) return { machines: SAMPLE.machines, model: SAMPLE };
+  const { id } = requireViewer(context);
+  return { machines: context.model.machines.filter(({ ownerId }) => ownerId === id), model: context.model };
 }
 
 /** Who has never chosen works with both agents. */
