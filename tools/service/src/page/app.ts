@@ -44,6 +44,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   let backend: BackendLink | null = null;
   /** A link was followed, and its page has yet to come. */
   let isArriving = false;
+  /** Marks in the list of machines where the person is. */
+  let placeInList: Element | null = null;
   const clientEvents = followClientEvents(renderSoon);
   const log = createDebugLog(clientEvents.listener);
   const theme = createTheme((dark) => change({ dark }));
@@ -274,7 +276,15 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     root.querySelector<HTMLDialogElement>("dialog:not([open])")?.showModal();
     showTerminal(root.querySelector<HTMLElement>(".terminal-pane"));
     if (isAtEnd) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
+    showPlaceInList();
     tellPlace();
+  }
+
+  /** Only when it is another one: people may look through the list meanwhile. */
+  function showPlaceInList(): void {
+    const place = root.querySelector(".machine [aria-current]");
+    if (place !== placeInList) place?.scrollIntoView({ block: "nearest" });
+    placeInList = place;
   }
 
   /** To people who don't see that the page has become another. */
