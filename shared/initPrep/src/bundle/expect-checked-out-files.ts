@@ -1,7 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { findEntry } from "../git/find-entry.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
+import { isPayload } from "./payload-entries.ts";
 
 /** Large files take git minutes. */
 const TIMEOUT_MS = 60 * 60_000;
@@ -40,7 +42,15 @@ export async function expectCheckedOutFiles({
     // By a name that isn't Unicode git wouldn't find the file again.
     return answer.split("\0").filter((path) => path && !path.includes("\ufffd"));
   };
-  const changed = await list(CHANGED_FILES);
+  const { files: changed = [], pipes } = Object.groupBy(await list(CHANGED_FILES), (path) => {
+    const entry = findEntry(join(repoRoot, path));
+    return entry && !isPayload(entry) ? "pipes" : "files";
+  });
+  if (pipes) {
+    // Git gives up at one in a file's place. It can't travel, so the machine gets the file.
+    const command = ["-c", "core.splitIndex=false", "update-index", "-z", "--assume-unchanged", "--stdin"];
+    await runGit(repoRoot, [...safeArgs, ...command], { env, input: pipes.map((path) => `${path}\0`).join("") });
+  }
   if (changed.length === 0) return env;
 
   const [files, objects] = [join(folder, "files"), join(folder, "objects")];

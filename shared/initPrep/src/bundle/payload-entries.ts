@@ -42,7 +42,7 @@ export async function* walkPayloadEntries(
 }
 
 /** Sockets can't be copied, and a pipe would keep its reader waiting for ever. */
-function isPayload(type: EntryType): boolean {
+export function isPayload(type: EntryType): boolean {
   return type.isFile() || type.isDirectory() || type.isSymbolicLink();
 }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   readdirSync,
@@ -89,6 +90,16 @@ test("what is encrypted stays so on a machine, which has no key", async () => {
   await rebuildRepository({ ...(await stage(root)), repoRoot: join(root, "machine") });
   expect(readFileSync(join(root, "machine/a.key"), "utf8")).toBe("frperg\n");
   expect(git("machine", "status", "--porcelain")).toBe("");
+});
+
+test("a machine gets the file in whose place a program has put a pipe", async () => {
+  const { createRepo, root, write } = createTestProject();
+  createRepo("shop", { "a.txt": "1\n", "settings.env": "A=1\n" });
+  write({ "shop/a.txt": "2\n" });
+  rmSync(join(root, "shop/settings.env"));
+  execFileSync("mkfifo", [join(root, "shop/settings.env")]);
+  await rebuildRepository({ ...(await stage(root)), repoRoot: join(root, "machine") });
+  expect(readTree(join(root, "machine"))).toMatchObject({ "/a.txt": "644 2\n", "/settings.env": "644 A=1\n" });
 });
 
 /** Makes a bundle of the project "shop". */
