@@ -45,7 +45,7 @@ function printName(name: string): void {
 
 function printValues({ client = "", beside = "", ratio = "", aim = "", isMissed = false }): void {
   const columns = [client.padStart(10), beside.padEnd(33), ratio.padStart(5), aim.padEnd(9)];
-  console.log(`${columns.join("  ")}${isMissed ? "missed" : ""}`.trimEnd());
+  process.stdout.write(`${`${columns.join("  ")}${isMissed ? "missed" : ""}`.trimEnd()}\n`);
 }
 
 /** The client's value that is just good enough. */

@@ -3,8 +3,8 @@ import type { Figure } from "./figure.ts";
 import { printFigure } from "./print-figure.ts";
 
 process.once("disconnect", () => process.exit());
-// The client logs every call.
-console.info = () => {};
+// What the client logs would stand between the figures.
+console.log = console.info = () => {};
 const [file, name] = process.argv.slice(2);
 const figures: Record<string, Figure> = await import(file!);
 await printFigure(figures[name!]!);
