@@ -1,9 +1,12 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
+import { mountSmallDisk } from "../testing/mount-small-disk.ts";
 import { type GitRun, runInGitShell } from "./run-in-git-shell.ts";
+
+afterEach(() => vi.unstubAllEnvs());
 
 const isLinux = process.platform === "linux";
 const readOutput = async ({ errorPath, exitCode, outputPath }: GitRun) =>
@@ -18,7 +21,6 @@ test.runIf(isLinux)("git gets everything as it is, also what means something to 
   const env = { ...process.env, ODD: odd, UNWANTED: undefined };
   const run = await runInGitShell(["-c", tell, "tell", odd], { cwd: join(root, odd), env, input: odd }, readOutput);
   expect(run).toEqual([3, `${odd}|${odd}||${odd}`, "oops\n"]);
-  vi.unstubAllEnvs();
 });
 
 test.runIf(isLinux)("git that can't start here is left to the usual way", async () => {
@@ -44,11 +46,8 @@ test.runIf(isLinux)(
   "git goes on after its temporary files were cleared away, and where there can be none",
   async () => {
     const { root } = createTestProject();
-    vi.stubEnv("TMPDIR", root);
-    // The shell of this one begins here.
-    vi.resetModules();
-    const own = await import("./run-in-git-shell.ts");
-    const start = () => own.runInGitShell(["--version"], { cwd: root }, async () => true);
+    const runIt = await beginAnew(root);
+    const start = () => runIt(["--version"], { cwd: root }, async () => true);
     const clearAway = () => readdirSync(root).forEach((name) => void rmSync(join(root, name), { recursive: true }));
     expect(await start()).toBe(true);
     clearAway();
@@ -56,9 +55,23 @@ test.runIf(isLinux)(
     clearAway();
     vi.stubEnv("TMPDIR", join(root, "gone"));
     expect([await start(), await start()]).toEqual([null, null]);
-    vi.unstubAllEnvs();
   },
 );
+
+test.runIf(isLinux)("git whose answer has no room on the disk is left to the usual way", async ({ skip }) => {
+  const { root } = createTestProject();
+  mountSmallDisk(join(root, "disk"), skip);
+  const runIt = await beginAnew(join(root, "disk"));
+  const pour = ["-c", "alias.pour=!head -c 1000000 /dev/zero", "pour"];
+  expect(await runIt(pour, { cwd: root }, readOutput)).toBeNull();
+});
+
+/** Its shell begins with the next call, and keeps its files in this folder. */
+async function beginAnew(folder: string): Promise<typeof runInGitShell> {
+  vi.stubEnv("TMPDIR", folder);
+  vi.resetModules();
+  return (await import("./run-in-git-shell.ts")).runInGitShell;
+}
 
 test.runIf(isLinux)("a client that is killed leaves no files", () => {
   const { root } = createTestProject();
