@@ -3,7 +3,8 @@ import type { Window } from "../browser/window/window.ts";
 
 /**
  * Keeps windows within a screen that changes its size, each as far from its sides as it was. One that nobody has moved
- * since gets its own size back where there is room again. One that is larger all around fills the screen.
+ * since gets its own size back where there is room again. One that is larger all around, or whose least size is too large,
+ * fills the screen.
  */
 export function createWindowArranger() {
   const placed = new WeakMap<Window, { from: Rectangle; area: Rectangle; to: Rectangle }>();
@@ -13,7 +14,7 @@ export function createWindowArranger() {
     for (const window of windows) {
       window.followDisplay();
       const former = filling.get(window);
-      if (former && window.isMaximized() && former.width <= now.width && former.height <= now.height) {
+      if (former && window.isMaximized() && hasRoom(former, now)) {
         filling.delete(window);
         window.restore();
         window.setBounds(fitInto(former, now, now));
@@ -24,12 +25,13 @@ export function createWindowArranger() {
       const bounds = window.getBounds();
       const last = placed.get(window);
       const { from, area } = last && isSame(last.to, bounds) ? last : { from: bounds, area: before };
-      if (from.width > now.width && from.height > now.height && window.abilities().maximizable) {
+      const isLarger = from.width > now.width && from.height > now.height;
+      if (!isLarger) window.setBounds(fitInto(from, area, now));
+      if ((isLarger || !hasRoom(window.getBounds(), now)) && window.abilities().maximizable) {
         filling.set(window, from);
         window.maximize();
         continue;
       }
-      window.setBounds(fitInto(from, area, now));
       placed.set(window, { from, area, to: window.getBounds() });
     }
   };
@@ -38,7 +40,7 @@ export function createWindowArranger() {
 /** For a window that no longer fills the screen: one that is too large for it gets most of it. */
 export function bringIntoReach(window: Window, area: Rectangle): void {
   const bounds = window.getBounds();
-  if (bounds.width > area.width || bounds.height > area.height) {
+  if (!hasRoom(bounds, area)) {
     const width = Math.min(bounds.width, area.width * 0.9);
     const height = Math.min(bounds.height, area.height * 0.9);
     window.setBounds({ x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2, width, height });
@@ -56,6 +58,10 @@ function fitInto(bounds: Rectangle, before: Rectangle, now: Rectangle): Rectangl
     width,
     height,
   };
+}
+
+function hasRoom(bounds: Rectangle, area: Rectangle): boolean {
+  return bounds.width <= area.width && bounds.height <= area.height;
 }
 
 function shareOf(part: number, room: number): number {
