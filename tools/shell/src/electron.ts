@@ -9,6 +9,7 @@ import type { Browser, BrowserHost } from "./browser/browser.ts";
 import type { LaunchArguments } from "./launch-arguments.ts";
 import { createClipboard } from "./system/clipboard.ts";
 import { createDialogs } from "./system/dialogs.ts";
+import { createJsonFile } from "./system/json-file.ts";
 import { createMenus } from "./system/menu.ts";
 import { createMenuRoleActions } from "./system/menu-role-actions.ts";
 import { nativeImage } from "./system/native-image.ts";
@@ -55,6 +56,7 @@ export function createElectron({
     displayAt: screens.screen.getDisplayMatching,
     clipboard,
     passkeys: createPasskeys(() => join(app.api.getPath("userData"), "passkeys.json")),
+    zoomFactors: createJsonFile(() => join(app.api.getPath("userData"), "zoom.json"), {}),
     browserLost(cause) {
       console.error(`Chromium has ended (${cause}), and ${app.api.getName()} can't go on without it.`);
       app.api.exit(1);

@@ -25,6 +25,8 @@ export interface BrowserHost {
     keep(passkey: Protocol.WebAuthn.Credential): void;
     forget(credentialId: string): void;
   };
+  /** The zoom of the default session's pages, by their hosts. */
+  zoomFactors: { read(): Record<string, number>; write(factors: Record<string, number>): void };
   /** Chromium has ended by itself, and every page with it. */
   browserLost(cause: string): void;
 }

@@ -28,6 +28,7 @@ export function createBrowser(host: BrowserHost): Browser {
     connection: launched.promise.then(({ chromium }) => chromium.connection),
     targets: pageTargets,
     onCreated: (session) => host.emitApp("session-created", session),
+    zoomFactors: host.zoomFactors,
   });
   const desk = createDesk(
     {

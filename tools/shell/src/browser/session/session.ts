@@ -7,7 +7,7 @@ import { createEvent } from "../create-event.ts";
 import { createPermissions, type Permissions } from "./permissions.ts";
 import { PROXY_BYPASS, startSocketProxy } from "./start-socket-proxy.ts";
 import { createRequestHooks, type RequestHooks } from "./web-request.ts";
-import { createZoom, type Zoom } from "./zoom.ts";
+import { createZoom, type Zoom, type ZoomFactors } from "./zoom.ts";
 
 /** Chromium, once it has started. */
 export interface ChromiumAccess {
@@ -27,7 +27,8 @@ export interface Session extends PlatformSession {
 
 export function createSession(
   { connection, targets }: ChromiumAccess,
-  { isInMemory }: { isInMemory: boolean },
+  /** Without them it lives in memory. */
+  { zoomFactors }: { zoomFactors?: ZoomFactors },
 ): Session {
   const events = new EventEmitter();
   const webRequest = createRequestHooks();
@@ -40,7 +41,7 @@ export function createSession(
       handle: webRequest.handleScheme,
       unhandle: (scheme: string) => webRequest.handleScheme(scheme, null),
     },
-    zoom: createZoom(),
+    zoom: createZoom(zoomFactors),
     permissions,
     addWordToSpellCheckerDictionary: () => false,
     clearStorageData: async () => {
@@ -58,7 +59,7 @@ export function createSession(
   });
 
   async function openContext(): Promise<string | undefined> {
-    if (!isInMemory) return undefined;
+    if (zoomFactors) return undefined;
     context ??= createContext();
     return (await context).browserContextId;
   }

@@ -1,8 +1,10 @@
 import type { PlatformSessions } from "../../../../../apps/desktop/src/platform/session.ts";
 import { type ChromiumAccess, createSession, type Session } from "./session.ts";
+import type { ZoomFactors } from "./zoom.ts";
 
 interface SessionsDeps extends ChromiumAccess {
   onCreated(session: Session): void;
+  zoomFactors: ZoomFactors;
 }
 
 export interface Sessions extends PlatformSessions {
@@ -13,12 +15,12 @@ export interface Sessions extends PlatformSessions {
 }
 
 /** The default session keeps its data in the profile; every other one lives in memory. */
-export function createSessions({ onCreated, ...chromium }: SessionsDeps): Sessions {
+export function createSessions({ onCreated, zoomFactors, ...chromium }: SessionsDeps): Sessions {
   const sessions = new Map<string, Session>();
   const get = (partition: string) => {
     const known = sessions.get(partition);
     if (known) return known;
-    const session = createSession(chromium, { isInMemory: partition !== "" });
+    const session = createSession(chromium, partition === "" ? { zoomFactors } : {});
     sessions.set(partition, session);
     onCreated(session);
     return session;
@@ -28,6 +30,6 @@ export function createSessions({ onCreated, ...chromium }: SessionsDeps): Sessio
       return get("");
     },
     fromPartition: get,
-    createPersonal: () => createSession(chromium, { isInMemory: true }),
+    createPersonal: () => createSession(chromium, {}),
   };
 }

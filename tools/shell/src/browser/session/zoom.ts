@@ -1,3 +1,5 @@
+import type { BrowserHost } from "../browser.ts";
+
 /** The zoom of a session's pages: those of one host share it. */
 export interface Zoom {
   of(url: string): number;
@@ -6,14 +8,22 @@ export interface Zoom {
   onChange(listener: () => void): () => void;
 }
 
-export function createZoom(): Zoom {
-  const factors = new Map<string, number>();
+export type ZoomFactors = BrowserHost["zoomFactors"];
+
+export function createZoom(kept?: ZoomFactors): Zoom {
+  let known: Map<string, number> | undefined;
+  const factors = () => {
+    known ??= new Map(Object.entries(kept?.read() ?? {}));
+    return known;
+  };
   const listeners = new Set<() => void>();
   return {
-    of: (url) => factors.get(hostOf(url)) ?? 1,
+    of: (url) => factors().get(hostOf(url)) ?? 1,
     set: (url, factor) => {
       if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
-      factors.set(hostOf(url), factor);
+      factors().set(hostOf(url), factor);
+      // A local file is known by its address.
+      kept?.write(Object.fromEntries([...factors()].filter(([host]) => !host.includes(":"))));
       for (const listener of listeners) listener();
     },
     onChange: (listener) => {

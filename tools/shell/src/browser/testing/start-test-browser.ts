@@ -44,6 +44,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
       keep: (passkey) => void passkeys.set(passkey.credentialId, passkey),
       forget: (id) => void passkeys.delete(id),
     },
+    zoomFactors: { read: () => ({}), write() {} },
     browserLost() {},
   });
   const launched = browser.launch({ profileDir: join(folder, "profile"), allowDebuggers: true, ...options });

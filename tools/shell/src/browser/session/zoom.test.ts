@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { createZoom } from "./zoom.ts";
+
+test("the next client finds the zoom that a host's pages had", () => {
+  let kept: Record<string, number> = {};
+  const file = {
+    read: () => kept,
+    write(factors: typeof kept) {
+      kept = factors;
+    },
+  };
+  createZoom(file).set("http://localhost:4710/desktop", 1.2);
+  expect(createZoom(file).of("http://localhost:4711/")).toBe(1.2);
+});
