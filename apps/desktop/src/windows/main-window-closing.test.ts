@@ -152,6 +152,20 @@ test("on macOS a window in full screen is hidden once it has left that, however 
   expect(window.isVisible()).toBe(false);
 });
 
+test("on macOS a window that is asked for while it leaves full screen stays, until it is closed again", async () => {
+  const client = openTestClient({ platform: "darwin" });
+  const window = await client.openPresentedWindow();
+  window.setFullScreen(true);
+  window.setFullScreen = () => Object.assign(window, { isFullScreenWindow: false });
+  window.close();
+  expect(client.runtime.shouldRevealMainWindowOnActivate()).toBe(true);
+  client.runtime.showMainWindow();
+  window.emit("leave-full-screen");
+  expect(window.isVisible()).toBe(true);
+  window.close();
+  expect(window.isVisible()).toBe(false);
+});
+
 test("a terminal bell calls the user back from another program, once", async () => {
   const bounce = vi.fn(() => 7);
   const cancelBounce = vi.fn();

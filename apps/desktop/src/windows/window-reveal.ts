@@ -1,4 +1,5 @@
 import type { PlatformWindow } from "../platform/windows.ts";
+import { isVanishing, keepFromVanishing } from "./hide-window.ts";
 
 type RevealableWindow = Pick<
   PlatformWindow,
@@ -7,7 +8,7 @@ type RevealableWindow = Pick<
 
 /** Whether activating the app (a click on its dock icon) has to bring the window back. */
 export function shouldRevealWindowOnActivate(window: RevealableWindow | null): boolean {
-  return !window || window.isDestroyed() || !window.isVisible() || window.isMinimized();
+  return !window || window.isDestroyed() || !window.isVisible() || window.isMinimized() || isVanishing(window);
 }
 
 export function revealWindowOrCreate(window: RevealableWindow | null, createWindow: () => void): void {
@@ -20,6 +21,7 @@ export function revealWindowOrCreate(window: RevealableWindow | null, createWind
 
 /** A window that is minimised or hidden takes no focus. */
 export function revealWindow(window: RevealableWindow): void {
+  keepFromVanishing(window);
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
