@@ -109,7 +109,10 @@ test("a pause ends only with the person's word, and what a killed client left ha
   await computer.state.enable({ userId: "mira", email: "mira@example" });
   await computer.state.setPaused(true);
   await computer.service.start();
-  expect(computer.calls).toEqual([["endInterrupted", {}]]);
+  expect(computer.calls).toEqual([
+    ["endInterrupted", {}],
+    ["setPaused", { paused: true }],
+  ]);
   expect(computer.subscriptions).toEqual([]);
 
   computer.windows.confirmResume.mockResolvedValueOnce(false);
@@ -118,8 +121,23 @@ test("a pause ends only with the person's word, and what a killed client left ha
   expect(await computer.service.confirmResume()).toEqual({ ok: true });
   expect(await computer.service.confirmResume()).toEqual({ ok: true });
   expect(computer.windows.confirmResume).toHaveBeenCalledTimes(2);
-  expect(computer.calls.slice(1)).toEqual([["setPaused", { paused: false }]]);
+  expect(computer.calls.slice(2)).toEqual([["setPaused", { paused: false }]]);
   expect(computer.service.getMenuState().status).toBe("on");
+});
+
+test("the service hears of a pause as soon as it can be reached", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const computer = setUpService();
+  await computer.start();
+  computer.answers.setPaused = () => Promise.reject(new Error("Offline."));
+  await computer.service.setPaused(true);
+  expect(computer.service.getMenuState().status).toBe("paused");
+  delete computer.answers.setPaused;
+  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.waitFor(() => expect(computer.callsOf("setPaused")).toEqual([{ paused: true }, { paused: true }]));
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(computer.calls).toHaveLength(2);
 });
 
 test("without the service it tries again, later and later", async () => {

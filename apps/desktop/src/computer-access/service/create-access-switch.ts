@@ -74,23 +74,17 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
     await forgetting;
   }
 
-  async function setPaused(paused: boolean): Promise<void> {
-    const take = paused ? connection.end : turns.take;
-    await take(async () => {
+  function setPaused(paused: boolean): Promise<void> {
+    return connection.end(async () => {
       if (!(await state.get()).enabledUserId) return;
       if (paused) {
         session.status = "paused";
         onChange();
       }
       await state.setPaused(paused);
-      // Tells the service as well.
-      if (!paused) await connection.connect();
+      // Tells the service as well: agents needn't wait for a paused computer.
+      await connection.connect();
     });
-    if (!paused) return;
-    const viewer = session.viewer ?? (await findViewer());
-    const stored = await state.get();
-    // Agents hear of it, and needn't wait.
-    if (stored.paused && viewer?.userId === stored.enabledUserId) await backend.tell("setPaused", { paused: true });
   }
 
   async function confirmResume(): Promise<ComputerAccessConsent> {

@@ -44,6 +44,8 @@ export function createConnection(deps: ConnectionDeps) {
   let failedAttempts = 0;
   let retryTimer: NodeJS.Timeout | undefined;
   const checkedForInterrupted = new Set<string>();
+  /** Agents wait for a computer until the service knows that it is paused. */
+  let isPauseKnown = false;
   /** Ends that wait for their turn. Whatever was asked for before them has no say any more. */
   let pendingEnds = 0;
   let isClosed = false;
@@ -91,9 +93,9 @@ export function createConnection(deps: ConnectionDeps) {
     if (!enabledUserId) return setStatus("off");
     if (paused) setStatus("paused");
     // What an earlier run left unfinished still has someone waiting for it.
-    if (paused && session.viewer && checkedForInterrupted.has(computerId)) return;
+    if (paused && session.viewer && isPauseKnown && checkedForInterrupted.has(computerId)) return;
 
-    const viewer = await lookUpViewer(signal);
+    const viewer = (paused && session.viewer) || (await lookUpViewer(signal));
     if (signal.aborted) return;
     session.viewer = viewer;
     if (!viewer) {
@@ -106,12 +108,24 @@ export function createConnection(deps: ConnectionDeps) {
       // Leaves before any claim of this run.
       void backend.tell("endInterrupted");
     }
-    if (paused) return onChange();
+    if (paused) {
+      onChange();
+      return reportPause(signal);
+    }
 
     session.status = "on";
+    isPauseKnown = false;
     // The service may not have heard of it while this computer was offline.
     void backend.tell("setPaused", { paused: false });
     await subscribe(computerId, signal);
+  }
+
+  async function reportPause(signal: AbortSignal): Promise<void> {
+    const report = await untilAborted(backend.tell("setPaused", { paused: true }), signal).catch(() => null);
+    if (signal.aborted) return;
+    isPauseKnown = report !== null;
+    if (isPauseKnown) failedAttempts = 0;
+    else retryLater();
   }
 
   async function subscribe(computerId: string, signal: AbortSignal): Promise<void> {
