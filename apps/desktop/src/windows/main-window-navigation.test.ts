@@ -100,6 +100,20 @@ test.each<[string, string, (url: string) => PageAnswer]>([
   expect([page.getURL(), isAsked()]).toEqual([START_URL, true]);
 });
 
+test("of what people ask for while the page is awaited, the last holds", async () => {
+  const client = openTestClient();
+  client.service.isUp = false;
+  client.runtime.createMainWindow();
+  await settle();
+  const newProject = ["desktop-onboarding:request-new-project", { source: "application_menu" }] as const;
+  client.runtime.requestMainWindowEvent(...newProject);
+  expect(client.runtime.requestMainWindowNavigation("/desktop?box=one")).toBe(false);
+  client.service.isUp = true;
+  await client.runtime.loadMainWindowStartUrl();
+  const asked = client.mainWindow().page.sent.filter(([channel]) => /new-project|navigate/.test(String(channel)));
+  expect(asked).toEqual([newProject, ["desktop-shell:navigate", { path: "/desktop?box=one" }]]);
+});
+
 test("Back leads from the web application's first page nowhere, also after a recovery", async () => {
   const client = openTestClient();
   const { page } = await client.openPresentedWindow();

@@ -129,7 +129,11 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
 
   function requestMainWindowNavigation(path: string): boolean {
     // A document that has loaded may still need a while before it listens.
-    return !isAwaitingPage(state) && !state.overlay?.isWaiting() && tellWebApplication(path);
+    if (!isAwaitingPage(state) && !state.overlay?.isWaiting() && tellWebApplication(path)) return true;
+    // What was asked for earlier would lead the page away again.
+    const isLate = state.waitingEvents.length > 0 && isDesktopNavigationPath(path);
+    if (isLate) state.waitingEvents.push(["desktop-shell:navigate", { path }]);
+    return false;
   }
 
   function tellWebApplication(path: string): boolean {
