@@ -1,6 +1,7 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { IpcMessageEvent } from "../../../../apps/desktop/src/platform/web-contents.ts";
 import type { PlatformWindow, WindowOptions } from "../../../../apps/desktop/src/platform/windows.ts";
 import { startTestBrowser } from "./testing/start-test-browser.ts";
 
@@ -125,6 +126,23 @@ test("what comes during a synchronous question reaches the page in its order", a
     desktop.ask("ask");
   })`);
   expect(notes).toEqual(["answered", "sent"]);
+});
+
+test("a page gets the answer to its question, also when it came in the middle of another page's", async () => {
+  const questions: IpcMessageEvent[] = [];
+  browser.ipcMain.on("hold", (event) => void questions.push(event));
+  const window = open();
+  const body = "<script>answer = desktop.ask('hold')</script>";
+  void window.loadURL(await serve("/replaced", body)).catch(() => {});
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  const loaded = window.loadURL(await serve("/asking", body));
+  await vi.waitFor(() => expect(questions).toHaveLength(2));
+  questions[0]!.returnValue = "first";
+  // Meanwhile the page must not go on.
+  await open().loadURL(await serve("/meanwhile"));
+  questions[1]!.returnValue = "second";
+  await loaded;
+  expect(await window.webContents.executeJavaScript("answer")).toBe("second");
 });
 
 test("a page without a bridge script, and one that has been replaced, have no say", async () => {

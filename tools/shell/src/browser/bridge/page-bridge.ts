@@ -190,18 +190,22 @@ export function createPageBridge({
   async function answerQuestion(): Promise<void> {
     const asked = question;
     question = null;
-    if (asked) await answerAndStore(asked.world, asked.message).catch(() => {});
-    else if (await isWatched()) return;
-    channel.post("Debugger.resume");
+    const staysAsItIs = asked ? !(await answerAndStore(asked.world, asked.message)) : await isWatched();
+    if (!staysAsItIs) channel.post("Debugger.resume");
   }
 
-  async function answerAndStore(world: World, message: Question): Promise<void> {
+  /** False once the document has been replaced: the next one may stand still for a question of its own. */
+  async function answerAndStore(world: World, message: Question): Promise<boolean> {
     const { uniqueId, frameId } = world;
     const answer = message.kind === "ask" ? await askListeners(frameId, message) : await findPath(world);
-    if (answer === undefined) return;
-    const expression = `${names.receiver}.store.answer = JSON.parse(${JSON.stringify(JSON.stringify(answer))}); 0`;
+    const text = JSON.stringify(JSON.stringify(answer ?? null));
+    const expression = `${names.receiver}.store.answer = ${answer === undefined ? undefined : `JSON.parse(${text})`}; 0`;
     // Chromium lets the page go on as soon as it reads that command, so the answer has to be there before.
-    await channel.send("Runtime.evaluate", { expression, uniqueContextId: uniqueId, silent: true });
+    const storing = channel.send("Runtime.evaluate", { expression, uniqueContextId: uniqueId, silent: true });
+    return storing.then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Gives the first value that a listener sets; nothing when nobody listens. */
@@ -214,7 +218,8 @@ export function createPageBridge({
   }
 
   async function findPath(world: World): Promise<string | undefined> {
-    return (await useStored(world, "file", (objectId) => channel.send("DOM.getFileInfo", { objectId })))?.path;
+    const file = useStored(world, "file", (objectId) => channel.send("DOM.getFileInfo", { objectId }));
+    return (await file.catch(() => undefined))?.path;
   }
 
   /** What only Chromium can do with an object of the page. */
