@@ -68,11 +68,14 @@ export async function runInGitShell<Result>(
   const id = String(shell.runCount++);
   const nameFile = (name: string) => join(folder, `${id}.${name}`);
   const [inputPath, outputPath, errorPath] = [nameFile("in"), nameFile("out"), nameFile("err")];
+  const removeFiles = () => {
+    for (const path of [inputPath, outputPath, errorPath]) rmSync(path, { force: true });
+  };
   try {
     writeFileSync(inputPath, input ?? "", PRIVATE_FILE);
   } catch {
     // The disk is full, or the system has cleared away what lay among its temporary files for days.
-    rmSync(inputPath, { force: true });
+    removeFiles();
     leave();
     return null;
   }
@@ -80,6 +83,8 @@ export async function runInGitShell<Result>(
   const run: Run = { pid: 0, end: ended.resolve };
   const stop = (reason: unknown) => {
     ended.reject(reason);
+    // It may only begin to write now.
+    run.end = removeFiles;
     void endInSteps((name) => {
       if (runs.has(id) && run.pid > 0 && isProcessRunning(run.pid)) process.kill(run.pid, name);
     });
@@ -112,7 +117,7 @@ export async function runInGitShell<Result>(
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
-    for (const path of [inputPath, outputPath, errorPath]) rmSync(path, { force: true });
+    removeFiles();
   }
 }
 
