@@ -112,6 +112,16 @@ test("a page is there for people as soon as it says so, whatever it still waits 
   await expectWorkbench(reload);
 });
 
+test("what people have typed outlives the end of the page's process", async () => {
+  const workbench = visitPage(client, page);
+  await client.controls.openUrl("orvanedesktop://desktop?box=tidewatch&thread=th_zoom");
+  await workbench.click("textarea");
+  await workbench.type("Zoom with the wheel");
+  await workbench.see(`localStorage.drafts?.includes("wheel")`);
+  await expectWorkbench(() => client.controls.crashPage(page));
+  await workbench.see(`document.querySelector("textarea")?.value === "Zoom with the wheel"`);
+});
+
 test("a slow service on a slow computer opens, and stays", async () => {
   await service.control.web.fail({ kind: "late", ms: 4_000 }, { kind: "page", page: "slow-start" });
   await using slow = await startClient({ service });

@@ -1,5 +1,7 @@
 const KEY = "drafts";
+const WRITE_MS = 1_000;
 let drafts: Record<string, string> = JSON.parse(localStorage.getItem(KEY) ?? "{}");
+let writing: ReturnType<typeof setTimeout> | null = null;
 
 /** What people typed and did not send yet. */
 export const readDraft = (id: string): string => drafts[id] ?? "";
@@ -7,10 +9,14 @@ export const readDraft = (id: string): string => drafts[id] ?? "";
 export function saveDraft(id: string, text: string): void {
   const { [id]: _, ...others } = drafts;
   drafts = text ? { ...others, [id]: text } : others;
+  // Not at every key, and not only at the page's end either: nobody asks one that crashes.
+  writing ??= setTimeout(flushDrafts, WRITE_MS);
 }
 
-/** Typing is written down when the page is about to go, not at every key. */
+/** For when the page is about to go. */
 export function flushDrafts(): boolean {
+  if (writing) clearTimeout(writing);
+  writing = null;
   localStorage.setItem(KEY, JSON.stringify(drafts));
   return true;
 }
