@@ -108,12 +108,15 @@ test("a project goes from its folder to a running machine, with all that the rev
   const address = await page.see(`document.querySelector(".ports a")?.href`);
   expect(await (await fetch(String(address))).text()).toBe("anchor\nchart\n");
 
+  const url = machine.connections!.SHOP_URL!;
   await client.controls.chooseMenuItem("Machine", "Reboot (restart machine)…");
   await page.click("dialog button", "Restart");
   const next = await page.see(
     `[...document.querySelectorAll(".ports a")].find(({ href }) => href !== "${address}")?.href`,
   );
   expect(await (await fetch(String(next))).text()).toBe("anchor\nchart\n");
+  // What its agents were told before the restart holds.
+  expect(spawnSync("psql", [url, "-Atc", "table items"], { encoding: "utf8" }).stdout).toBe("anchor\n");
 
   function listTracked(repo: string): string[] {
     const paths = git(join("work/app", repo), "ls-files", "-z").split("\0");

@@ -94,6 +94,8 @@ export interface Machine {
   ports: MachinePort[];
   /** What listened when its programs were stopped, until it starts anew. */
   stoppedPorts?: MachinePort[];
+  /** By which its programs, and its agents' own, find the project's databases. */
+  connections?: Record<string, string>;
   /** The practice site in the machine's browser: who is signed in there, and what it says about the last attempt. */
   site?: { signedInAs: string | null; remark: string | null };
 }

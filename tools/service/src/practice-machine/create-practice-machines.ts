@@ -131,7 +131,10 @@ export function createPracticeMachines({
     if (report.kind === "ports" || (report.kind === "ready" && job.phase === "complete")) {
       const machine = findMachine(job)!;
       machine.ports = report.ports;
-      if (report.kind === "ready") renewSetup(machine, report.threads);
+      if (report.kind === "ready") {
+        machine.connections = report.connections;
+        renewSetup(machine, report.threads);
+      }
     } else if (report.kind === "phase") {
       // One that rested has been through them.
       if (job.phase !== "complete") enterInitPhase(job, report.phase, { storage, store });
@@ -206,7 +209,7 @@ function fail(job: InitJob, message: string): void {
 function describeMachine(
   { alias, ownerId, projectFingerprint: fingerprint, projectId }: InitJob,
   { instanceId }: Takeover,
-  { branch, ports }: Extract<MachineReport, { kind: "ready" }>,
+  { branch, connections, ports }: Extract<MachineReport, { kind: "ready" }>,
 ): Machine {
   return {
     instanceId,
@@ -219,5 +222,6 @@ function describeMachine(
     project: { id: projectId, fingerprint, name: alias, branch },
     initStatus: "complete",
     ports,
+    connections,
   };
 }

@@ -103,6 +103,7 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
   report({
     kind: "ready",
     branch: branch ?? commit?.slice(0, 8) ?? "",
+    connections,
     ports: toldPorts,
     threads: [describeSetup(commands), ...conversations.map(describeConversation)],
   });

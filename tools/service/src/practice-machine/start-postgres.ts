@@ -36,6 +36,7 @@ export async function startPostgres({
   const owner = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
   const options = { cwd: folder, ...owner };
   const passwordFile = join(folder, "password");
+  const portFile = join(folder, "port");
   const data = join(folder, "data");
   if (!existsSync(passwordFile)) await writeFile(passwordFile, randomBytes(16).toString("hex"));
   const password = await readFile(passwordFile, "utf8");
@@ -74,8 +75,9 @@ export async function startPostgres({
   };
 
   async function listen() {
-    for (;;) {
-      const port = FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
+    // Who has connected to it knows where it was.
+    let port = existsSync(portFile) ? Number(await readFile(portFile, "utf8")) : findPort();
+    for (; ; port = findPort()) {
       const args = ["-D", data, "-p", String(port), "-k", "", "-c", `listen_addresses=${host}`, "-c", "fsync=off"];
       const server = spawn(findPostgresProgram("postgres"), args, { ...options, stdio: ["ignore", "ignore", "pipe"] });
       let log = "";
@@ -83,9 +85,14 @@ export async function startPostgres({
         log += text;
         if (!log.includes("ready to accept connections")) continue;
         server.stderr.resume();
+        await writeFile(portFile, String(port));
         return { port, server };
       }
       if (!log.includes("Address already in use")) throw new Error(`PostgreSQL can't start: ${log}`);
     }
   }
+}
+
+function findPort(): number {
+  return FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
 }

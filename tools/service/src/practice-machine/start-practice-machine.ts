@@ -16,7 +16,13 @@ export type MachineReport =
   /** It waits for the bundle, with its key wrapped for this one. */
   | { kind: "key"; publicKeyBase64: string }
   | { kind: "phase"; phase: DesktopInitPhase }
-  | { kind: "ready"; branch: string; ports: MachinePort[]; threads: MachineThread[] }
+  | {
+      kind: "ready";
+      branch: string;
+      connections: Record<string, string> | undefined;
+      ports: MachinePort[];
+      threads: MachineThread[];
+    }
   /** They have changed since. */
   | { kind: "ports"; ports: MachinePort[] }
   | { kind: "failed"; message: string };

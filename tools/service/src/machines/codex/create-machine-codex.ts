@@ -90,6 +90,7 @@ export function createMachineCodex({ addressOf, findHome, installCodex, relay }:
     const args = [...endWithParent(), entryPath, ...listen, ...settings];
     const env = {
       ...buildMachineEnvironment({ address: addressOf(machine), homeDir: disk }),
+      ...machine.connections,
       CODEX_HOME: codexHome,
       PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
     };
