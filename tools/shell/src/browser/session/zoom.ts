@@ -22,8 +22,8 @@ export function createZoom(kept?: ZoomFactors): Zoom {
     set: (url, factor) => {
       if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
       factors().set(hostOf(url), factor);
-      // A local file is known by its address.
-      kept?.write(Object.fromEntries([...factors()].filter(([host]) => !host.includes(":"))));
+      // Pages without a host are no longer there then.
+      kept?.write(Object.fromEntries([...factors()].filter(([host]) => /^[^:]+$/.test(host))));
       for (const listener of listeners) listener();
     },
     onChange: (listener) => {
