@@ -22,9 +22,12 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.keyboard.press("Control+A");
   await page.keyboard.press("Control+C");
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Größe 1+1");
-  await page.evaluate(() => navigator.clipboard.writeText("from elsewhere"));
-  await page.keyboard.press("Control+V");
-  await typed("from elsewhere");
+  for (const keys of ["Control+V", "Shift+Insert"]) {
+    await page.evaluate((text) => navigator.clipboard.writeText(text), `from elsewhere by ${keys}`);
+    await page.keyboard.press("Control+A");
+    await page.keyboard.press(keys);
+    await typed(`from elsewhere by ${keys}`);
+  }
 
   // The accelerator of a menu's item.
   await page.keyboard.press("Control+Shift+A");

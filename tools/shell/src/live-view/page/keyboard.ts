@@ -21,7 +21,7 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     if (event.isComposing || keyCode === 229 || key === "Dead") return;
     const isDown = event.type === "keydown";
     const isShortcut = hasControl(event) && !altKey;
-    if (isShortcut && code === "KeyV") {
+    if ((isShortcut && code === "KeyV") || (event.shiftKey && key === "Insert")) {
       // The browser now brings what is to be pasted; the key follows it.
       if (isDown) pasting = event;
       return;
