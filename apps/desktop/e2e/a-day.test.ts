@@ -111,7 +111,6 @@ test("a person works a day with the client, and finds everything where it was th
   await page.click("button", "Browser");
   await shows("Signed in as Mira Okafor");
   await expect.poll(reads).toBe("Good evening");
-  await page.click("button", "Terminal");
   await shows("Is anyone there?");
   await page.click("nav a", "This computer");
   await shows("On: agents can ask");

@@ -73,7 +73,6 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   await page.see(`document.querySelector(".log")?.innerText.includes("Not in the terminal")`);
   await client.controls.chooseMenuItem("View", "Reload");
   await page.click("nav a", "Retry webhooks");
-  await page.click("button", "Terminal");
   await shows("Is anyone there?");
   await page.click("button", "Put to sleep");
   await shows("The Codex connection to this forgebay closed.");

@@ -47,6 +47,26 @@ test("menu items and notifications do what they say", async () => {
   await shows("h1", "tidewatch");
 });
 
+test("what a busy agent is told waits for its answer; with Ctrl it arrives at once", async () => {
+  const { store } = client.service.control;
+  const thread = store.model.threads.find(({ title }) => title.startsWith("Zoom the chart"))!;
+  const before = thread.entries.length;
+  store.change(() => {
+    thread.status = "working";
+  });
+  await workbench.click("nav a", "Zoom the chart");
+  await shows(".log", "is working…");
+  await workbench.click(".composer textarea");
+  await workbench.type("Then the legend.");
+  await workbench.press("Enter");
+  await shows(".log", "Next: Then the legend.");
+  await workbench.type("Slowly!");
+  await workbench.press("Control+Enter");
+  await shows(".title-bar", "Done");
+  const told = thread.entries.slice(before).map((entry) => (entry.kind === "request" ? entry.text : entry.kind));
+  expect(told).toEqual(["Slowly!", "answer", "Then the legend.", "answer"]);
+});
+
 test("each method comes with an example that the client takes, and repeated events are one", async () => {
   await workbench.click("nav a", "Desktop");
   for (const item of ["Zoom In", "Zoom Out", "Actual Size"]) await choose("View", item);

@@ -63,7 +63,9 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
 
     async terminals() {
       await page.click("nav a", "Retry webhooks");
-      await page.click("button", "Terminal");
+      // After a restart it is open already.
+      if (!(await page.read(`Boolean(document.querySelector(".terminal-pane"))`)))
+        await page.click("button", "Terminal");
       await shows(".terminal-pane", "Ask Codex to do anything");
       await page.click("nav a", "Zoom the chart");
       await shows(".terminal-pane", "Ask Codex to do anything");

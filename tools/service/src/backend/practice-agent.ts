@@ -29,7 +29,9 @@ export function createPracticeAgent(store: Store): { close(): void } {
       store.change(() => {
         const at = Date.now();
         thread.entries.push({ kind: "answer", at, text: ANSWER });
-        Object.assign(thread, { status: "ready", updatedAt: at });
+        const next = thread.queue?.shift();
+        if (next) thread.entries.push({ ...next, at });
+        Object.assign(thread, { status: next ? "working" : "ready", updatedAt: at });
       });
     };
     timers.set(thread.id, setTimeout(answer, ANSWER_MS).unref());

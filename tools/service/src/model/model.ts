@@ -136,12 +136,21 @@ export interface Thread {
   status: "working" | "waiting" | "ready";
   updatedAt: number;
   entries: ThreadEntry[];
+  /** What the agent gets once it has answered. */
+  queue?: ThreadRequest[];
   /** What the machine's Codex calls it, once it has begun in a terminal. */
   codex?: { threadId: string; sessionPath: string };
 }
 
+export interface ThreadRequest {
+  kind: "request";
+  at: number;
+  text: string;
+  attachments?: ThreadAttachment[];
+}
+
 export type ThreadEntry =
-  | { kind: "request"; at: number; text: string; attachments?: ThreadAttachment[] }
+  | ThreadRequest
   | { kind: "answer"; at: number; text: string }
   | { kind: "command"; at: number; command: string; output: string; exitCode: number }
   | { kind: "file"; at: number; name: string; storageId: string }

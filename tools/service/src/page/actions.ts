@@ -8,7 +8,7 @@ import { describeFailure } from "./format.ts";
 import { recallPlace } from "./place.ts";
 import { buildPath } from "./route.ts";
 import type { Peers, Session } from "./session.ts";
-import { type Actions, type PageState, selectedMachine } from "./state.ts";
+import { type Actions, isTerminalOpen, type PageState, selectedMachine } from "./state.ts";
 
 interface ActionDeps {
   peers: Peers;
@@ -56,14 +56,14 @@ export function createActions(deps: ActionDeps): Actions {
   const actions: Actions = {
     attachments,
     go: (route) => navigate(new URL(buildPath(route), location.origin)),
-    async send(text, agent) {
+    async send(text, agent, { waits }) {
       const { thread, route } = state;
       const machine = selectedMachine(state);
       log("composer", { machine: machine?.alias, thread: thread?.id, characters: text.length });
       if (route.thread && thread) {
         return attempt(() =>
           attachments.sendAlong(thread.id, (attachments) =>
-            backend().call("workbench:send", { threadId: thread.id, text, attachments }),
+            backend().call("workbench:send", { threadId: thread.id, text, attachments, waits }),
           ),
         );
       }
@@ -164,7 +164,7 @@ export function createActions(deps: ActionDeps): Actions {
       const machine = selectedMachine(state);
       // There it has nothing to show yet.
       const isNew = !state.route.thread && state.overview?.viewer != null;
-      change({ terminalOpen: isNew || !state.terminalOpen, ideOpen: false });
+      change({ terminalOpen: isNew || !isTerminalOpen(state), ideOpen: false });
       if (!machine || !isNew) return;
       await attempt(async () => {
         const { instanceId } = machine;

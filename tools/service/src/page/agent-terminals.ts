@@ -54,7 +54,7 @@ export function createAgentTerminals() {
   });
 
   return {
-    async show(nextPlace: HTMLElement, thread: TerminalThread): Promise<void> {
+    async show(nextPlace: HTMLElement, thread: TerminalThread, allowWake: boolean): Promise<void> {
       if (nextPlace === place) return;
       park();
       place = nextPlace;
@@ -65,7 +65,7 @@ export function createAgentTerminals() {
       inView = Object.assign(terminal, { thread });
       place.replaceChildren(terminal.bar);
       terminal.screen.showIn(place);
-      await open(terminal);
+      await open(terminal, allowWake);
     },
     park,
   };
@@ -95,7 +95,7 @@ export function createAgentTerminals() {
   }
 
   /** Also for one that is open: it then counts as seen. */
-  async function open(terminal: AgentTerminal): Promise<void> {
+  async function open(terminal: AgentTerminal, allowWake = true): Promise<void> {
     const { codex, ...thread } = terminal.thread;
     const { cols, rows } = terminal.screen.terminal;
     const openAgain = { "Open again": () => open(terminal) };
@@ -106,8 +106,7 @@ export function createAgentTerminals() {
         ...(codex ?? { startupAttemptId: crypto.randomUUID() }),
         mode: codex ? "resume" : "new_thread",
         primaryInstanceId: thread.instanceId,
-        allowWake: true,
-        ...{ cols, rows },
+        ...{ allowWake, cols, rows },
       });
     } catch (error) {
       tell(terminal, describeFailure(error), openAgain);

@@ -71,10 +71,10 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     attachments: [],
     attachmentNote: null,
     detailsOpen: hasRoomForDetails.matches,
-    terminalOpen: false,
+    terminalOpen: null,
     browserOpen: false,
     ideOpen: false,
-    showsAgents: false,
+    settings: null,
     showsProvenance: false,
     dark: theme.startsDark,
   };
@@ -247,7 +247,9 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   function showTerminal(place: HTMLElement | null): void {
     const thread = place && findTerminalThread(state);
     if (!thread) agentTerminals.park();
-    if (place) void attempt(() => (thread ? agentTerminals.show(place, thread) : openTerminal(place)));
+    // A look at a thread wakes no machine.
+    const allowWake = state.terminalOpen !== null;
+    if (place) void attempt(() => (thread ? agentTerminals.show(place, thread, allowWake) : openTerminal(place)));
   }
 
   function render(): void {

@@ -60,7 +60,7 @@ function linkTo(view: View, route: Route) {
   return { href: buildPath({ view, box: route.box }), "aria-current": route.view === view && "page" };
 }
 
-function machineEntry(machine: MachineSummary, isSelected: boolean, { route, showsAgents }: PageState): Child {
+function machineEntry(machine: MachineSummary, isSelected: boolean, { route, settings }: PageState): Child {
   return el(
     "section",
     { class: `machine ${machine.power}`, "data-key": machine.instanceId },
@@ -79,7 +79,7 @@ function machineEntry(machine: MachineSummary, isSelected: boolean, { route, sho
     machine.threads.map((thread) =>
       threadEntry(thread, machine.alias, {
         isSelected: route.view === "thread" && route.thread === thread.id,
-        showsAgents,
+        showsAgents: settings?.threadList.showProviderLogos ?? false,
       }),
     ),
   );

@@ -1,7 +1,7 @@
 import type { ComputerRequest, Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
 import type { Attachment, Attachments } from "./attachments/create-attachments.ts";
-import type { SelectedPortState } from "./client.ts";
+import type { DesktopSettingsState, SelectedPortState } from "./client.ts";
 import type { ClientEvents } from "./client-events.ts";
 import type { ClientObject } from "./client-objects.ts";
 import type { PortRules } from "./ports/port-rules.ts";
@@ -104,12 +104,13 @@ export interface PageState {
   /** What became of the files that the person has just given; while the client prepares them, they can give up. */
   attachmentNote: { draftKey: string; text: string; giveUp?: () => void } | null;
   detailsOpen: boolean;
-  terminalOpen: boolean;
+  /** Null until the person chooses. */
+  terminalOpen: boolean | null;
   browserOpen: boolean;
   /** Whether the machine's editor stands in place of the thread. */
   ideOpen: boolean;
-  /** Whether the list of threads names the agents. */
-  showsAgents: boolean;
+  /** What the client's settings say of the workbench; null in an ordinary browser. */
+  settings: DesktopSettingsState["settings"]["app"]["workbench"] | null;
   /** Whether each entry of a thread says where it comes from. */
   showsProvenance: boolean;
   dark: boolean;
@@ -119,8 +120,8 @@ export interface PageState {
 export interface Actions {
   go(route: Partial<Route>): void;
   attachments: Attachments;
-  /** False when the text did not go out. */
-  send(text: string, agent: Thread["agent"]): Promise<boolean>;
+  /** While the agent works, the text waits for its answer or reaches it at once. False when the text did not go out. */
+  send(text: string, agent: Thread["agent"], options: { waits: boolean }): Promise<boolean>;
   addressOf(storageId: string): string;
   download(file: { name: string; storageId: string }): Promise<unknown>;
   setPower(machine: MachineSummary): Promise<unknown>;
@@ -155,6 +156,12 @@ export interface Actions {
   showProvenance(shows: boolean): void;
   startTrial(): Promise<unknown>;
   toggleTheme(): void;
+}
+
+/** Until the person chooses, the startup layout does. Beside the thread, it starts no agent that wasn't there. */
+export function isTerminalOpen({ settings, terminalOpen, thread }: PageState): boolean {
+  const layout = settings?.defaultLayout;
+  return terminalOpen ?? (layout === "terminal" || (layout === "split" && thread?.codex !== undefined));
 }
 
 export function selectedMachine({ route, overview, thread }: PageState): MachineSummary | undefined {

@@ -9,7 +9,7 @@ import { canShowIde, reloadIde } from "./ide/ide-frame.ts";
 import { idePane } from "./ide/ide-pane.ts";
 import { browserPane } from "./machine-browser/browser-pane.ts";
 import { buildPath } from "./route.ts";
-import { type Actions, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
+import { type Actions, isTerminalOpen, type MachineSummary, type PageState, selectedMachine } from "./state.ts";
 
 /** One thread as a log of what was asked and done, or the start of a new one. */
 export function threadView(state: PageState, actions: Actions): Child {
@@ -21,12 +21,13 @@ export function threadView(state: PageState, actions: Actions): Child {
   const canTalk = findTerminalThread(state) !== null;
   // Visitors try one out that says what it is.
   const isVisitor = !state.overview?.viewer;
-  const showsTerminal = !showsIde && state.terminalOpen && (canTalk || isVisitor);
+  const showsTerminal = !showsIde && isTerminalOpen(state) && (canTalk || isVisitor);
   const showsAgent = showsTerminal && canTalk;
+  const showsThread = !showsIde && (!showsAgent || state.settings?.defaultLayout === "split");
   const hasTerminal = canTalk || isVisitor || (!thread && canOpenAgentTerminals());
   return el(
     "main",
-    { class: `thread-view${showsIde ? " ide" : showsAgent ? " agent" : ""}` },
+    { class: `thread-view${showsIde ? " ide" : showsAgent ? (showsThread ? " split" : " agent") : ""}` },
     el(
       "header",
       { class: "title-bar" },
@@ -50,15 +51,14 @@ export function threadView(state: PageState, actions: Actions): Child {
       canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
     ),
     showsIde && idePane(machine, actions),
-    !showsIde &&
-      !showsAgent && [
-        el(
-          "div",
-          { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
-          thread ? log(thread, state, actions) : welcome(machine, state),
-        ),
-        composer(thread, machine, state, actions),
-      ],
+    showsThread && [
+      el(
+        "div",
+        { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
+        thread ? log(thread, state, actions) : welcome(machine, state),
+      ),
+      composer(thread, machine, state, actions),
+    ],
     !showsIde && state.browserOpen && machine && browserPane(machine, state, actions),
     showsTerminal &&
       el("section", {
@@ -115,6 +115,7 @@ function log(thread: Thread, { showsProvenance }: PageState, actions: Actions): 
     ),
     thread.status === "working" &&
       el("p", { class: "entry busy", role: "status" }, el("time", {}), `${AGENT_NAMES[thread.agent]} is working…`),
+    thread.queue?.map(({ text }) => el("p", { class: "entry busy" }, el("time", {}), `Next: ${text}`)),
   ];
 }
 
@@ -191,14 +192,15 @@ function composer(
   const draftKey = thread?.id ?? machine.instanceId;
   const attachments = attachmentFields(draftKey, state, actions);
   const canSend = state.overview?.viewer != null;
-  const submit = async (form: HTMLFormElement) => {
+  const submit = async (form: HTMLFormElement, isOtherWay = false) => {
     const input = form.elements.namedItem("text") as HTMLTextAreaElement;
     const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
     const text = input.value;
     if (text.trim() === "" || !attachments.areReady) return;
     input.value = "";
     saveDraft(draftKey, "");
-    const sent = await actions.send(text, agent === "claude" ? "claude" : "codex");
+    const isQueued = thread !== null && state.settings?.[thread.agent].followUpMode !== "steer";
+    const sent = await actions.send(text, agent === "claude" ? "claude" : "codex", { waits: isQueued !== isOtherWay });
     if (sent || readDraft(draftKey) !== "") return;
     saveDraft(draftKey, text);
     input.value = text;
@@ -214,7 +216,7 @@ function composer(
     onkeydown: (event: KeyboardEvent) => {
       if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
       event.preventDefault();
-      void submit((event.target as HTMLTextAreaElement).form!);
+      void submit((event.target as HTMLTextAreaElement).form!, event.ctrlKey || event.metaKey);
     },
   }) as HTMLTextAreaElement;
   field.value = readDraft(draftKey);

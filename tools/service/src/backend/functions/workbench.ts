@@ -95,12 +95,17 @@ export const workbenchFunctions: BackendFunctions = {
     return { threadId: id };
   }),
 
-  "workbench:send": mutation({ ...MESSAGE, threadId: isFilledText }, (context, args) => {
+  "workbench:send": mutation({ ...MESSAGE, threadId: isFilledText, waits: optional(isBoolean) }, (context, args) => {
     const thread = context.model.threads.find(({ id }) => id === args.threadId);
     const machine = thread && findMachine(context, thread.instanceId);
     if (!machine) throw new BackendError("This thread no longer exists.");
     const text = args.text.trim();
-    thread.entries.push({ kind: "request", at: context.now, text, attachments: findAttachments(context, args) });
+    const request = { kind: "request", at: context.now, text, attachments: findAttachments(context, args) } as const;
+    if (args.waits && thread.status === "working") {
+      thread.queue = [...(thread.queue ?? []), request];
+      return null;
+    }
+    thread.entries.push(request);
     thread.status = "working";
     thread.updatedAt = context.now;
     machine.power = "running";
