@@ -157,7 +157,7 @@ function openShell(): Shell {
     for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
   }
   // However this process ends, it leaves nothing behind. Ctrl+C reaches both of them.
-  write(`trap 'wait; rm -rf "$1"' EXIT; trap : HUP INT TERM\n`);
+  write(`trap 'wait; rm -rf "$1"' EXIT; trap : HUP INT\n`);
   const opened: Shell = { env, folder, leave, runCount: 0, runs, write };
   return opened;
 }
