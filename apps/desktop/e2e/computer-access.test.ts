@@ -91,7 +91,8 @@ test("a person allows and refuses what agents ask, and takes it back", async () 
   expect(await person.outcome()).toMatchObject({ result: { stdout: "asks\n" } });
   await person.ask("echo always");
   expect(await person.outcome()).toMatchObject({ result: { stdout: "always\n" } });
-  await person.takeBack();
+  await person.click("[aria-label=Settings] button", "Ask");
+  await person.see(`!document.body.innerText.includes("Always allowed")`);
   await person.ask("echo waits");
   await client.waitFor(({ windows }) => windows.some(({ title, visible }) => title.startsWith(RUN) && visible));
   await person.click("button", "Turn off");

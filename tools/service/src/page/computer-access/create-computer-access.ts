@@ -28,7 +28,11 @@ export function createComputerAccess({
     client: (request) => void attempt(request),
     service: (name, args = {}) => void attempt(() => backend().call(`workbench:${name}`, args)),
     setSetting: ({ choice, id, scope }) =>
-      void attempt(() => backend().call("onboxAgentComputerAccess:setForViewer", { scope, id, choice })),
+      void attempt(async () => {
+        // What was confirmed at this computer would count again with the next "Always allow".
+        if (choice !== "always") await client.desktopComputerAccess?.removeAlwaysAllow({ scope, id });
+        await backend().call("onboxAgentComputerAccess:setForViewer", { scope, id, choice });
+      }),
   };
   client.desktopComputerAccess?.subscribe(() => void refresh());
   void refresh();
