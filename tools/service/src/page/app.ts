@@ -104,7 +104,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     ...{ peers, state, session, client, clientEvents, log, change, navigate, attempt },
     backend: () => backend!,
     useAccount,
-    toggleTheme: theme.toggle,
+    toggleTheme: () => void attempt(theme.toggle),
   });
 
   followMenuRequests(state, actions);

@@ -1,7 +1,7 @@
 import { client } from "./client.ts";
 
 /** Light or dark: as the desktop client has it, else as chosen here, else as the system prefers. */
-export function createTheme(onChange: (dark: boolean) => void): { startsDark: boolean; toggle(): void } {
+export function createTheme(onChange: (dark: boolean) => void): { startsDark: boolean; toggle(): Promise<void> } {
   const system = matchMedia("(prefers-color-scheme: dark)");
   const { desktopTerminalSettings: inClient } = client;
   let dark = (localStorage.getItem("theme") ?? (system.matches ? "dark" : "light")) === "dark";
@@ -13,9 +13,9 @@ export function createTheme(onChange: (dark: boolean) => void): { startsDark: bo
 
   return {
     startsDark: dark,
-    toggle() {
+    async toggle() {
       if (inClient) {
-        inClient.setAppThemeMode(dark ? "light" : "dark").catch(() => use(!dark));
+        await inClient.setAppThemeMode(dark ? "light" : "dark");
         return;
       }
       use(!dark);
