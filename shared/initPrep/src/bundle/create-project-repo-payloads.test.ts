@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import {
   existsSync,
   readdirSync,
@@ -11,9 +11,10 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { createDesktopInitUntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { claimDesktopProjectLayout } from "../project/project-layout.ts";
 import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
+import { mountSmallDisk } from "../testing/mount-small-disk.ts";
 import { createProjectRepoPayloads } from "./create-project-repo-payloads.ts";
 import { directorySize } from "./directory-size.ts";
 
@@ -264,4 +265,16 @@ test("a partial clone fetches what it lacks, but not by settings of its own that
   const { stagingRoot } = await stage(project);
   git(".", "clone", "--quiet", join(stagingRoot, "repo/committed.git.bundle"), "copy");
   expect(git("copy", "show", "HEAD^:a")).toBe("1");
+});
+
+test("changes of large files need no room among temporary ones, which may lie in memory", async ({ skip }) => {
+  const project = createTestProject();
+  project.createRepo("shop", { data: randomBytes(500_000).toString("hex") });
+  project.write({ "shop/data": "" });
+  mountSmallDisk(join(project.root, "temporary"), skip);
+  vi.stubEnv("TMPDIR", join(project.root, "temporary"));
+  const { stagingRoot } = await stage(project).finally(() => vi.unstubAllEnvs());
+  const dirty = join(stagingRoot, "repo/dirty");
+  expect(readdirSync(dirty)).toEqual(["manifest.json", "staged.patch", "unstaged.patch", "untracked-files"]);
+  expect(readFileSync(join(dirty, "unstaged.patch"), "utf8")).toContain("--- a/data");
 });

@@ -1,5 +1,4 @@
 import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { passOverEncryptedFiles, withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
@@ -60,7 +59,8 @@ export async function writePatches({
         timeoutMs: TIMEOUT_MS,
       });
     await write("staged.patch", env, ...staged);
-    const folder = await mkdtemp(join(tmpdir(), "git-files-"));
+    // With the bundle, it goes also when the client is killed.
+    const folder = await mkdtemp(join(dirtyRoot, "files-"));
     try {
       await write("unstaged.patch", await expectCheckedOutFiles({ env, folder, repoRoot, safeArgs }));
     } finally {
