@@ -11,7 +11,8 @@ const STARTS = ["HEAD", "logs", "packed-refs", "refs", "reftable", "worktrees"];
  * leads to a branch of theirs, whose commits nobody else could name.
  */
 export async function assertOwnHistory({ projectRoot, repoRoot }: Record<"projectRoot" | "repoRoot", string>) {
-  const [{ commonDir }, projectFolder] = await Promise.all([locateGitDir(repoRoot), realpath(projectRoot)]);
+  const { commonDir } = locateGitDir(repoRoot);
+  const projectFolder = await realpath(projectRoot);
   const entries = await readdir(commonDir, { withFileTypes: true });
   const starts = entries.filter(({ name }) => STARTS.includes(name));
   const below = starts

@@ -33,6 +33,6 @@ export async function createCommittedBundle({
 
 /** Git has a log of them, or a table of references with all logs. */
 async function mayHaveStashes(repoRoot: string): Promise<boolean> {
-  const { commonDir } = await locateGitDir(repoRoot);
+  const { commonDir } = locateGitDir(repoRoot);
   return (await exists(join(commonDir, "logs/refs/stash"))) || exists(join(commonDir, "reftable"));
 }

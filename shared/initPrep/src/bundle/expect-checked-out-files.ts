@@ -55,7 +55,7 @@ export async function expectCheckedOutFiles({
 
   const [files, objects] = [join(folder, "files"), join(folder, "objects")];
   for (const path of [files, objects]) await mkdir(path);
-  const { commonDir } = await locateGitDir(repoRoot);
+  const { commonDir } = locateGitDir(repoRoot);
   const ownEnv = {
     ...env,
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonDir, "objects")),

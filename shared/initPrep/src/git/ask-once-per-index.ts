@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { locateGitDir } from "./locate-git-dir.ts";
 
@@ -13,8 +13,8 @@ export async function askOncePerIndex<Answer>(
   question: string,
   ask: () => Promise<Answer>,
 ): Promise<Answer> {
-  const index = join((await locateGitDir(repoRoot)).gitDir, "index");
-  const info = await stat(index, { bigint: true }).catch(() => null);
+  const index = join(locateGitDir(repoRoot).gitDir, "index");
+  const info = statSync(index, { bigint: true, throwIfNoEntry: false });
   // Git writes a new file for each change.
   const state = [info?.ino, info?.ctimeNs, info?.size].join(" ");
   const key = `${question} ${index}`;

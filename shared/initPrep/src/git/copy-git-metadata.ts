@@ -1,5 +1,8 @@
-import { cp, lstat, mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
-import { relative, resolve, sep } from "node:path";
+import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
+import { copyFile, mkdir, realpath, rm, writeFile } from "node:fs/promises";
+import { join, relative, resolve, sep } from "node:path";
+import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import { findEntry } from "./find-entry.ts";
 import { readGit } from "./inspection-git.ts";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { isBehindLink } from "./is-behind-link.ts";
@@ -38,18 +41,19 @@ export async function copyRepositoryGitMetadata({
   metadataRoot: string;
 }): Promise<void> {
   await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
-  const [place, sources] = await Promise.all([locateGitDir(repoRoot), resolveGitPaths(repoRoot, ENTRIES)]);
+  const place = locateGitDir(repoRoot);
+  const sources = await resolveGitPaths(repoRoot, ENTRIES);
   for (const [index, entry] of ENTRIES.entries()) {
     const source = sources[index]!;
     if (!hasHistory && NAMES_OF_COMMITS.includes(entry)) continue;
-    if (!(await exists(source)) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
+    if (!findEntry(source) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
     await copyEntry(source, copy, entry);
     // A link's copy leads to the original.
-    if (!entry.startsWith("config") || !(await lstat(copy)).isFile()) continue;
+    if (!entry.startsWith("config") || !lstatSync(copy).isFile()) continue;
     // On the machine the repository lies elsewhere.
     const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", copy, ...args]);
-    const text = (await readFile(copy, "latin1")).toLowerCase();
+    const text = readFileSync(copy, "latin1").toLowerCase();
     // Most have none of them, and git takes a start for each.
     const unset = async (key: string) => {
       const [, name = ""] = key.toLowerCase().split(".");
@@ -68,7 +72,7 @@ export async function copyRepositoryGitMetadata({
     const projectId = await readGit(repoRoot, query);
     await (projectId ? edit("--replace-all", PROJECT_ID, projectId) : unset(PROJECT_ID));
   }
-  if (hasHistory && (await exists(resolve(place.commonDir, "reftable")))) {
+  if (hasHistory && findEntry(resolve(place.commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
   await copyEmbeddedGitDirs(repoRoot, metadataRoot);
@@ -102,39 +106,34 @@ async function copyEmbeddedGitDirs(repoRoot: string, metadataRoot: string): Prom
     // The name may lead anywhere, as may a link, also one that has just been copied.
     if (!copy.startsWith(modulesRoot + sep) || isBehindLink(repoRoot, `${path}/.git`)) continue;
     if (isBehindLink(metadataRoot, relative(metadataRoot, `${copy}/HEAD`))) continue;
-    if (!(await lstat(gitDir)).isDirectory()) continue;
+    if (!lstatSync(gitDir).isDirectory()) continue;
     await copyEntry(gitDir, copy, "modules");
   }
 }
 
-function copyEntry(source: string, copy: string, entry: Entry): Promise<void> {
-  return cp(source, copy, {
-    recursive: true,
-    filter: (path) => shouldCopy(path, entry),
-    // Else links would lead to this computer's folders.
-    verbatimSymlinks: true,
-  });
+/** A submodule's history may be large, so files are waited for. The rest would take longer to wait for than to do. */
+async function copyEntry(source: string, copy: string, entry: Entry): Promise<void> {
+  throwIfStopped();
+  const type = lstatSync(source);
+  // A former copy may have left a link there, which leads anywhere.
+  if (!findEntry(copy)?.isDirectory()) rmSync(copy, { force: true });
+  if (type.isSymbolicLink()) return symlinkSync(readlinkSync(source), copy);
+  if (type.isDirectory()) {
+    mkdirSync(copy, { recursive: true, mode: 0o700 });
+    for (const name of readdirSync(source)) await copyEntry(join(source, name), join(copy, name), entry);
+  }
+  // Git's own monitor leaves sockets, which can't be copied.
+  if (!type.isFile() || (entry === "hooks" && source.endsWith(".sample"))) return;
+  if (!(await isAppleDoubleSidecarFile(source))) await copyFile(source, copy);
 }
 
 /** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */
 async function areHooksBorrowed(repoRoot: string, hooksPath: string): Promise<boolean> {
-  if (!(await maySettingsHold(repoRoot, /hookspath/i))) return false;
+  if (!maySettingsHold(repoRoot, /hookspath/i)) return false;
   const query = ["config", "--show-scope", "-z", "--get", "core.hooksPath"];
   const answer = await runGit(repoRoot, query).catch(ignoreExit(NOT_FOUND));
   const [scope] = answer?.split("\0") ?? [];
   if (scope !== "local" && scope !== "worktree") return false;
   const [hooks, root] = await Promise.all([realpath(hooksPath).catch(() => ""), realpath(repoRoot)]);
   return !hooks.startsWith(root + sep);
-}
-
-async function shouldCopy(path: string, entry: Entry): Promise<boolean> {
-  const info = await lstat(path);
-  if (info.isDirectory() || info.isSymbolicLink()) return true;
-  // Git's own monitor leaves sockets, which can't be copied.
-  if (!info.isFile() || (entry === "hooks" && path.endsWith(".sample"))) return false;
-  return !(await isAppleDoubleSidecarFile(path));
-}
-
-async function exists(path: string): Promise<boolean> {
-  return !!(await lstat(path).catch(() => null));
 }

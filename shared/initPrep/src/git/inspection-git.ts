@@ -41,7 +41,7 @@ export async function withInspectionGit<Result>(
   try {
     // Git would keep the index locked for a while, and note in it what it found.
     const index = join(folder, "index");
-    const { gitDir } = await locateGitDir(repoRoot);
+    const { gitDir } = locateGitDir(repoRoot);
     const [overrides] = await Promise.all([overrideRepositoryPrograms(repoRoot), copyIndex(gitDir, index)]);
     const safeArgs = [...withoutHooks, ...overrides];
     // Where it found no repository, git would go on to the folders above, of whose programs nothing is known.
@@ -110,7 +110,7 @@ export async function passOverEncryptedFiles(
 async function copyIndex(gitDir: string, copy: string): Promise<void> {
   const index = join(gitDir, "index");
   // A new repository has none.
-  if (!(await isFile(index))) return;
+  if (!isFile(index)) return;
   const { mtimeMs } = await stat(index);
   await copyFile(index, copy);
   // Git looks again into files that aren't older than the index: they may have changed right after it was written.

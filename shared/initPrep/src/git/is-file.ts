@@ -1,7 +1,10 @@
-import { stat } from "node:fs/promises";
+import { statSync } from "node:fs";
 
 /** Asked before reading what a repository brings along: a named pipe never ends. */
-export async function isFile(path: string): Promise<boolean> {
-  const info = await stat(path).catch(() => null);
-  return !!info?.isFile();
+export function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }

@@ -49,7 +49,7 @@ function isSubmodule(line: string): boolean {
 
 /** By their paths. Submodules that the repository has no name for are just folders with a repository, which somebody added. */
 export async function readSubmoduleNames(repoRoot: string): Promise<Map<string, string>> {
-  if (!(await isFile(join(repoRoot, ".gitmodules")))) return new Map();
+  if (!isFile(join(repoRoot, ".gitmodules"))) return new Map();
   const query = ["config", "--file", ".gitmodules", "-z", "--get-regexp", "^submodule\\..*\\.path$"];
   const settings = (await runGit(repoRoot, query).catch(ignoreExit(1)))?.split("\0") ?? [];
   return new Map(

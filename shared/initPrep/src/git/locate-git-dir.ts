@@ -1,5 +1,6 @@
-import { lstat, readFile, realpath, stat } from "node:fs/promises";
+import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
+import { findEntry } from "./find-entry.ts";
 
 const MAX_POINTER_BYTES = 64 * 1024;
 
@@ -11,13 +12,16 @@ export interface GitDir {
   commonDir: string;
 }
 
-/** Fails for a folder without a repository of its own. */
-export async function locateGitDir(folder: string): Promise<GitDir> {
+/**
+ * Fails for a folder without a repository of its own. Many steps ask for it, and waiting for each of these small looks would
+ * take far longer than they do.
+ */
+export function locateGitDir(folder: string): GitDir {
   const path = join(folder, ".git");
-  const isFile = (await lstat(path)).isFile();
-  const pointer = isFile ? await readGitPointer(path) : "";
-  const gitDir = await follow(folder, isFile ? pointer.replace(/^gitdir: /, "") : ".git");
-  return { gitDir, commonDir: await follow(gitDir, await readGitPointer(join(gitDir, "commondir"))) };
+  const isFile = lstatSync(path).isFile();
+  const pointer = isFile ? readGitPointer(path) : "";
+  const gitDir = follow(folder, isFile ? pointer.replace(/^gitdir: /, "") : ".git");
+  return { gitDir, commonDir: follow(gitDir, readGitPointer(join(gitDir, "commondir"))) };
 }
 
 /** Holds settings of this checkout alone: its worktrees share those of a repository, and git may not look into theirs. */
@@ -26,19 +30,19 @@ export function resolveCheckoutConfig({ commonDir, gitDir }: GitDir): string {
 }
 
 /** Where a path leads from a folder. Behind a link, ".." isn't what it is for `resolve`. */
-async function follow(from: string, path: string): Promise<string> {
-  const folder = await realpath(isAbsolute(path) ? path : `${from}/${path}`);
+function follow(from: string, path: string): string {
+  const folder = realpathSync.native(isAbsolute(path) ? path : `${from}/${path}`);
   // Git would go on from a link to a file that names another place.
-  if (!(await stat(folder)).isDirectory()) throw new Error(`Git can't have its files here: ${folder}`);
+  if (!statSync(folder).isDirectory()) throw new Error(`Git can't have its files here: ${folder}`);
   return folder;
 }
 
 /** The place that one of git's files names; empty without the file. Git itself would also follow a link, to anywhere. */
-export async function readGitPointer(path: string): Promise<string> {
-  const info = await lstat(path).catch(() => null);
+export function readGitPointer(path: string): string {
+  const info = findEntry(path);
   if (!info) return "";
   if (!info.isFile() || info.size > MAX_POINTER_BYTES) throw new Error(`Git can't have written this: ${path}`);
-  const text = await readFile(path, "utf8");
+  const text = readFileSync(path, "utf8");
   if (text.includes("\ufffd")) throw new Error(`This names a place that isn't Unicode: ${path}`);
   return text.replace(/(?<![\r\n])[\r\n]+$/, "");
 }

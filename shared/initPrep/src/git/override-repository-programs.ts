@@ -26,9 +26,7 @@ export async function overrideRepositoryPrograms(repoRoot: string): Promise<stri
     if (seen.has(place)) continue;
     seen.add(place);
     const [configList, submodules] = await Promise.all([
-      maySettingsHold(place, /\[(?:filter|hook|lfs)/i).then((may) =>
-        may ? runGit(place, ["config", "--list", "--show-scope", "-z"]) : "",
-      ),
+      maySettingsHold(place, /\[(?:filter|hook|lfs)/i) ? runGit(place, ["config", "--list", "--show-scope", "-z"]) : "",
       listSubmodules(place),
     ]);
     configLists.push(configList);

@@ -8,11 +8,20 @@ import { locateGitDir, readGitPointer } from "./locate-git-dir.ts";
  * is in its file, but takes a start for it.
  */
 export async function readSymbolicRef(repoRoot: string, name: string): Promise<string | null> {
-  const { commonDir, gitDir } = await locateGitDir(repoRoot);
+  const { commonDir, gitDir } = locateGitDir(repoRoot);
   const folder = name === "HEAD" ? gitDir : commonDir;
   // Newer repositories have no such files.
   const isTable = await exists(join(commonDir, "reftable"));
-  const text = isTable ? null : await readGitPointer(join(folder, name)).catch(() => null);
+  const text = isTable ? null : readReference(join(folder, name));
   if (text === null) return readGit(repoRoot, ["symbolic-ref", "--quiet", name]);
   return /^ref:\s*(.+)$/.exec(text)?.[1] ?? null;
+}
+
+/** Null where only git can say it. */
+function readReference(path: string): string | null {
+  try {
+    return readGitPointer(path);
+  } catch {
+    return null;
+  }
 }

@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { readFileSync, statSync } from "node:fs";
 import { type RunProgramOptions, runProgram } from "@orvane/forgebay-core/run-program";
 import { type GitRun, runInGitShell } from "./run-in-git-shell.ts";
 import { prepareCommand } from "./start-command.ts";
@@ -28,11 +28,9 @@ export async function runCommand(
   return { stdout, stderr };
 }
 
-async function collect({ errorPath, exitCode, outputPath }: GitRun, { maxBuffer }: RunCommandOptions) {
-  if (maxBuffer && (await stat(outputPath)).size > maxBuffer)
-    throw new Error(`git wrote more than ${maxBuffer} bytes.`);
-  const [stdout, stderr] = await Promise.all([readFile(outputPath, "utf8"), readFile(errorPath, "utf8")]);
-  return { exitCode, stdout, stderr };
+function collect({ errorPath, exitCode, outputPath }: GitRun, { maxBuffer }: RunCommandOptions) {
+  if (maxBuffer && statSync(outputPath).size > maxBuffer) throw new Error(`git wrote more than ${maxBuffer} bytes.`);
+  return { exitCode, stdout: readFileSync(outputPath, "utf8"), stderr: readFileSync(errorPath, "utf8") };
 }
 
 /** Runs git in a folder and gives what it prints, without the final line end. */

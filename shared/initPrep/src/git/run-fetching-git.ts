@@ -26,7 +26,7 @@ export async function runFetchingGit(
   args: readonly string[],
   options: Omit<RunCommandOptions, "cwd" | "env">,
 ): Promise<void> {
-  const isUnsafe = (await maySettingsHold(repoRoot, UNSAFE_WORDS)) && (await hasUnsafeSettings(repoRoot));
+  const isUnsafe = maySettingsHold(repoRoot, UNSAFE_WORDS) && (await hasUnsafeSettings(repoRoot));
   const env = { ...gitEnvironment(), GIT_TERMINAL_PROMPT: "0", ...(isUnsafe && INSPECTION_ENVIRONMENT) };
   await runGit(repoRoot, ["-c", "core.hooksPath=/dev/null", ...args], { ...options, env, ownGroup: true });
 }

@@ -31,11 +31,15 @@ test.runIf(isLinux)("git that can't start here is left to the usual way", async 
   expect(await start({ env: { PATH: root } })).toBeNull();
 });
 
-test.runIf(isLinux)("git that hangs ends with its time", async () => {
+test.runIf(isLinux).each([
+  ["ends with its time", ["hash-object", "pipe"], {}],
+  ["takes along what it has started", ["-c", "alias.wait=!git hash-object pipe; :", "wait"], { ownGroup: true }],
+])("git that hangs %s", async (_name, args, options) => {
   const { root, git } = createTestProject();
   git(".", "init", "--quiet");
   execFileSync("mkfifo", [join(root, "pipe")]);
-  const run = runInGitShell(["hash-object", join(root, "pipe")], { cwd: root, timeoutMs: 300 }, readOutput);
+  const command = args.map((arg) => arg.replace("pipe", join(root, "pipe")));
+  const run = runInGitShell(command, { cwd: root, timeoutMs: 300, ...options }, readOutput);
   await expect(run).rejects.toThrow("git timed out.");
   await vi.waitFor(() =>
     expect(execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })).not.toContain(`${root}/pipe`),

@@ -4,7 +4,6 @@ import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { endInSteps, type StartProgramOptions, withAbsolutePath } from "@orvane/forgebay-core/start-program";
 import { getStopSignal, throwIfStopped } from "@orvane/forgebay-core/stop-signal";
@@ -18,6 +17,7 @@ export interface GitRun {
 }
 
 export interface GitRunOptions extends StartProgramOptions {
+  timeoutMessage?: string | null;
   timeoutMs?: number | null;
   /** Has the time begin anew whenever git has written something. */
   countsSilence?: boolean;
@@ -49,10 +49,10 @@ let shell: Shell | undefined;
  */
 export async function runInGitShell<Result>(
   args: readonly string[],
-  { countsSilence = false, cwd, env = process.env, input, ownGroup, timeoutMs }: GitRunOptions,
-  read: (run: GitRun) => Promise<Result>,
+  { countsSilence = false, cwd, env = process.env, input, ownGroup, timeoutMessage, timeoutMs }: GitRunOptions,
+  read: (run: GitRun) => Promise<Result> | Result,
 ): Promise<Result | null> {
-  if (process.platform !== "linux" || !cwd || ownGroup) return null;
+  if (process.platform !== "linux" || !cwd) return null;
   throwIfStopped();
   try {
     shell ??= openShell();
@@ -61,7 +61,7 @@ export async function runInGitShell<Result>(
   }
   const { folder, leave, runs, write } = shell;
   const settings = describeChanges(shell.env, withAbsolutePath(env));
-  const command = ["git", ...args].map(quote).join(" ");
+  const command = [...(ownGroup ? ["setsid"] : []), "git", ...args].map(quote).join(" ");
   // The usual start says what is wrong with them.
   if (settings === null || [settings, cwd, command].some((text) => text.includes("\0"))) return null;
 
@@ -80,20 +80,34 @@ export async function runInGitShell<Result>(
     return null;
   }
   const ended = Promise.withResolvers<number>();
-  const run: Run = { pid: 0, end: ended.resolve };
-  const stop = (reason: unknown) => {
-    ended.reject(reason);
-    // It may only begin to write now.
-    run.end = removeFiles;
+  const begun = Promise.withResolvers<void>();
+  const run: Run = {
+    target: 0,
+    begin(pid) {
+      run.target = ownGroup ? -pid : pid;
+      begun.resolve();
+    },
+    end: ended.resolve,
+  };
+  const stop = async (reason: unknown) => {
+    run.end = () => {
+      // It may only have begun to write after the failure.
+      removeFiles();
+      begun.resolve();
+    };
+    // This thread may end right after the failure.
+    await begun.promise;
     void endInSteps((name) => {
-      if (runs.has(id) && run.pid > 0 && isProcessRunning(run.pid)) process.kill(run.pid, name);
+      // What git has started may outlive it.
+      if (ownGroup || runs.has(id)) signalRun(run, name);
     });
+    ended.reject(reason);
   };
   const startTimer = (sizeBefore = 0): NodeJS.Timeout =>
     setTimeout(() => {
       const size = statSync(outputPath, { throwIfNoEntry: false })?.size ?? 0;
       if (countsSilence && size > sizeBefore) timer = startTimer(size);
-      else stop(new Error("git timed out."));
+      else void stop(new Error(timeoutMessage ?? "git timed out."));
     }, timeoutMs ?? LONGEST_TIMER_MS);
   let timer = startTimer();
   const signal = getStopSignal();
@@ -122,8 +136,9 @@ export async function runInGitShell<Result>(
 }
 
 interface Run {
-  /** 0 until it has begun. */
-  pid: number;
+  /** Where its signals go; 0 until it has begun. */
+  target: number;
+  begin(pid: number): void;
   end(exitCode: number): void;
 }
 
@@ -137,7 +152,12 @@ function openShell(): Shell {
     if (shell === opened) shell = undefined;
     child.stdin?.end();
   };
+  const endRuns = () => {
+    for (const run of runs.values()) signalRun(run, "SIGTERM");
+  };
+  process.once("exit", endRuns);
   const close = () => {
+    process.removeListener("exit", endRuns);
     leave();
     rmSync(folder, { recursive: true, force: true });
     for (const { end } of runs.values()) end(NOT_STARTED);
@@ -148,7 +168,7 @@ function openShell(): Shell {
     createInterface({ input: child.stdout }).on("line", (line) => {
       const [id = "", event, value] = line.split(" ");
       const run = runs.get(id);
-      if (run && event === "pid") run.pid = Number(value);
+      if (event === "pid") run?.begin(Number(value));
       if (event !== "end") return;
       runs.delete(id);
       run?.end(Number(value));
@@ -160,6 +180,14 @@ function openShell(): Shell {
   write(`trap 'wait; rm -rf "$1"' EXIT; trap : HUP INT\n`);
   const opened: Shell = { env, folder, leave, runCount: 0, runs, write };
   return opened;
+}
+
+function signalRun({ target }: Run, name: NodeJS.Signals): void {
+  try {
+    if (target !== 0) process.kill(target, name);
+  } catch {
+    // It has ended.
+  }
 }
 
 function isFull(folder: string): boolean {

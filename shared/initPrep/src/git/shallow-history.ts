@@ -1,4 +1,5 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readGit } from "./inspection-git.ts";
 import { isFile } from "./is-file.ts";
@@ -49,9 +50,9 @@ export async function readHistoryWarnings({ repos }: { repos: readonly Repo[] })
 }
 
 /** Whether git-crypt or its like is set up there. */
-async function encryptsFiles(repoRoot: string): Promise<boolean> {
-  const path = join((await locateGitDir(repoRoot)).commonDir, "config");
-  return (await isFile(path)) && /\[filter "[\w-]*crypt/i.test(await readFile(path, "latin1"));
+function encryptsFiles(repoRoot: string): boolean {
+  const path = join(locateGitDir(repoRoot).commonDir, "config");
+  return isFile(path) && /\[filter "[\w-]*crypt/i.test(readFileSync(path, "latin1"));
 }
 
 async function findNames(repos: readonly Repo[], test: (repo: Repo) => unknown): Promise<string[]> {
@@ -71,7 +72,7 @@ export async function captureShallowBoundary({
 }): Promise<string> {
   const metadataRoot = join(payloadRoot, "git-metadata");
   const path = join(metadataRoot, "shallow");
-  const boundary = await readShallowBoundary(repoRoot);
+  const boundary = readShallowBoundary(repoRoot);
   if (boundary) {
     await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
     await writeFile(path, boundary, { mode: 0o600 });
@@ -79,8 +80,8 @@ export async function captureShallowBoundary({
   return path;
 }
 
-async function readShallowBoundary(repoRoot: string): Promise<Buffer | null> {
-  const path = join((await locateGitDir(repoRoot)).commonDir, "shallow");
-  const boundary = (await isFile(path)) && (await readFile(path));
+function readShallowBoundary(repoRoot: string): Buffer | null {
+  const path = join(locateGitDir(repoRoot).commonDir, "shallow");
+  const boundary = isFile(path) && readFileSync(path);
   return boundary && boundary.length > 0 ? boundary : null;
 }

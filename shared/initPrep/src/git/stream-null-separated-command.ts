@@ -1,4 +1,4 @@
-import { createReadStream } from "node:fs";
+import { createReadStream, readFileSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { type StartProgramOptions, stopProgram, takeStartTurn } from "@orvane/forgebay-core/start-program";
@@ -9,6 +9,7 @@ import { runInGitShell } from "./run-in-git-shell.ts";
 import { prepareCommand, startCommand } from "./start-command.ts";
 
 export const MAX_STREAM_COMMAND_STDERR_BYTES = 64 * 1024;
+const MAX_SHORT_OUTPUT_BYTES = 64 * 1024;
 /** Reading many changed files takes minutes; a named pipe in a repository holds git up for ever. */
 const LONGEST_SILENCE_MS = 5 * 60_000;
 
@@ -66,7 +67,10 @@ async function streamFromGitShell(
   const [allArgs, allOptions] = prepareCommand("git", args, options);
   const limit = { countsSilence: true, timeoutMs: LONGEST_SILENCE_MS };
   const run = await runInGitShell(allArgs, { ...allOptions, ...limit }, async ({ errorPath, exitCode, outputPath }) => {
-    for await (const chunk of createReadStream(outputPath)) await entries.read(chunk);
+    // To open a stream takes longer than most listings.
+    const isShort = statSync(outputPath).size <= MAX_SHORT_OUTPUT_BYTES;
+    for await (const chunk of isShort ? [readFileSync(outputPath)] : createReadStream(outputPath))
+      await entries.read(chunk);
     await entries.end();
     throwIfStopped();
     if (exitCode !== 0) throw new CommandError("git", exitCode, await readFile(errorPath, "utf8"));

@@ -46,14 +46,14 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
  * link; git would take it for a repository, and its id would then be written into the other one's settings.
  */
 async function assertOwnGitDir(folder: string): Promise<void> {
-  const { commonDir, gitDir } = await locateGitDir(folder);
+  const { commonDir, gitDir } = locateGitDir(folder);
   const inPlace = join(await realpath(folder), ".git");
   if (gitDir !== inPlace && basename(gitDir) === ".git") {
     throw new Error(`Its Git files lie in ${gitDir}, and so belong to the folder around them.`);
   }
   if (commonDir === gitDir) return;
   // A linked worktree: its main checkout keeps a record of it.
-  const recorded = dirname(resolve(gitDir, await readGitPointer(join(gitDir, "gitdir"))));
+  const recorded = dirname(resolve(gitDir, readGitPointer(join(gitDir, "gitdir"))));
   const place = await realpath(recorded).catch(() => null);
   const isListed = (await realpath(join(commonDir, "worktrees"))) === dirname(gitDir);
   if (isListed && place === dirname(inPlace)) return;

@@ -33,7 +33,7 @@ export function parseGitSettings(list: string | null): ReadGitSetting {
 /** All values that the checkout's own settings have for the key; none when they can't be read. */
 export async function readGitConfigValues(repoRoot: string, key: string): Promise<string[]> {
   const read = async () => {
-    const file = resolveCheckoutConfig(await locateGitDir(repoRoot));
+    const file = resolveCheckoutConfig(locateGitDir(repoRoot));
     return readGit(repoRoot, ["config", "--file", file, "--get-all", key]);
   };
   const values = await read().catch(() => null);
@@ -64,7 +64,7 @@ export async function unsetGitConfigIfExactlyMatches({
 }
 
 async function editLocalGitConfig(repoRoot: string, args: readonly string[]): Promise<void> {
-  const path = resolveCheckoutConfig(await locateGitDir(repoRoot));
+  const path = resolveCheckoutConfig(locateGitDir(repoRoot));
   // Git would write to where it leads.
   if (findEntry(path)?.isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
   await runGit(repoRoot, ["config", "--file", path, ...args]);

@@ -54,7 +54,7 @@ export async function carriesProjectId(folder: string, projectId: string): Promi
   try {
     if ((await readProjectRootMarker(folder))?.projectId === projectId) return true;
     if (!findEntry(join(folder, ".git"))) return false;
-    const place = await locateGitDir(folder);
+    const place = locateGitDir(folder);
     const settings = await readLocalGitConfigs([join(place.commonDir, "config"), resolveCheckoutConfig(place)]);
     return settings.some((readSetting) => readGitRootProjectId(readSetting) === projectId);
   } catch {

@@ -42,7 +42,7 @@ async function collectTitles(
   readRows: (path: string) => AsyncIterable<TitleRow>,
 ): Promise<Map<string, string>> {
   const titles = new Map<string, string>();
-  if (!(await isFile(path))) return titles;
+  if (!isFile(path)) return titles;
   let rowCount = 0;
   try {
     for await (const { id, title } of readRows(path)) {

@@ -52,17 +52,25 @@ function selectedProjectRepoRootsFromLayout(layout: ThreadProjectLayout | null):
 
 async function discoverGitWorktreeRoots(repoRoot: string): Promise<string[]> {
   try {
-    const { commonDir } = await locateGitDir(repoRoot);
+    const { commonDir } = locateGitDir(repoRoot);
     if (!(await exists(join(commonDir, "worktrees")))) return [repoRoot];
     const listing = await inspectGit(repoRoot, ["worktree", "list", "--porcelain"], { maxBuffer: MAX_LISTING_BYTES });
     const others = await mapInParallel(parseGitWorktreeListPorcelain(listing), async (root) => {
       // The repository may list any folder; one that is gone had a worktree.
-      const isOwn = !(await exists(root)) || (await locateGitDir(root).catch(() => null))?.commonDir === commonDir;
+      const isOwn = !(await exists(root)) || sharesHistory(root, commonDir);
       return isOwn ? [root] : [];
     });
     return [repoRoot, ...others.flat()];
   } catch {
     return [repoRoot];
+  }
+}
+
+function sharesHistory(folder: string, commonDir: string): boolean {
+  try {
+    return locateGitDir(folder).commonDir === commonDir;
+  } catch {
+    return false;
   }
 }
 
