@@ -43,8 +43,8 @@ export async function createRepoPayloads(
       await writeDirtyPayloads({ ...options, repo, headCommit });
     },
   );
-  // Only now: a file that the person adds meanwhile isn't in the patches, and travels as the untracked one that it was.
-  if (history) await streamTrackedPaths(repo.repoRoot, repo.ownership.add);
+  // The patches have taken what was tracked when they began. What the person has added since travels as untracked.
+  if (history && !options.copyLocalChanges) await streamTrackedPaths(repo.repoRoot, repo.ownership.add);
   return { hasLfsManifest, repoHead };
 }
 

@@ -10,10 +10,6 @@ const TIMEOUT_MS = 60 * 60_000;
 const MAX_LIST_BYTES = 1024 * 1024 * 1024;
 
 const CHANGED_FILES = ["diff", "--name-only", "-z", "--no-renames", "--diff-filter=a", "--ignore-submodules=all"];
-/** They decide what git makes of the others, and so have to be there first. */
-const ATTRIBUTES = ["ls-files", "-t", "-z", "--", ":(glob)**/.gitattributes"];
-/** Before the path of a file that a sparse checkout leaves out. Git refuses to check it out. */
-const LEFT_OUT = "S ";
 
 /**
  * A patch has to fit what git reads from the file that a machine has checked out. That isn't what git has stored if the file
@@ -21,11 +17,14 @@ const LEFT_OUT = "S ";
  * and gives the environment in which git finds it.
  */
 export async function expectCheckedOutFiles({
+  attributeFiles,
   env,
   folder,
   repoRoot,
   safeArgs,
 }: {
+  /** They decide what git makes of the others, and so have to be there first. */
+  attributeFiles: readonly string[];
   /** Names an index that may be changed. */
   env: NodeJS.ProcessEnv;
   /** An empty one, for as long as the index is used. */
@@ -33,16 +32,9 @@ export async function expectCheckedOutFiles({
   repoRoot: string;
   safeArgs: readonly string[];
 }): Promise<NodeJS.ProcessEnv> {
-  const list = async (args: readonly string[]) => {
-    const answer = await runGit(repoRoot, [...safeArgs, ...args], {
-      env,
-      maxBuffer: MAX_LIST_BYTES,
-      timeoutMs: TIMEOUT_MS,
-    });
-    // By a name that isn't Unicode git wouldn't find the file again.
-    return answer.split("\0").filter((path) => path && !path.includes("\ufffd"));
-  };
-  const { files: changed = [], pipes } = Object.groupBy(await list(CHANGED_FILES), (path) => {
+  const options = { env, maxBuffer: MAX_LIST_BYTES, timeoutMs: TIMEOUT_MS };
+  const list = (await runGit(repoRoot, [...safeArgs, ...CHANGED_FILES], options)).split("\0").filter(isFindable);
+  const { files: changed = [], pipes } = Object.groupBy(list, (path) => {
     const entry = findEntry(join(repoRoot, path));
     return entry && !isPayload(entry) ? "pipes" : "files";
   });
@@ -69,14 +61,14 @@ export async function expectCheckedOutFiles({
       timeoutMs: TIMEOUT_MS,
     });
   const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
-  const attributes = (await list(ATTRIBUTES)).filter((entry) => !entry.startsWith(LEFT_OUT));
-  if (attributes.length > 0) {
-    await run(
-      checkOut,
-      attributes.map((entry) => entry.slice(LEFT_OUT.length)),
-    );
-  }
+  const attributes = attributeFiles.filter(isFindable);
+  if (attributes.length > 0) await run(checkOut, attributes);
   await run(checkOut, changed);
   await run(["update-index", "-z", "--stdin"], changed);
   return ownEnv;
+}
+
+/** By a name that isn't Unicode git wouldn't find the file again. */
+function isFindable(path: string): boolean {
+  return path !== "" && !path.includes("\ufffd");
 }

@@ -11,6 +11,7 @@ import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/privat
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { readDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { writePatches } from "./write-patches.ts";
@@ -24,7 +25,7 @@ export interface DirtyPayloadManifest extends DirtyWorktreeState {
   untrackedExcludedPaths: readonly string[];
 }
 
-/** Stages what isn't committed: patches on top of `headCommit`, and untracked files. */
+/** Stages what isn't committed: patches on top of `headCommit`, and untracked files. With patches, takes all that is tracked. */
 export async function writeDirtyPayloads({
   copyLocalChanges,
   headCommit,
@@ -41,7 +42,7 @@ export async function writeDirtyPayloads({
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
 }): Promise<void> {
-  const { displayPrefix, leftOut, payloadRoot, repoRoot, totals } = repo;
+  const { displayPrefix, leftOut, ownership, payloadRoot, repoRoot, totals } = repo;
   const dirtyRoot = await ensurePrivateFolder(join(payloadRoot, "dirty"));
   const [localChanges] = await runTogether(
     async () => knownChanges ?? readDirtyWorktreeState(repoRoot, copyLocalChanges),
@@ -66,7 +67,11 @@ export async function writeDirtyPayloads({
   } satisfies DirtyPayloadManifest);
 
   async function stagePatches(): Promise<void> {
-    await writePatches({ dirtyRoot, headCommit, leftOut, repoRoot });
+    const onTrackedPath = (path: string) => {
+      // A repository without commits has none of them in its history.
+      if (headCommit && !isRepoInitArtifactPath(path)) ownership.add(path);
+    };
+    await writePatches({ dirtyRoot, headCommit, leftOut, onTrackedPath, repoRoot });
     for (const [name, label] of [
       ["staged.patch", "Staged changes patch"],
       ["unstaged.patch", "Unstaged changes patch"],

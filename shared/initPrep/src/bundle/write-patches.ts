@@ -5,7 +5,7 @@ import { runGit } from "../git/run-command.ts";
 import { isInFolder } from "../plan/setup-artifact-source.ts";
 import { expectCheckedOutFiles } from "./expect-checked-out-files.ts";
 import type { LeftOutFiles } from "./find-left-out-files.ts";
-import { revealHiddenChanges } from "./reveal-hidden-changes.ts";
+import { inspectIndex } from "./inspect-index.ts";
 
 /** Large files take git minutes. */
 const TIMEOUT_MS = 60 * 60_000;
@@ -29,16 +29,20 @@ export async function writePatches({
   dirtyRoot,
   headCommit,
   leftOut,
+  onTrackedPath,
   repoRoot,
 }: {
   dirtyRoot: string;
   headCommit: string | null;
   leftOut: LeftOutFiles;
+  /** Gets the paths that are tracked where the patches begin. */
+  onTrackedPath(path: string): void;
   repoRoot: string;
 }): Promise<void> {
   // Both see one index, or what is staged in between would be in neither.
   await withInspectionGit(repoRoot, [], async (safeArgs, env) => {
-    for (const { args, input } of await revealHiddenChanges(repoRoot)) {
+    const { attributeFiles, updates } = await inspectIndex({ env, onPath: onTrackedPath, repoRoot, safeArgs });
+    for (const { args, input } of updates) {
       // A split index would be written to the repository.
       await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", ...args], {
         env,
@@ -62,7 +66,7 @@ export async function writePatches({
     // With the bundle, it goes also when the client is killed.
     const folder = await mkdtemp(join(dirtyRoot, "files-"));
     try {
-      await write("unstaged.patch", await expectCheckedOutFiles({ env, folder, repoRoot, safeArgs }));
+      await write("unstaged.patch", await expectCheckedOutFiles({ attributeFiles, env, folder, repoRoot, safeArgs }));
     } finally {
       await rm(folder, { recursive: true, force: true });
     }

@@ -1,11 +1,10 @@
-import { readGit } from "../git/inspection-git.ts";
 import {
   buildDirtyWorktreeState,
   createPathPreviewAccumulator,
   DEFAULT_GIT_PATH_PREVIEW_LIMIT,
   type DirtyWorktreeState,
 } from "../git/path-preview.ts";
-import { readSymbolicRef } from "../git/read-symbolic-ref.ts";
+import { readHeadCommit, readSymbolicRef } from "../git/read-symbolic-ref.ts";
 import { streamGitNullSeparatedPaths, summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { buildDefaultExcludeArgs, findSourceFolders } from "./find-collapsed-folders.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
@@ -102,10 +101,8 @@ export function sumUpLocalChanges(changes: LocalChanges, copyLocalChanges: boole
 
 /** Null for what a repository doesn't have: a branch while its HEAD is detached, a commit at its start. */
 export async function readGitHeadInfo(repoRoot: string): Promise<GitHeadInfo> {
-  const [branch, commit] = await Promise.all([
-    // Git's own short form is longer where a tag has the same name.
-    readSymbolicRef(repoRoot, "HEAD"),
-    readGit(repoRoot, ["rev-parse", "--quiet", "--verify", "HEAD"]),
-  ]);
+  const branch = await readSymbolicRef(repoRoot, "HEAD");
+  const commit = await readHeadCommit(repoRoot, branch);
+  // Git's own short form is longer where a tag has the same name.
   return { branch: branch?.replace(/^refs\/heads\//, "") ?? null, commit };
 }

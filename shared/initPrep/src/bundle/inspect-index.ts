@@ -1,8 +1,8 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { assertInRepository } from "../git/assert-in-repository.ts";
 import { findEntry } from "../git/find-entry.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
-import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import { streamNullSeparatedCommand } from "../git/stream-null-separated-command.ts";
 
 /** By SHA-1 and by SHA-256. Also stands for a file that "git add -N" has only announced. */
 const EMPTY_FILES = new Set([
@@ -10,20 +10,42 @@ const EMPTY_FILES = new Set([
   "473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813",
 ]);
 
+export interface IndexFindings {
+  /** The files by which git decides what it makes of others. */
+  attributeFiles: string[];
+  /** Git commands after which the index shows all changes plainly, each with its input. */
+  updates: { args: string[]; input: string }[];
+}
+
 /**
- * People tell git to pass over tracked files that they have changed for themselves alone. Of others, such as those in a
- * merge, it makes patches that can't be applied. Gives the git commands after which an index shows all changes plainly, each
- * with its input.
+ * Finds by one listing what has to be known of an index before patches are made. People tell git to pass over tracked files
+ * that they have changed for themselves alone. Of others, such as those in a merge, it makes patches that can't be applied.
  */
-export async function revealHiddenChanges(repoRoot: string): Promise<{ args: string[]; input: string }[]> {
+export async function inspectIndex({
+  env,
+  onPath,
+  repoRoot,
+  safeArgs,
+}: {
+  /** Names the index. */
+  env: NodeJS.ProcessEnv;
+  /** Gets each path that it tracks, in a merge more than once. */
+  onPath(path: string): void;
+  repoRoot: string;
+  safeArgs: readonly string[];
+}): Promise<IndexFindings> {
+  const attributeFiles = new Set<string>();
   const plainVersions = new Map<string, string>();
   const assumedUnchanged: string[] = [];
   const skipped: string[] = [];
-  await streamGitNullSeparatedPaths(repoRoot, ["ls-files", "--cached", "--stage", "-v"], {
-    onPath(entry) {
+  await streamNullSeparatedCommand("git", [...safeArgs, "ls-files", "--cached", "--stage", "-v", "-z"], {
+    cwd: repoRoot,
+    env,
+    onEntry(entry) {
       const pathStart = entry.indexOf("\t") + 1;
       const path = entry.slice(pathStart);
       assertInRepository(path);
+      onPath(path);
       const [tag = "", mode, object = "", side] = entry.slice(0, pathStart - 1).split(" ");
       const isSkipped = tag === "S" || tag === "s";
       const takeVersion = (kind = mode) => plainVersions.set(path, `${kind} ${object} 0\t${path}`);
@@ -33,17 +55,20 @@ export async function revealHiddenChanges(repoRoot: string): Promise<{ args: str
       else if (EMPTY_FILES.has(object) && !isSkipped && isGone(path)) takeVersion(mode === "120000" ? "100644" : mode);
 
       // A sparse checkout leaves out what isn't there.
-      if (isSkipped && findEntry(join(repoRoot, path))) skipped.push(path);
+      const isLeftOut = isSkipped && !findEntry(join(repoRoot, path));
+      if (isSkipped && !isLeftOut) skipped.push(path);
       if (tag !== tag.toUpperCase()) assumedUnchanged.push(path);
+      if (basename(path) === ".gitattributes" && !isLeftOut) attributeFiles.add(path);
     },
   });
-  return [
+  const updates = [
     { options: ["--index-info"], entries: [...plainVersions.values()] },
     { options: ["--no-assume-unchanged", "--stdin"], entries: assumedUnchanged },
     { options: ["--no-skip-worktree", "--stdin"], entries: skipped },
   ]
     .filter(({ entries }) => entries.length > 0)
     .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
+  return { attributeFiles: [...attributeFiles], updates };
 
   function isGone(path: string): boolean {
     return findEntry(join(repoRoot, path))?.isDirectory() !== false || isBehindLink(repoRoot, path);
