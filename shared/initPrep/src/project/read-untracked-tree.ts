@@ -2,6 +2,7 @@ import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { classifyDesktopInitUntrackedDirectory } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import { mapInParallel } from "./map-in-parallel.ts";
 import {
   classifyNestedRepo,
   isAutoExcludedName,
@@ -50,7 +51,11 @@ export async function readUntrackedTree({
 }): Promise<UntrackedFolder> {
   const root = createUntrackedFolder();
   const sizes = createSizeReader(maxStats);
-  for (const { args, isPersonal, prefix, repoRoot, sourceFolders } of targets) {
+  await mapInParallel(targets, readTarget);
+  await sizes.settle();
+  return root;
+
+  async function readTarget({ args, isPersonal, prefix, repoRoot, sourceFolders }: UntrackedTarget): Promise<void> {
     if (isPersonal) {
       await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--directory", ...args], {
         onPath(path) {
@@ -59,7 +64,7 @@ export async function readUntrackedTree({
           else Object.assign(addUntrackedFile(root, prefix + path).file, PERSONAL);
         },
       });
-      continue;
+      return;
     }
     await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...args], {
       onPath(path) {
@@ -89,8 +94,6 @@ export async function readUntrackedTree({
       await sizes.read(join(repoRoot, path), added);
     }
   }
-  await sizes.settle();
-  return root;
 }
 
 function createSizeReader(maxStats: number) {
