@@ -20,8 +20,6 @@ export async function describePasskeyOptions(
     userName: email,
     userDisplayName: name,
     authenticatorSelection: { residentKey: "required", userVerification: "required" },
-    // Looking for more makes Node warn whoever runs this: EdDSA, ES256 and RS256.
-    supportedAlgorithmIDs: [-8, -7, -257],
   });
 }
 
