@@ -93,8 +93,21 @@ test.runIf(isLinux)("a client that is killed leaves no files", () => {
 test.runIf(isLinux)("git that has ended takes no place among the computer's programs", async () => {
   const { root } = createTestProject();
   for (let run = 0; run < 5; run++) await runInGitShell(["--version"], { cwd: root }, readOutput);
-  const shell = execFileSync("pgrep", ["-P", String(process.pid), "-x", "sh"], { encoding: "utf8" }).split("\n")[0];
-  const children = execFileSync("ps", ["--ppid", String(shell), "-o", "stat="], { encoding: "utf8" });
+  const children = execFileSync("ps", ["--ppid", String(findShell()), "-o", "stat="], { encoding: "utf8" });
   // The last ones are let go at the next start.
   expect(children.trim().split("\n").length).toBeLessThan(5);
 });
+
+test.runIf(isLinux)("git's time ends also while its shell hangs", async () => {
+  const { root } = createTestProject();
+  await runInGitShell(["--version"], { cwd: root }, readOutput);
+  const shell = findShell();
+  process.kill(shell, "SIGSTOP");
+  const run = runInGitShell(["--version"], { cwd: root, timeoutMs: 100 }, readOutput);
+  await expect(run.finally(() => process.kill(shell, "SIGCONT"))).rejects.toThrow("git timed out.");
+});
+
+function findShell(): number {
+  const shells = execFileSync("pgrep", ["-P", String(process.pid), "-x", "sh"], { encoding: "utf8" });
+  return Number(shells.split("\n")[0]);
+}

@@ -7,7 +7,7 @@ import { createInterface } from "node:readline";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { endInSteps, type StartProgramOptions, withAbsolutePath } from "@orvane/forgebay-core/start-program";
 import { getStopSignal, throwIfStopped } from "@orvane/forgebay-core/stop-signal";
-import { LONGEST_TIMER_MS } from "@orvane/forgebay-core/time-limit";
+import { LONGEST_TIMER_MS, within } from "@orvane/forgebay-core/time-limit";
 
 /** Its files are there for as long as they are read. */
 export interface GitRun {
@@ -25,6 +25,8 @@ export interface GitRunOptions extends StartProgramOptions {
 
 /** What a shell answers where a program or its folder is missing. */
 const NOT_STARTED = 127;
+/** On a busy computer. A shell that hangs itself holds nobody up for longer. */
+const LONGEST_BEGIN_MS = 2_000;
 /** With less room, git may have failed for want of it. */
 const MIN_FREE_BYTES = 1024 * 1024;
 
@@ -95,8 +97,8 @@ export async function runInGitShell<Result>(
       removeFiles();
       begun.resolve();
     };
-    // This thread may end right after the failure.
-    await begun.promise;
+    // This thread may end right after the failure, and git with it only if it has a number by then.
+    await within(begun.promise, LONGEST_BEGIN_MS);
     void endInSteps((name) => {
       // What git has started may outlive it.
       if (ownGroup || runs.has(id)) signalRun(run, name);
