@@ -98,9 +98,12 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
       ),
       (problem || footer) && el("footer", { class: "preview-end" }, problem && problemPanel(problem, { go }), footer),
     );
-    // The button that led here is gone, and with it the keyboard's place.
-    const isLost = lastPlace !== null && place !== lastPlace && document.activeElement === document.body;
-    if (isLost) document.querySelector<HTMLElement>(".new-project h1")?.focus();
+    const isNew = lastPlace !== null && place !== lastPlace;
+    // What was selected is gone: the selection would spread over all that came in its place.
+    if (isNew) getSelection()?.empty();
+    // The button that led here is gone, too, and with it the keyboard's place.
+    if (isNew && document.activeElement === document.body)
+      document.querySelector<HTMLElement>(".new-project h1")?.focus();
     lastPlace = place;
   }
 
