@@ -15,8 +15,8 @@ export function preloadOwnLocalhost(address: string): NodeJS.ProcessEnv {
 }
 
 /**
- * Gives a copy that the machines' user can read, for the variable takes no blanks, but not replace: agents' programs, which
- * may have more rights, load it, too.
+ * Gives a copy: the machines' user may not be allowed to read this folder, and the variable takes no blanks. That user can't
+ * replace the copy either, which agents' programs may load with more rights.
  */
 function shareLibrary(): string | null {
   const uid = process.getuid!();
