@@ -1,5 +1,6 @@
-import { type ProgramResult, runProgram } from "@orvane/forgebay-core/run-program";
-import { gitEnvironment, prepareCommand } from "../git/start-command.ts";
+import type { ProgramResult } from "@orvane/forgebay-core/run-program";
+import { runToItsEnd } from "../git/run-command.ts";
+import { gitEnvironment } from "../git/start-command.ts";
 
 const TIMEOUT_MS = 60_000;
 
@@ -16,7 +17,7 @@ export async function runLocalCommand(
 ): Promise<LocalCommandResult> {
   const fullEnv = { ...process.env, ...env };
   const options = { cwd, env: command === "git" ? gitEnvironment(fullEnv) : fullEnv, timeoutMs: TIMEOUT_MS };
-  const { exitCode, ...output } = await runProgram(command, ...prepareCommand(command, args, options));
+  const { exitCode, ...output } = await runToItsEnd(command, args, options);
   return { exitCode: exitCode ?? 1, ...output };
 }
 

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from "node:fs";
-import { type RunProgramOptions, runProgram } from "@orvane/forgebay-core/run-program";
+import { type ProgramResult, type RunProgramOptions, runProgram } from "@orvane/forgebay-core/run-program";
 import { type GitRun, runInGitShell } from "./run-in-git-shell.ts";
 import { prepareCommand } from "./start-command.ts";
 
@@ -21,11 +21,20 @@ export async function runCommand(
   args: readonly string[],
   options: RunCommandOptions = {},
 ): Promise<CommandOutput> {
-  const [allArgs, allOptions] = prepareCommand(command, args, options);
-  const run = command === "git" ? await runInGitShell(allArgs, allOptions, (run) => collect(run, options)) : null;
-  const { exitCode, stdout, stderr } = run ?? (await runProgram(command, allArgs, allOptions));
+  const { exitCode, stdout, stderr } = await runToItsEnd(command, args, options);
   if (exitCode !== 0) throw new CommandError(command, exitCode, stderr, stdout);
   return { stdout, stderr };
+}
+
+/** The same, however it ends. */
+export async function runToItsEnd(
+  command: string,
+  args: readonly string[],
+  options: RunCommandOptions,
+): Promise<ProgramResult> {
+  const [allArgs, allOptions] = prepareCommand(command, args, options);
+  const run = command === "git" ? await runInGitShell(allArgs, allOptions, (run) => collect(run, options)) : null;
+  return run ?? (await runProgram(command, allArgs, allOptions));
 }
 
 function collect({ errorPath, exitCode, outputPath }: GitRun, { maxBuffer }: RunCommandOptions) {
