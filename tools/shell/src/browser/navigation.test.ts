@@ -52,6 +52,8 @@ test("a window has its page's name, also when the page renames itself", async ()
     await webContents.executeJavaScript(`document.title = "${title}"`);
     await vi.waitFor(() => expect(titles.at(-1)).toBe(title));
   }
+  // Not its address, before the page has said how it is called.
+  expect(titles).toEqual(["/named", "One", "Two"]);
 });
 
 const FINISHED = ["dom-ready", "did-finish-load", "did-stop-loading"];

@@ -10,7 +10,6 @@ export interface PageTarget {
   /** Resolves when it has gone, whoever closed it. */
   ended: Promise<void>;
   onCrash: (crash: Payload<"Target.targetCrashed">) => void;
-  onTitle: (title: string) => void;
   /** Gets each new service worker of the page, which waits for `Runtime.runIfWaitingForDebugger`. */
   onWorker: (worker: ProtocolSession) => void;
   /** How many inspectors are open on it. */
@@ -53,7 +52,6 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       session,
       ended: ended.promise,
       onCrash: () => {},
-      onTitle: () => {},
       onWorker: resume,
       watchers: 0,
       close: () => void connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {}),
@@ -75,9 +73,6 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
     attached.delete(targetId);
   });
   connection.on("Target.targetCrashed", (crash) => attached.get(crash.targetId)?.target.onCrash(crash));
-  connection.on("Target.targetInfoChanged", ({ targetInfo }) =>
-    attached.get(targetInfo.targetId)?.target.onTitle(targetInfo.title),
-  );
   const filter = [{ type: "page" }];
   connection.send("Target.setAutoAttach", { ...AUTO_ATTACH, filter }).catch(firstTab.reject);
   connection.send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});

@@ -331,15 +331,13 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
 
   #follow(page: PageTarget): void {
     void page.ended.then(() => this.#end());
-    const tellTitle = (title: string) => this.#tell("page-title-updated", createEvent(), title);
-    page.onTitle = tellTitle;
     page.onWorker = (worker) => interceptWorkerRequests(worker, this.session.webRequest);
-    // Chromium tells a new title only with the next navigation, and at the start of a document it only knows its address.
+    // Chromium tells a new title only with the next navigation, and before it the document's address.
     const followTitle = async () => {
       let shown: string | undefined = "";
       while (shown !== undefined) {
         shown = await this.#bridge.run(awaitTitle, shown);
-        if (shown) tellTitle(shown);
+        if (shown) this.#tell("page-title-updated", createEvent(), shown);
       }
     };
     this.on("dom-ready", () => this.#attempt(followTitle()));
