@@ -73,8 +73,8 @@ export function createActions(deps: ActionDeps): Actions {
         const { threadId } = await attachments.sendAlong(instanceId, (attachments) =>
           backend().call<{ threadId: string }>("workbench:startThread", { instanceId, agent, text, attachments }),
         );
-        // The answer comes in the log.
-        change({ terminalOpen: false });
+        // The answer comes in the log: a terminal that was opened for another thread may lie over it.
+        change({ terminalOpen: null });
         actions.go({ box: machine.alias, thread: threadId });
       });
     },
