@@ -181,8 +181,12 @@ export function createNewProject(page: PageState, onChange: () => void) {
     const isTypedAgain = step.kind === "choose" && state.step.kind === "look" && state.step.path !== null;
     changeState({ step, ...(isNew && { problem: null }), ...(step.kind === "begun" && { typedPath: "" }) });
     // Whoever goes by keyboard or by ear is taken along.
-    if (isNew)
-      setTimeout(() => document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1")?.focus());
+    if (!isNew) return;
+    setTimeout(() => {
+      const place = document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1");
+      place?.focus();
+      if (place instanceof HTMLInputElement) place.select();
+    });
   }
 
   function changeState(change: Partial<NewProjectState>): void {
