@@ -22,9 +22,13 @@ export function createZoom(kept?: ZoomFactors): Zoom {
     set: (url, factor) => {
       if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
       factors().set(hostOf(url), factor);
-      // Pages without a host are no longer there then.
-      kept?.write(Object.fromEntries([...factors()].filter(([host]) => /^[^:]+$/.test(host))));
       for (const listener of listeners) listener();
+      try {
+        // Pages without a host are no longer there then.
+        kept?.write(Object.fromEntries([...factors()].filter(([host]) => /^[^:]+$/.test(host))));
+      } catch {
+        // The disk may be full: then it holds until the client ends.
+      }
     },
     onChange: (listener) => {
       listeners.add(listener);
