@@ -113,10 +113,13 @@ export function computeDefaultDesktopInitUntrackedExclusions(
   roots: Iterable<UntrackedExclusionNode>,
 ): UntrackedExclusions {
   const paths: string[] = [];
-  const waiting = [...roots];
-  for (let node = waiting.pop(); node; node = waiting.pop()) {
-    if (node.autoExclude) paths.push(node.kind === "directory" ? `${node.path}/` : node.path);
-    else for (const child of node.children) waiting.push(child);
+  const folders = [roots];
+  // Grows on the way, by folders alone: hundreds of thousands of files would hold up the window.
+  for (const nodes of folders) {
+    for (const node of nodes) {
+      if (node.autoExclude) paths.push(node.kind === "directory" ? `${node.path}/` : node.path);
+      else if (node.kind === "directory") folders.push(node.children);
+    }
   }
   return buildExclusions(paths);
 }
