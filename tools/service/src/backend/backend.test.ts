@@ -1,6 +1,6 @@
 import { ConvexClient } from "convex/browser";
 import type { FunctionReference } from "convex/server";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { type AccessTokens, createAccessTokens } from "../access-tokens.ts";
 import { createControlGrants } from "../machines/control-grants.ts";
@@ -77,6 +77,22 @@ test("an expired token is refused, a fresh one admits the same client", async ()
   const viewer = await connect(fetchToken).query(query("hello:getViewer"), {});
   expect(viewer).toMatchObject({ userId: "user_mira", email: "mira@orvane.example" });
   expect(fetchToken.mock.calls.length).toBeGreaterThan(1);
+});
+
+test("whoever is signed in stays so in live queries once the token has expired", async () => {
+  let token = await signedIn();
+  const seen: { viewer: unknown; machines: { alias: string }[] }[] = [];
+  connect(async () => token).onUpdate(query("workbench:overview"), {}, (overview) => seen.push(overview));
+  await vi.waitFor(() => expect(seen.at(-1)?.viewer).toBeTruthy());
+  const before = seen.length;
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 7_200_000 });
+  token = await signedIn();
+  store.change(({ machines }) => {
+    machines[0]!.alias = "renamed";
+  });
+  await vi.waitFor(() => expect(seen.at(-1)?.machines[0]?.alias).toBe("renamed"));
+  expect(seen.slice(before).filter(({ viewer }) => !viewer)).toEqual([]);
 });
 
 test("an upload address takes one file, which its id then gives back", async () => {

@@ -103,11 +103,7 @@ export function serveSyncConnection(socket: WebSocket, backend: SyncBackend): vo
   }
 
   async function answerCall(message: ClientMessage): Promise<void> {
-    if (token !== null && !backend.verify(token)) {
-      // The client gets itself a new token, reconnects and asks again.
-      send({ type: "AuthError", error: "Token expired", baseVersion: version.identity, authUpdateAttempted: false });
-      return;
-    }
+    if (refusesToken()) return;
     const key = `${session}:${message.requestId}`;
     let answer = message.type === "Mutation" ? backend.answered.get(key) : undefined;
     if (!answer) {
@@ -131,11 +127,20 @@ export function serveSyncConnection(socket: WebSocket, backend: SyncBackend): vo
     }
   }
 
+  /** After it has expired. The client gets itself a new one, reconnects and asks again. */
+  function refusesToken(): boolean {
+    if (token === null || backend.verify(token)) return false;
+    send({ type: "AuthError", error: "Token expired", baseVersion: version.identity, authUpdateAttempted: false });
+    return true;
+  }
+
   /** Moves the client to the present state; tells it only what changed. */
   function transition(
     to: { querySet?: number; identity?: number },
     { removed = [], evenIfUnchanged = true }: { removed?: number[]; evenIfUnchanged?: boolean } = {},
   ): void {
+    // Else who is signed in would see what visitors see.
+    if (refusesToken()) return;
     const modifications: object[] = removed.map((queryId) => ({ type: "QueryRemoved", queryId }));
     for (const [queryId, query] of queries) {
       const outcome = runQuery(query);
