@@ -28,13 +28,10 @@ export interface LfsWorktreeManifest {
 }
 
 /** Copies the files that Git LFS manages, as they are now. Answers whether there are any, and so a manifest. */
-export async function createLfsWorktreePayloads({
-  displayPrefix,
-  leftOut,
-  payloadRoot,
-  repoRoot,
-  totals: { lfsWorktree },
-}: RepoPayload): Promise<boolean> {
+export async function createLfsWorktreePayloads(
+  { displayPrefix, leftOut, payloadRoot, repoRoot, totals: { lfsWorktree } }: RepoPayload,
+  { mayConvertFiles }: { mayConvertFiles: boolean },
+): Promise<boolean> {
   const destinationRoot = await ensurePrivateFolder(join(payloadRoot, "lfs-worktree/files"));
   const files: LfsWorktreeManifest["files"] = [];
   let detectedPathCount = 0;
@@ -51,7 +48,7 @@ export async function createLfsWorktreePayloads({
     });
     files.push({ path, bundlePath: `files/${path}`, sizeBytes });
   };
-  await streamTrackedPaths(repoRoot, copy, [LFS_PATHS]);
+  if (mayConvertFiles) await streamTrackedPaths(repoRoot, copy, [LFS_PATHS]);
   if (detectedPathCount === 0) return false;
 
   const totalBytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);

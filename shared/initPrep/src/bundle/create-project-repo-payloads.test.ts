@@ -124,6 +124,14 @@ test("each file of a project is staged once, and none that the person left out",
   ]);
 });
 
+test.each([".git/info/attributes", "art/.gitattributes"])("%s too can say which files Git LFS keeps", async (path) => {
+  const project = createTestProject();
+  project.createRepo("shop", { "art/a.bin": "1" });
+  project.write({ [`shop/${path}`]: "*.bin filter=lfs\n" });
+  const { repoPayloads } = await stage(project);
+  expect(repoPayloads.lfsWorktree.copiedPathCount).toBe(1);
+});
+
 test.each([
   ["everything", {}, ["dirty/staged.patch", "dirty/unstaged.patch", "unborn-files/b"]],
   ["no local changes", { copyLocalChanges: false }, ["unborn-files/b"]],

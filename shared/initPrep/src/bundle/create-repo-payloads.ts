@@ -9,6 +9,7 @@ import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
 import { createLfsWorktreePayloads } from "./create-lfs-worktree-payloads.ts";
 import { directorySize } from "./directory-size.ts";
+import { mayConvertFiles } from "./may-convert-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 import { writeDirtyPayloads } from "./write-dirty-payloads.ts";
@@ -32,15 +33,16 @@ export async function createRepoPayloads(
   const repoHead = await readGitHeadInfo(repo.repoRoot);
   const headCommit = repoHead.commit;
   const history = headCommit ? { headCommit, shallowFile: await captureShallowBoundary(repo) } : null;
+  const attributes = { mayConvertFiles: await mayConvertFiles(repo.repoRoot) };
   const [hasLfsManifest] = await runTogether(
-    () => createLfsWorktreePayloads(repo),
+    () => createLfsWorktreePayloads(repo, attributes),
     () => stageMetadata(repo, !!history),
     async () => {
       // A partial clone fetches with it what its changes build on.
       if (history) await stageHistory(repo, history);
       // It takes the untracked files that would travel as local changes.
       else await stageUnbornFiles(repo, options);
-      await writeDirtyPayloads({ ...options, repo, headCommit });
+      await writeDirtyPayloads({ ...options, ...attributes, repo, headCommit });
     },
   );
   // The patches have taken what was tracked when they began. What the person has added since travels as untracked.

@@ -1,9 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { findEntry } from "../git/find-entry.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
-import { isPayload } from "./payload-entries.ts";
 
 /** Large files take git minutes. */
 const TIMEOUT_MS = 60 * 60_000;
@@ -33,16 +31,7 @@ export async function expectCheckedOutFiles({
   safeArgs: readonly string[];
 }): Promise<NodeJS.ProcessEnv> {
   const options = { env, maxBuffer: MAX_LIST_BYTES, timeoutMs: TIMEOUT_MS };
-  const list = (await runGit(repoRoot, [...safeArgs, ...CHANGED_FILES], options)).split("\0").filter(isFindable);
-  const { files: changed = [], pipes } = Object.groupBy(list, (path) => {
-    const entry = findEntry(join(repoRoot, path));
-    return entry && !isPayload(entry) ? "pipes" : "files";
-  });
-  if (pipes) {
-    // Git gives up at one in a file's place. It can't travel, so the machine gets the file.
-    const command = ["-c", "core.splitIndex=false", "update-index", "-z", "--assume-unchanged", "--stdin"];
-    await runGit(repoRoot, [...safeArgs, ...command], { env, input: pipes.map((path) => `${path}\0`).join("") });
-  }
+  const changed = (await runGit(repoRoot, [...safeArgs, ...CHANGED_FILES], options)).split("\0").filter(isFindable);
   if (changed.length === 0) return env;
 
   const [files, objects] = [join(folder, "files"), join(folder, "objects")];

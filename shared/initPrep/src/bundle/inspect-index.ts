@@ -1,8 +1,10 @@
+import { lstatSync } from "node:fs";
 import { basename, join } from "node:path";
 import { assertInRepository } from "../git/assert-in-repository.ts";
 import { findEntry } from "../git/find-entry.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import { streamNullSeparatedCommand } from "../git/stream-null-separated-command.ts";
+import { isPayload } from "./payload-entries.ts";
 
 /** By SHA-1 and by SHA-256. Also stands for a file that "git add -N" has only announced. */
 const EMPTY_FILES = new Set([
@@ -38,6 +40,7 @@ export async function inspectIndex({
   const plainVersions = new Map<string, string>();
   const assumedUnchanged: string[] = [];
   const skipped: string[] = [];
+  const pipes: string[] = [];
   await streamNullSeparatedCommand("git", [...safeArgs, "ls-files", "--cached", "--stage", "-v", "-z"], {
     cwd: repoRoot,
     env,
@@ -58,6 +61,7 @@ export async function inspectIndex({
       const isLeftOut = isSkipped && !findEntry(join(repoRoot, path));
       if (isSkipped && !isLeftOut) skipped.push(path);
       if (tag !== tag.toUpperCase()) assumedUnchanged.push(path);
+      if (isPipe(join(repoRoot, path))) pipes.push(path);
       if (basename(path) === ".gitattributes" && !isLeftOut) attributeFiles.add(path);
     },
   });
@@ -65,6 +69,8 @@ export async function inspectIndex({
     { options: ["--index-info"], entries: [...plainVersions.values()] },
     { options: ["--no-assume-unchanged", "--stdin"], entries: assumedUnchanged },
     { options: ["--no-skip-worktree", "--stdin"], entries: skipped },
+    // Git gives up at one in a file's place. It can't travel, so the machine gets the file.
+    { options: ["--assume-unchanged", "--stdin"], entries: pipes },
   ]
     .filter(({ entries }) => entries.length > 0)
     .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
@@ -72,5 +78,15 @@ export async function inspectIndex({
 
   function isGone(path: string): boolean {
     return findEntry(join(repoRoot, path))?.isDirectory() !== false || isBehindLink(repoRoot, path);
+  }
+}
+
+function isPipe(path: string): boolean {
+  try {
+    const type = lstatSync(path, { throwIfNoEntry: false });
+    return !!type && !isPayload(type);
+  } catch {
+    // Git passes over what the person may not look at.
+    return false;
   }
 }

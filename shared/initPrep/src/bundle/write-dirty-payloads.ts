@@ -31,6 +31,7 @@ export async function writeDirtyPayloads({
   headCommit,
   includeUntrackedArchives,
   localChanges: knownChanges,
+  mayConvertFiles,
   repo,
   untrackedExclusionMatcher,
 }: {
@@ -39,6 +40,7 @@ export async function writeDirtyPayloads({
   headCommit: string | null;
   includeUntrackedArchives: boolean;
   localChanges?: DirtyWorktreeState;
+  mayConvertFiles: boolean;
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
 }): Promise<void> {
@@ -71,7 +73,7 @@ export async function writeDirtyPayloads({
       // A repository without commits has none of them in its history.
       if (headCommit && !isRepoInitArtifactPath(path)) ownership.add(path);
     };
-    await writePatches({ dirtyRoot, headCommit, leftOut, onTrackedPath, repoRoot });
+    await writePatches({ dirtyRoot, headCommit, leftOut, mayConvertFiles, onTrackedPath, repoRoot });
     for (const [name, label] of [
       ["staged.patch", "Staged changes patch"],
       ["unstaged.patch", "Unstaged changes patch"],

@@ -29,12 +29,14 @@ export async function writePatches({
   dirtyRoot,
   headCommit,
   leftOut,
+  mayConvertFiles,
   onTrackedPath,
   repoRoot,
 }: {
   dirtyRoot: string;
   headCommit: string | null;
   leftOut: LeftOutFiles;
+  mayConvertFiles: boolean;
   /** Gets the paths that are tracked where the patches begin. */
   onTrackedPath(path: string): void;
   repoRoot: string;
@@ -63,6 +65,8 @@ export async function writePatches({
         timeoutMs: TIMEOUT_MS,
       });
     await write("staged.patch", env, ...staged);
+    // Tracked attributes hold on the machine also where somebody has just taken them out of their file here.
+    if (!mayConvertFiles && attributeFiles.length === 0) return write("unstaged.patch", env);
     // With the bundle, it goes also when the client is killed.
     const folder = await mkdtemp(join(dirtyRoot, "files-"));
     try {
