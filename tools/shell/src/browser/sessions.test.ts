@@ -38,11 +38,11 @@ async function startServer(): Promise<{ url: string; headers: Record<string, unk
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, headers };
 }
 
-test("the client's headers go with a service worker's script, too", async () => {
+test("a page's workers start, and the client's headers go with their scripts", async () => {
   const server = createServer(({ headers, url }, response) => {
     const isScript = url === "/worker.js";
     response.setHeader("content-type", isScript ? "text/javascript" : "text/html");
-    response.writeHead(isScript && !headers["x-mark"] ? 401 : 200).end();
+    response.writeHead(isScript && !headers["x-mark"] ? 401 : 200).end("self.postMessage?.('started')");
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close().closeAllConnections());
   await once(server, "listening");
@@ -54,6 +54,8 @@ test("the client's headers go with a service worker's script, too", async () => 
       callback({ requestHeaders: { ...details.requestHeaders, "x-mark": "1" } }),
     );
   const page = await open(url, partition);
+  const start = "new Promise((resolve) => { new Worker('/worker.js').onmessage = ({ data }) => resolve(data); })";
+  expect(await page.executeJavaScript(start)).toBe("started");
   const register = "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)";
   expect(await page.executeJavaScript(`${register}.then(({ active }) => active.scriptURL)`)).toBe(`${url}worker.js`);
 });

@@ -58,10 +58,14 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       endHungProcess: () => void endHungProcess(connection).catch(() => {}),
     };
     attached.set(target.id, { target, end: ended.resolve });
-    session.on("Target.attachedToTarget", (worker) => target.onWorker(connection.session(worker.sessionId)));
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo: { type } }) => {
+      const worker = connection.session(sessionId);
+      if (type === "service_worker") target.onWorker(worker);
+      else resume(worker);
+    });
     session.on("Target.detachedFromTarget", (worker) => connection.forget(worker.sessionId));
-    const workers = { ...AUTO_ATTACH, filter: [{ type: "service_worker" }] };
-    session.send("Target.setAutoAttach", workers).catch(() => {});
+    // All kinds, as Chromium also stops the workers that a filter leaves out, and then nobody could resume them.
+    session.send("Target.setAutoAttach", AUTO_ATTACH).catch(() => {});
     if (!waitingForDebugger) firstTab.resolve(target);
     // A page that another debugging client opened starts as well, once it's clear that it isn't one of ours.
     else void Promise.allSettled(opening).then(() => resume(session));
