@@ -85,7 +85,8 @@ const approve = (review: SetupReviewState) => ({
 const readBundle = ({ bundle }: AnyLocalPrepSnapshot) => bundle!;
 
 test("what the person changes while the bundle is made is in it", async () => {
-  const { events, hold, prepare, release, repo, review, service, stagingDir, whenHeld } = await reviewProject();
+  const { events, hold, prepare, release, repo, review, service, stagingDir, whenHeld, write } = await reviewProject();
+  write({ "shop/new.txt": "" });
   hold();
   const preparing = prepare();
   await whenHeld();
@@ -99,6 +100,7 @@ test("what the person changes while the bundle is made is in it", async () => {
     latestError: null,
     currentMessage: "Bundle contents are ready to review.",
     bundleOptions: { includeUntrackedArchives: false },
+    dirtyWorktree: { untrackedPathCount: 1, untrackedPathPreview: ["new.txt"] },
   });
   const { stagingRoot } = readBundle(prepared);
   expect(readdirSync(stagingDir)).toEqual([stagingRoot.slice(stagingDir.length + 1)]);

@@ -7,6 +7,7 @@ import {
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
+import { createPathPreviewAccumulator } from "../git/path-preview.ts";
 import { readHistoryWarnings } from "../git/shallow-history.ts";
 import { readLocalChanges, sumUpLocalChanges } from "../project/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -33,12 +34,9 @@ export async function stageProjectBundle(
   }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot | null> {
   const { env, project, repo } = context;
-  const [localChanges, shallowRepoWarnings, untrackedExclusions, shell] = await runTogether(
-    () => readLocalChanges(projectLayout),
+  const [{ localChanges, untrackedExclusions }, shallowRepoWarnings, shell] = await runTogether(
+    () => readChanges(projectLayout, request),
     () => readHistoryWarnings(projectLayout),
-    async () =>
-      request.untrackedExclusions ??
-      (await enumerateUntrackedFileTree({ projectLayout, maxStats: 0 })).defaultExclusions,
     () => captureShellEnvironment({ cwd: projectLayout.projectRoot, env }),
   );
 
@@ -87,6 +85,21 @@ export async function stageProjectBundle(
     const [state] = changed;
     return state ? { snapshot, state } : null;
   }
+}
+
+/** Gives the local changes, and what of them the person has left out, or else what stays at home by default. */
+async function readChanges(
+  projectLayout: DesktopProjectLayout,
+  { untrackedExclusions }: Pick<PrepareRequest, "untrackedExclusions">,
+) {
+  if (untrackedExclusions) return { localChanges: await readLocalChanges(projectLayout), untrackedExclusions };
+  // One listing of the untracked files is for both.
+  const untrackedFiles = new Map(projectLayout.repos.map(({ relPath }) => [relPath, createPathPreviewAccumulator()]));
+  const { defaultExclusions } = await enumerateUntrackedFileTree({ projectLayout, maxStats: 0, untrackedFiles });
+  return {
+    localChanges: await readLocalChanges(projectLayout, untrackedFiles),
+    untrackedExclusions: defaultExclusions,
+  };
 }
 
 function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingResult): void {

@@ -3,6 +3,7 @@ import {
   createPathPreviewAccumulator,
   DEFAULT_GIT_PATH_PREVIEW_LIMIT,
   type DirtyWorktreeState,
+  type PathPreviewAccumulator,
 } from "../git/path-preview.ts";
 import { readHeadCommit, readSymbolicRef } from "../git/read-symbolic-ref.ts";
 import { streamGitNullSeparatedPaths, summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
@@ -21,11 +22,11 @@ export interface GitHeadInfo {
 export async function readDirtyWorktreeState(
   repoRoot: string,
   copyLocalChanges: boolean | null,
-  { isPersonal = false } = {},
+  { isPersonal = false, untrackedFiles }: { isPersonal?: boolean; untrackedFiles?: PathPreviewAccumulator } = {},
 ): Promise<DirtyWorktreeState> {
   const [changes, untracked] = await Promise.all([
     summarizeChanges(repoRoot),
-    isPersonal ? createPathPreviewAccumulator() : summarizeUntrackedFiles(repoRoot),
+    untrackedFiles ?? (isPersonal ? createPathPreviewAccumulator() : summarizeUntrackedFiles(repoRoot)),
   ]);
   return buildDirtyWorktreeState({ copyLocalChanges, ...changes, untracked });
 }
@@ -62,13 +63,15 @@ export async function readProjectDirtyWorktreeState(
 }
 
 /** The local changes of each selected repository, by its path from the project's root. */
-export async function readLocalChanges({
-  repos,
-}: {
-  repos: readonly Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">[];
-}): Promise<LocalChanges> {
-  const read = async (repo: (typeof repos)[number]) =>
-    [repo.relPath, await readDirtyWorktreeState(repo.repoRoot, null, repo)] as const;
+export async function readLocalChanges(
+  { repos }: { repos: readonly Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">[] },
+  /** By the same paths, where they have just been listed. */
+  untrackedFiles?: ReadonlyMap<string, PathPreviewAccumulator>,
+): Promise<LocalChanges> {
+  const read = async ({ isPersonal, relPath, repoRoot }: (typeof repos)[number]) => {
+    const known = { isPersonal, untrackedFiles: untrackedFiles?.get(relPath) };
+    return [relPath, await readDirtyWorktreeState(repoRoot, null, known)] as const;
+  };
   return new Map(await mapInParallel(repos, read));
 }
 

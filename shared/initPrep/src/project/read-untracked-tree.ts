@@ -35,6 +35,8 @@ export interface UntrackedTarget {
   args: readonly string[];
   /** Of the repository: they are shown like any other. */
   sourceFolders: readonly string[];
+  /** Gets each file's path from the repository's root, unless the repository is personal. */
+  onFile?(path: string): void;
   /** Shows its files and folders without what they hold, and leaves them all at home by default. */
   isPersonal?: boolean;
 }
@@ -55,7 +57,14 @@ export async function readUntrackedTree({
   await sizes.settle();
   return root;
 
-  async function readTarget({ args, isPersonal, prefix, repoRoot, sourceFolders }: UntrackedTarget): Promise<void> {
+  async function readTarget({
+    args,
+    isPersonal,
+    onFile,
+    prefix,
+    repoRoot,
+    sourceFolders,
+  }: UntrackedTarget): Promise<void> {
     if (isPersonal) {
       await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--directory", ...args], {
         onPath(path) {
@@ -69,7 +78,9 @@ export async function readUntrackedTree({
     await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...args], {
       onPath(path) {
         if (isRepoInitArtifactPath(path)) return;
-        if (isNestedRepoEntry(path) || isAutoExcludedName(basename(path))) return addWithCare(path);
+        if (isNestedRepoEntry(path)) return addWithCare(path);
+        onFile?.(path);
+        if (isAutoExcludedName(basename(path))) return addWithCare(path);
         return sizes.read(join(repoRoot, path), addUntrackedFile(root, prefix + path));
       },
     });

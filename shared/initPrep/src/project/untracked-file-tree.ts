@@ -6,6 +6,7 @@ import {
   normalizeDesktopInitBundleUntrackedExclusions,
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import type { PathPreviewAccumulator } from "../git/path-preview.ts";
 import {
   buildDefaultExcludeArgs,
   findAgentWorktreeFolders,
@@ -38,14 +39,18 @@ const AGENT_WORKTREE_CLASSIFICATION = { autoExclude: true, heavyReason: "Disposa
 export async function enumerateUntrackedFileTree({
   projectLayout: { repos },
   maxStats = DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
+  untrackedFiles,
 }: {
   projectLayout: Pick<DesktopProjectLayout, "repos">;
   maxStats?: number;
+  /** By the repositories' paths from the project's root. Each gets the files of its own. */
+  untrackedFiles?: ReadonlyMap<string, PathPreviewAccumulator>;
 }): Promise<UntrackedFileTree> {
   const targets = await mapInParallel(repos, async (repo): Promise<UntrackedTarget> => {
     const sourceFolders = await findSourceFolders(repo.repoRoot);
     const args = buildDefaultExcludeArgs(sourceFolders);
-    return { ...repo, prefix: getRepoPathPrefix(repo), args, sourceFolders };
+    const onFile = untrackedFiles?.get(repo.relPath)?.add;
+    return { ...repo, prefix: getRepoPathPrefix(repo), args, onFile, sourceFolders };
   });
   const [root, collapsed] = await Promise.all([
     readUntrackedTree({ maxStats, targets }),
