@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { mkdtempDisposable } from "node:fs/promises";
@@ -8,20 +8,11 @@ import { createDesktopLocalPrepService } from "../../../shared/initPrep/src/oper
 import { createTestInitJobService } from "../../../shared/initPrep/src/testing/create-test-init-job-service.ts";
 import { createTestScans } from "../../../shared/initPrep/src/testing/create-test-scans.ts";
 import { compareWork } from "../compare-in-turns.ts";
+import { createRepositories } from "../create-repositories.ts";
 import type { Figure } from "../figure.ts";
 
 const RUNS = 3;
 const REPOSITORIES = 60;
-const FILES = 50;
-
-/** Each has some history, a changed file and a new one. */
-const CREATE_REPOSITORIES = `
-for name in $(seq ${REPOSITORIES}); do
-  mkdir $name && cd $name && git init -q
-  for file in $(seq ${FILES}); do echo $name > $file.txt; done
-  git add . && git -c user.name=Mira -c user.email=mira@example.com commit -qm Start
-  echo changed >> 1.txt && echo new > new.txt && cd ..
-done`;
 
 const PACK_BY_HAND = `
 for name in */; do
@@ -40,7 +31,7 @@ export const manyRepositories: Figure = {
     const [homeDir, projectRoot] = ["home", "shop"].map((name) => join(folder.path, name)) as [string, string];
     for (const path of [homeDir, projectRoot]) mkdirSync(path);
     writeFileSync(join(homeDir, ".profile"), "");
-    execFileSync("sh", ["-ec", CREATE_REPOSITORIES], { cwd: projectRoot });
+    createRepositories(projectRoot, REPOSITORIES);
 
     const service = createDesktopLocalPrepService({
       controlPlaneClient: createTestInitJobService(),

@@ -2,6 +2,7 @@ import http from "node:http";
 import https from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
+import { shareLooks } from "@orvane/shell/is-own-connection";
 import { findRefusal } from "./find-refusal.ts";
 
 /** What a peer can be told to do instead of its work. */
@@ -47,6 +48,7 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
   /** Those too that are no requests yet, or no longer. */
   const connections = new Set<Socket>();
   const server = tls ? https.createServer(tls) : http.createServer();
+  shareLooks(server);
   server.on("connection", (connection: Socket) => {
     connections.add(connection);
     connection.once("close", () => connections.delete(connection));

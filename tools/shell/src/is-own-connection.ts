@@ -1,30 +1,55 @@
 import { spawnSync } from "node:child_process";
-import type { Socket } from "node:net";
+import type { Server, Socket } from "node:net";
 import { describeEnd, readTcpSockets } from "./read-tcp-sockets.ts";
 
 const known = new WeakMap<Socket, boolean>();
+/** What the latest look has told of accepted connections, by their ends; null for those that came after it. */
+const expected = new Map<string, boolean | null>();
 
 /** Whether the same user, or root, is at the other end of a connection within this computer. */
 export function isOwnConnection(socket: Socket): boolean {
-  const isOwn = known.get(socket) ?? (process.platform === "linux" ? isOwnEnd(socket) : isListed(socket));
+  const isOwn = known.get(socket) ?? expected.get(nameEnds(socket)) ?? look(socket);
   known.set(socket, isOwn);
   return isOwn;
 }
 
-function isOwnEnd({ localAddress, localPort, remoteAddress, remotePort }: Socket): boolean {
-  if (!localAddress || !localPort || !remoteAddress || !remotePort) return false;
-  const [near, far] = [describeEnd(localAddress, localPort), describeEnd(remoteAddress, remotePort)];
-  for (const { inode, local, remote, uid } of readTcpSockets()) {
+/** Has one look tell of all connections that a server has by then: among thousands, each takes milliseconds. */
+export function shareLooks(server: Server): void {
+  server.on("connection", (socket: Socket) => {
+    const ends = nameEnds(socket);
+    expected.set(ends, null);
+    socket.once("close", () => expected.delete(ends));
+  });
+}
+
+function look(socket: Socket): boolean {
+  const own = new Set(process.platform === "linux" ? listOwnEnds() : listOwnEndsByProgram());
+  for (const ends of expected.keys()) expected.set(ends, own.has(ends));
+  return own.has(nameEnds(socket));
+}
+
+/** As the program at the other end has them. */
+function nameEnds({ localAddress = "", localPort = 0, remoteAddress = "", remotePort = 0 }: Socket): string {
+  return `${describeEnd(remoteAddress, remotePort)} ${describeEnd(localAddress, localPort)}`;
+}
+
+function listOwnEnds(): string[] {
+  const users = [0, process.getuid!()];
+  return Array.from(readTcpSockets(), ({ inode, local, remote, uid }) =>
     // One that its program has left already counts as root's.
-    if (local === far && remote === near) return inode !== "0" && [0, process.getuid!()].includes(uid);
-  }
-  return false;
+    inode !== "0" && users.includes(uid) ? `${local} ${remote}` : "",
+  );
 }
 
 /** Where the kernel has no such table. */
-function isListed({ localPort, remotePort }: Socket): boolean {
-  const args = ["-nP", "-a", "-u", String(process.getuid?.()), `-iTCP:${remotePort}`, "-Fn"];
+function listOwnEndsByProgram(): string[] {
+  const args = ["-nP", "-a", "-u", String(process.getuid?.()), "-iTCP", "-Fn"];
   // Nothing when it can't run.
   const { stdout } = spawnSync("/usr/sbin/lsof", args, { encoding: "utf8" });
-  return `${stdout}`.includes(`:${remotePort}->127.0.0.1:${localPort}\n`);
+  const ends = `${stdout}`.matchAll(/^n([\d.]+):(\d+)->([\d.]+):(\d+)$/gm);
+  return Array.from(
+    ends,
+    ([, local, localPort, remote, remotePort]) =>
+      `${describeEnd(local!, Number(localPort))} ${describeEnd(remote!, Number(remotePort))}`,
+  );
 }
