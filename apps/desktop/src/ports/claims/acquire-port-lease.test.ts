@@ -71,6 +71,7 @@ test.each([
   ["nothing", null, null, "missing", false],
   ["a record as old as allowed, and no lock", null, fresh, "active", true],
   ["a record that is older, with a new lock", 0, old, "stale", true],
+  ["a new record of a program that has ended", 0, { ...fresh, pid: 2 ** 31 - 1 }, "stale", true],
   ["a record of the future", 60, { ...fresh, updatedAt: "2030-01-01T00:00:00.000Z" }, "active", true],
   ["a lock whose record is not written yet", 0, null, "active", false],
   ["a lock whose record was never written", 11, null, "stale", false],

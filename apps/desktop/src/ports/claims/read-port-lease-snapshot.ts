@@ -1,10 +1,11 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
 import { readFileIfPresent, requireOwnFolder } from "@orvane/forgebay-core/private-file";
 import { type PortLeaseRecord, parsePortLeaseRecord } from "./port-lease-record.ts";
 
 export interface PortLeaseSnapshot {
-  /** "stale" when its holder has not renewed it for too long: whoever wants the port may take it over. */
+  /** "stale" when its holder has ended or not renewed it for too long: whoever wants the port may take it over. */
   kind: "missing" | "stale" | "active";
   record: PortLeaseRecord | null;
 }
@@ -25,10 +26,12 @@ export async function readPortLeaseSnapshot({
   if ((await readModificationTime(place.runtimeDir)) !== null) await requireOwnFolder(place.runtimeDir);
   const [lockedMs, text] = await Promise.all([readModificationTime(lockPath), readFileIfPresent(metadataPath)]);
   if (lockedMs === null && text === null) return { kind: "missing", record: null };
-  const record = text && parsePortLeaseRecord(text.toString());
+  const record = text === null ? null : parsePortLeaseRecord(text.toString());
   const updatedMs = record ? Date.parse(record.updatedAt) : Number.NaN;
   const ageMs = nowMs - (Number.isNaN(updatedMs) ? (lockedMs ?? Number.NEGATIVE_INFINITY) : updatedMs);
-  return { kind: ageMs > staleAfterMs ? "stale" : "active", record };
+  // A client that starts anew would say for seconds that its killed predecessor forwards the port.
+  const isLeft = record !== null && !isProcessRunning(record.pid);
+  return { kind: ageMs > staleAfterMs || isLeft ? "stale" : "active", record };
 }
 
 export function resolvePortLeasePaths(runtimeDir: string, localPort: number) {
