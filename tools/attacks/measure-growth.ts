@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { signIn } from "../../apps/desktop/e2e/support/sign-in.ts";
 import { type Client, startClient } from "../../apps/desktop/e2e/support/start-client.ts";
 import { visitPage } from "../../apps/desktop/e2e/support/visit-page.ts";
+import { installTestCodex } from "../../apps/desktop/src/managed-codex/testing/install-test-codex.ts";
 import { measureTime } from "../bench/compare-in-turns.ts";
 import { createWorks } from "./growth/create-works.ts";
 import type { Costs } from "./growth/watch-client.ts";
@@ -20,7 +21,7 @@ for (const [name, { amounts, prepare }] of Object.entries(createWorks())) {
   if (chosen && !chosen.includes(name)) continue;
   for (const amount of amounts) {
     // Each has a client of its own, so that none pays for what came before.
-    await using attack = await prepareAttack();
+    await using attack = await prepareAttack({ installCodex: installTestCodex });
     const { folder, home, service } = attack;
     await using client = await startClient({ home, service });
     const page = visitPage(client, await client.presented());
