@@ -9,6 +9,7 @@ import type {
 } from "../bridge/contract/codex-terminal.ts";
 import { createOutputPace } from "./create-output-pace.ts";
 import { createOutputReplay } from "./create-output-replay.ts";
+import { gatherOutput } from "./gather-output.ts";
 import type { OpenRequest, TerminalSize } from "./read-open-request.ts";
 import type { PtyBridge } from "./start-pty-bridge.ts";
 
@@ -84,14 +85,14 @@ export class CodexTerminalSession {
 
   /** Shows what the terminal's program writes, as fast as the page draws it. */
   follow(output: Readable): void {
-    const pace = createOutputPace({ output, ask: (question) => this.#draw(question) });
-    this.#pace = pace;
-    output.on("data", (chunk: Buffer) => {
+    const source = gatherOutput(output, (bytes) => {
       if (this.signal.aborted) return;
-      this.#output.append(chunk);
-      this.#draw(chunk);
-      pace.add(chunk);
+      this.#output.append(bytes);
+      this.#draw(bytes);
+      pace.add(bytes);
     });
+    const pace = createOutputPace({ output: source, ask: (question) => this.#draw(question) });
+    this.#pace = pace;
     // The program ends once all that it has written is read.
     this.atEnd(pace.goOn);
   }

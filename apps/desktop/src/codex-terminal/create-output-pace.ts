@@ -1,4 +1,4 @@
-import type { Readable } from "node:stream";
+import type { Pausable } from "./gather-output.ts";
 
 /** So much may be on its way to the page before it is asked how far it has come, and as much again before it answers. */
 export const ASKED_AFTER_BYTES = 512 * 1024;
@@ -15,7 +15,7 @@ const WHOLE_SEQUENCE = /^\x1b(?:\[[ -?]*[@-~]|[\]PX^_][^\x07]*\x07|[ -/]*[0-OQ-W
 const HALF_CHARACTER = /(?:[\xc0-\xff]|[\xe0-\xff][\x80-\xbf]|[\xf0-\xff][\x80-\xbf]{2})$/;
 
 export interface OutputPaceDeps {
-  output: Pick<Readable, "pause" | "resume">;
+  output: Pausable;
   /** Shows the page's terminal what the program hasn't written. */
   ask(question: Buffer): void;
 }
