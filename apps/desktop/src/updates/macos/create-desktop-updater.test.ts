@@ -115,7 +115,11 @@ test.each([
 
 test("a helper that hangs while the computer is awake is reported, ended by force and replaced", async () => {
   installHelper("trap '' TERM; echo $$ >> pids; while [ -e pids ]; do sleep 0.1; done");
-  const readPids = () => readFileSync(join(folder, "pids"), "utf8").trim().split("\n").map(Number);
+  // The shell makes the file a moment before it writes there.
+  const readPids = () =>
+    readFileSync(join(folder, "pids"), "utf8")
+      .match(/\d+(?=\n)/g)!
+      .map(Number);
   updater.start();
   const [pid = 0] = await vi.waitFor(readPids);
   await vi.advanceTimersByTimeAsync(60 * MINUTE_MS);
