@@ -1,3 +1,4 @@
+import { partialDeepStrictEqual } from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
@@ -8,6 +9,7 @@ import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
 import type { PageVisit } from "../../../apps/desktop/e2e/support/visit-page.ts";
 import { shareSmallCodex } from "../../../apps/desktop/src/codex-terminal/testing/share-small-codex.ts";
 import { createForgebayAccountScope } from "../../../shared/forgebayCore/src/account-scope.ts";
+import { DESKTOP_INIT_CONTRACT_VERSION } from "../../../shared/forgebayCore/src/init-contract/contract-version.ts";
 import { resolveDesktopInitLocalPrepStatePath } from "../../../shared/forgebayCore/src/init-contract/project-init-paths.ts";
 import { createRepositories } from "../../bench/create-repositories.ts";
 import { approveProject } from "../approve-project.ts";
@@ -28,6 +30,7 @@ interface Place {
 
 const MEGABYTE = 1024 ** 2;
 const PATIENCE_MS = 600_000;
+const FIRST_PORT = 21_000;
 const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
 
 /** By what grows. */
@@ -99,19 +102,36 @@ export function createWorks(): Record<string, Work> {
     connections: {
       amounts: [10, 100, 1_000],
       async prepare(place, amount) {
-        const [port] = await forwardPorts(place, 1);
-        return () => Promise.all(Array.from({ length: amount }, () => hearEcho(port!)));
+        await forwardPorts(place, 1);
+        return () => Promise.all(Array.from({ length: amount }, hearEcho));
       },
     },
-    /** Of agents, until the person is asked about the first. */
+    /** Of agents, until the client has seen all and asks the person about the first. */
     requests: {
       amounts: [1, 10, 200],
       async prepare(place, amount) {
         await turnOnComputerAccess(place);
+        const { store } = place.client.service.control;
         return async () => {
-          await ask(place, "true", amount);
-          await place.client.waitFor(({ windows }) =>
-            windows.find(({ title }) => title.startsWith("Run this command")),
+          // Of those that the workbench's form asks, the service keeps only the last few.
+          store.change(({ computers, threads }) => {
+            const payload = { command: "true", cwd: null, timeoutMs: 120_000, reason: "" };
+            const unseen = { needsApproval: null, inspection: null, phoneApproval: null, outcome: null };
+            const request = {
+              threadId: threads[0]!.id,
+              operation: "run",
+              payload,
+              status: "pending",
+              ...unseen,
+            } as const;
+            computers[0]!.requests = Array.from({ length: amount }, (_, number) => {
+              return { ...request, requestId: `ask-${number}`, askedAt: Date.now() };
+            });
+          });
+          await place.client.waitFor(
+            ({ windows }) =>
+              windows.some(({ title }) => title.startsWith("Run this command")) &&
+              store.model.computers[0]!.requests.every(({ needsApproval }) => needsApproval),
           );
         };
       },
@@ -121,14 +141,20 @@ export function createWorks(): Record<string, Work> {
       amounts: [100, 1_000, 10_000],
       async prepare(place, amount) {
         await turnOnComputerAccess(place);
+        const { store } = place.client.service.control;
+        const outputBytes = amount * MEGABYTE;
         return async () => {
-          await ask(place, `yes The anchor dragged. | head -c ${amount * MEGABYTE}`);
+          await place.page.read(`{
+            const form = document.querySelector("[aria-label='Ask as an agent']");
+            form.elements.text.value = "yes The anchor dragged. | head -c ${outputBytes}";
+            form.requestSubmit();
+          }`);
           await answerWindow(place.client, "Run this command", "Allow");
-          const { store } = place.client.service.control;
-          await place.client.waitFor(
-            () => store.model.computers.every(({ requests }) => requests.every(({ outcome }) => outcome)),
+          const { result } = await place.client.waitFor(
+            () => store.model.computers[0]!.requests[0]!.outcome,
             PATIENCE_MS,
           );
+          partialDeepStrictEqual(result, { exitCode: 0, outputBytes });
         };
       },
     },
@@ -145,7 +171,7 @@ export function createWorks(): Record<string, Work> {
           const project = { accountScope, homeDir: client.home, projectId: `quay-${number}` };
           const path = resolveDesktopInitLocalPrepStatePath(project);
           mkdirSync(dirname(path), { recursive: true });
-          const state = { version: 1, phase: "complete", agentThreadHistory: { threads } };
+          const state = { version: DESKTOP_INIT_CONTRACT_VERSION, phase: "complete", agentThreadHistory: { threads } };
           writeFileSync(path, JSON.stringify(state, null, 2));
         }
         return () => page.ask(({ desktopOnboarding }) => desktopOnboarding.listInProgressSetups());
@@ -207,21 +233,22 @@ async function waitForButton({ client, page }: Place, text: string): Promise<voi
   await client.waitForPage(page.page, `${buttons}.some((it) => it.innerText.startsWith("${text}"))`, PATIENCE_MS);
 }
 
-/** Gives where they are on this computer. On the machine nothing listens there, and all that comes is sent back. */
-async function forwardPorts({ client, page }: Place, count: number): Promise<number[]> {
+/** On the machine nothing listens there, and all that comes is sent back. */
+async function forwardPorts({ client, page }: Place, count: number): Promise<void> {
   const details = { internal: false, appProtocol: null, pid: 1, processName: "echo", processCmdline: null };
-  const ports = Array.from({ length: count }, (_, number) => 21_000 + number);
+  const ports = Array.from({ length: count }, (_, number) => FIRST_PORT + number);
   client.service.control.store.change(({ machines }) => {
     machines[0]!.ports = ports.map((port) => ({ port, ...details }));
   });
   await page.click("nav a", "harbor-api");
-  const places = `(document.querySelector(".ports")?.innerText.match(/localhost:\\d+/g) ?? [])`;
-  const found = await client.waitForPage(page.page, `${places}.length >= ${count} && ${places}`);
-  return (found as string[]).map((place) => Number(place.split(":")[1]));
+  await page.see(`{
+    const shown = document.querySelector(".ports")?.innerText ?? "";
+    ${JSON.stringify(ports)}.every((port) => shown.includes("localhost:" + port));
+  }`);
 }
 
-async function hearEcho(port: number): Promise<void> {
-  const socket = connect(port, "127.0.0.1");
+async function hearEcho(): Promise<void> {
+  const socket = connect(FIRST_PORT, "127.0.0.1");
   socket.write("Are you there?");
   await once(socket, "data");
   socket.destroy();
@@ -232,14 +259,4 @@ async function turnOnComputerAccess({ client, page }: Place): Promise<void> {
   await page.click("button", "Turn on");
   await answerWindow(client, "Turn on computer access?", "Turn on");
   await page.see(`document.querySelector(".computer-access [role=status]").innerText.startsWith("On:")`);
-}
-
-async function ask({ page }: Place, command: string, times = 1): Promise<void> {
-  await page.read(`{
-    const form = document.querySelector("[aria-label='Ask as an agent']");
-    for (let left = ${times}; left > 0; left -= 1) {
-      form.elements.text.value = ${JSON.stringify(command)};
-      form.requestSubmit();
-    }
-  }`);
 }

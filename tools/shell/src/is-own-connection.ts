@@ -2,15 +2,12 @@ import { spawnSync } from "node:child_process";
 import type { Server, Socket } from "node:net";
 import { describeEnd, readTcpSockets } from "./read-tcp-sockets.ts";
 
-const known = new WeakMap<Socket, boolean>();
-/** What the latest look has told of accepted connections, by their ends; null for those that came after it. */
+/** What the first look since has told of accepted connections, by their ends; null until then. */
 const expected = new Map<string, boolean | null>();
 
 /** Whether the same user, or root, is at the other end of a connection within this computer. */
 export function isOwnConnection(socket: Socket): boolean {
-  const isOwn = known.get(socket) ?? expected.get(nameEnds(socket)) ?? look(socket);
-  known.set(socket, isOwn);
-  return isOwn;
+  return expected.get(nameEnds(socket)) ?? look(socket);
 }
 
 /** Has one look tell of all connections that a server has by then: among thousands, each takes milliseconds. */
@@ -24,7 +21,7 @@ export function shareLooks(server: Server): void {
 
 function look(socket: Socket): boolean {
   const own = new Set(process.platform === "linux" ? listOwnEnds() : listOwnEndsByProgram());
-  for (const ends of expected.keys()) expected.set(ends, own.has(ends));
+  for (const [ends, isOwn] of expected) expected.set(ends, isOwn ?? own.has(ends));
   return own.has(nameEnds(socket));
 }
 
@@ -35,9 +32,11 @@ function nameEnds({ localAddress = "", localPort = 0, remoteAddress = "", remote
 
 function listOwnEnds(): string[] {
   const users = [0, process.getuid!()];
-  return Array.from(readTcpSockets(), ({ inode, local, remote, uid }) =>
-    // One that its program has left already counts as root's.
-    inode !== "0" && users.includes(uid) ? `${local} ${remote}` : "",
+  return (
+    [...readTcpSockets()]
+      // One that its program has left already counts as root's.
+      .filter(({ inode, uid }) => inode !== "0" && users.includes(uid))
+      .map(({ local, remote }) => `${local} ${remote}`)
   );
 }
 

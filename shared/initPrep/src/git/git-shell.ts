@@ -15,7 +15,8 @@ export interface GitShell {
   env: NodeJS.ProcessEnv;
   /** Holds the files of what runs. */
   folder: string;
-  start(command: string, options: { files: string; ownGroup: boolean }): ShellRun;
+  /** `id` is this run's alone. */
+  start(id: number, command: string, options: { files: string; ownGroup: boolean }): ShellRun;
   /** What runs still comes to its end. */
   leave(): void;
 }
@@ -45,8 +46,7 @@ export function useGitShell(): GitShell {
 function openShell(): GitShell {
   const env = withAbsolutePath(process.env);
   const folder = mkdtempSync(join(tmpdir(), "git-shell-"));
-  const running = new Map<string, Listener>();
-  let runCount = 0;
+  const running = new Map<number, Listener>();
   const child = spawn("/bin/sh", ["-s", folder], { cwd: "/", env, stdio: ["pipe", "pipe", "ignore"] });
   const write = (text: string) => void child.stdin?.write(text);
   const leave = () => {
@@ -67,9 +67,10 @@ function openShell(): GitShell {
   // With too many files open there are no pipes.
   if (child.stdin) {
     createInterface({ input: child.stdout }).on("line", (line) => {
-      const [id = "", event, value] = line.split(" ");
-      if (event === "pid") running.get(id)?.begin(Number(value));
-      else if (event === "end") running.get(id)?.end(Number(value));
+      const [id, event, value] = line.split(" ");
+      const run = running.get(Number(id));
+      if (event === "pid") run?.begin(Number(value));
+      else if (event === "end") run?.end(Number(value));
     });
     // It ends with this process, and doesn't hold up its end.
     for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
@@ -79,8 +80,7 @@ function openShell(): GitShell {
   const opened: GitShell = { env, folder, leave, start };
   return opened;
 
-  function start(command: string, { files, ownGroup }: { files: string; ownGroup: boolean }): ShellRun {
-    const id = String(runCount++);
+  function start(id: number, command: string, { files, ownGroup }: { files: string; ownGroup: boolean }): ShellRun {
     const begun = Promise.withResolvers<void>();
     const ended = Promise.withResolvers<number>();
     let target = 0;

@@ -51,7 +51,8 @@ export async function runInGitShell<Result>(
   // The usual start says what is wrong with them.
   if (settings === null || [settings, cwd, git].some((text) => text.includes("\0"))) return null;
 
-  const name = join(folder, String(runCount++));
+  const id = runCount++;
+  const name = join(folder, String(id));
   const [inputPath, outputPath, errorPath] = [`${name}.in`, `${name}.out`, `${name}.err`];
   const removeFiles = () => {
     for (const path of [inputPath, outputPath, errorPath]) rmSync(path, { force: true });
@@ -64,7 +65,7 @@ export async function runInGitShell<Result>(
     leave();
     return null;
   }
-  const { begun, ended, signal } = start(`${settings} cd -P ${quote(cwd)} && exec ${git}`, {
+  const { begun, ended, signal } = start(id, `${settings} cd -P ${quote(cwd)} && exec ${git}`, {
     files: `<${quote(inputPath)} >${quote(outputPath)} 2>${quote(errorPath)}`,
     ownGroup,
   });
