@@ -1,10 +1,11 @@
+import { createLeftHere, type LeftHere } from "../local-work/left-here.ts";
 import type { RepoInventoryContribution } from "./bundle-inventory.ts";
 import {
   type BundleInventoryCategoryAccumulator,
   createBundleInventoryCategoryAccumulator,
 } from "./bundle-inventory-category.ts";
 
-/** What all repositories of a project have put into its bundle. Each adds itself. */
+/** What all repositories of a project have put into its bundle, and what they couldn't. Each adds itself. */
 export interface AggregateRepoPayloadState extends RepoInventoryContribution {
   /** With the files of repositories that have no commit yet, and those beside the repositories. */
   committedGitBytes: number;
@@ -17,6 +18,7 @@ export interface AggregateRepoPayloadState extends RepoInventoryContribution {
     sizeBytes: number;
     inventoryAccumulator: BundleInventoryCategoryAccumulator;
   };
+  leftHere: LeftHere;
 }
 
 export function createAggregateRepoPayloadState(): AggregateRepoPayloadState {
@@ -31,6 +33,7 @@ export function createAggregateRepoPayloadState(): AggregateRepoPayloadState {
       sizeBytes: 0,
       inventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "git_lfs_worktree" }),
     },
+    leftHere: createLeftHere(),
     repositoryInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "repository" }),
     dirtyInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "dirty_changes" }),
     untrackedInventoryAccumulator: createBundleInventoryCategoryAccumulator({ category: "untracked_files" }),

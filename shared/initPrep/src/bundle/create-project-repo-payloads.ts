@@ -5,8 +5,8 @@ import { findEntry } from "../git/find-entry.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
+import type { GitHeadInfo, LocalChanges } from "../local-work/dirty-worktree.ts";
 import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
-import type { GitHeadInfo, LocalChanges } from "../project/dirty-worktree.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
   type DesktopProjectLayout,

@@ -4,7 +4,7 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
-import { type GitHeadInfo, readGitHeadInfo } from "../project/dirty-worktree.ts";
+import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
 import { createLfsWorktreePayloads } from "./create-lfs-worktree-payloads.ts";

@@ -2,9 +2,9 @@ import { assertInRepository } from "../git/assert-in-repository.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import type { OnEntry } from "../git/stream-null-separated-command.ts";
-import { buildDefaultExcludeArgs, findSourceFolders } from "../project/find-collapsed-folders.ts";
-import { UNTRACKED_FILES } from "../project/read-untracked-tree.ts";
-import { isNestedRepoEntry, isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
+import { buildDefaultExcludeArgs, findSourceFolders } from "../local-work/find-collapsed-folders.ts";
+import { UNTRACKED_FILES } from "../local-work/read-untracked-tree.ts";
+import { isNestedRepoEntry, isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
 
 /** Gives the files of a repository in another one's folder. What it ignores stays at home, as its secrets mostly are. */
 export async function streamNestedRepoFiles(folder: string, onFile: OnEntry): Promise<void> {

@@ -1,6 +1,6 @@
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import type { OnEntry } from "../git/stream-null-separated-command.ts";
-import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
+import { isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
 
 /** Gives the paths that a repository tracks, without the client's own files. */
 export async function streamTrackedPaths(

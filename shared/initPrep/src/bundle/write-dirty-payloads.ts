@@ -10,8 +10,8 @@ import {
 import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
-import { readDirtyWorktreeState } from "../project/dirty-worktree.ts";
-import { isRepoInitArtifactPath } from "../project/untracked-defaults.ts";
+import { readDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
+import { isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { writePatches } from "./write-patches.ts";

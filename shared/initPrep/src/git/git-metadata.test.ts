@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
-import { captureShallowBoundary, readHistoryWarnings } from "./shallow-history.ts";
+import { captureShallowBoundary } from "./shallow-history.ts";
 
 test("a linked worktree's metadata is copied, free of this computer's places", async () => {
   const { root, createRepo, git, write } = createTestProject();
@@ -84,31 +84,13 @@ test("no submodule's git directory is written to where a link leads", async () =
   expect(readdirSync(join(root, "home"))).toEqual([".profile"]);
 });
 
-test("repositories without their whole history are named, and a shallow one's boundary is kept", async () => {
+test("a shallow history's boundary is kept", async () => {
   const { root, createRepo, git } = createTestProject();
   createRepo("full");
   git("full", "commit", "--quiet", "--allow-empty", "--message=Second");
-  for (const name of ["a", "b"]) git(".", "clone", "--quiet", "--depth=1", `file://${root}/full`, name);
-  const repo = (name: string, relPath = name, rootCommit: string | null = "1") => ({
-    ...{ displayName: name, relPath, repoRoot: join(root, name), rootCommit },
-  });
-  const warn = async (...repos: ReturnType<typeof repo>[]) =>
-    (await readHistoryWarnings({ repos })).map(({ message }) => message);
-  expect(await warn(repo("full"))).toEqual([]);
-  expect(await warn(repo("a", "."), repo("full"))).toEqual(["Shallow repository: a."]);
-  expect(await warn(repo("b"), repo("a"))).toEqual(["Shallow repositories: b, a."]);
-  createRepo("c");
-  git("c", "switch", "--quiet", "--orphan", "fresh");
-  git(".", "init", "--quiet", "new");
-  expect(await warn(repo("c", "c", null), repo("new", "new", null))).toEqual([
-    "The current branch has no commit yet in c. Commit there first to take all branches along.",
-  ]);
-
-  git("full", "config", "filter.git-crypt.clean", "cat");
-  expect(await warn(repo("full"))).toEqual([expect.stringContaining("as they were committed in full.")]);
-
+  git(".", "clone", "--quiet", "--depth=1", `file://${root}/full`, "shallow");
   const capture = (name: string) =>
     captureShallowBoundary({ payloadRoot: join(root, "p", name), repoRoot: join(root, name) });
-  expect(readFileSync(await capture("a"), "utf8")).toBe(git("full", "rev-parse", "HEAD"));
+  expect(readFileSync(await capture("shallow"), "utf8")).toBe(git("full", "rev-parse", "HEAD"));
   expect(existsSync(await capture("full"))).toBe(false);
 });

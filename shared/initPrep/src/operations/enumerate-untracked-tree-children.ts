@@ -2,7 +2,7 @@ import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import {
   enumerateUntrackedTreeChildren as enumerate,
   type UntrackedTreeChildrenPage,
-} from "../project/untracked-tree-children.ts";
+} from "../local-work/untracked-tree-children.ts";
 import type { Sent, UntrackedFolderRequest } from "./requests.ts";
 
 export async function enumerateUntrackedTreeChildren(

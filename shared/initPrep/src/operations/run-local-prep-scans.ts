@@ -1,6 +1,6 @@
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { type CompleteScans, isCompletionDue } from "../scans/complete-scans.ts";
 import { detectGitSigning } from "../scans/detect-git-signing.ts";

@@ -1,5 +1,5 @@
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { LocalChangesRequest, Sent } from "./requests.ts";

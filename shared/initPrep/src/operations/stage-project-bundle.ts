@@ -8,10 +8,10 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { createPathPreviewAccumulator } from "../git/path-preview.ts";
-import { readHistoryWarnings } from "../git/shallow-history.ts";
-import { readLocalChanges, sumUpLocalChanges } from "../project/dirty-worktree.ts";
+import { readLocalChanges, sumUpLocalChanges } from "../local-work/dirty-worktree.ts";
+import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
+import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
-import { enumerateUntrackedFileTree } from "../project/untracked-file-tree.ts";
 import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
 import { createInnerBundleStaging, type InnerBundleStagingResult } from "../staging/create-inner-bundle-staging.ts";
 import { buildLocalPrepWarnings } from "../state/build-local-prep-warnings.ts";
@@ -36,7 +36,7 @@ export async function stageProjectBundle(
   const { env, project, repo } = context;
   const [{ localChanges, untrackedExclusions }, shallowRepoWarnings, shell] = await runTogether(
     () => readChanges(projectLayout, request),
-    () => readHistoryWarnings(projectLayout),
+    () => findLeftHere(projectLayout).then(buildLeftHereWarnings),
     () => captureShellEnvironment({ cwd: projectLayout.projectRoot, env }),
   );
 
@@ -103,17 +103,25 @@ async function readChanges(
 }
 
 function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingResult): void {
-  const { gitSigningSetup, innerManifest, lfsWorktree, repoSshSetup, sizeBytes } = staged;
+  const { gitSigningSetup, innerManifest, leftHere, lfsWorktree, repoSshSetup, sizeBytes } = staged;
   const sizeEvaluation = evaluateDesktopInitBundleSize({ uncompressedSizeBytes: sizeBytes, encryptedSizeBytes: 0 });
   state.repoSshSetup = repoSshSetup;
   // The person may have registered a key meanwhile, which changes nothing of the bundle.
   const { publicKeys } = state.gitSigningSetup ?? {};
   state.gitSigningSetup = gitSigningSetup && { ...gitSigningSetup, ...(publicKeys && { publicKeys }) };
-  state.warnings = buildLocalPrepWarnings({
-    lfsWorktree,
-    managedGithubAccess: state.managedGithubAccess,
-    projectRepos: innerManifest.projectRepos,
-  });
+  const foundWhilePacking = buildLeftHereWarnings(leftHere);
+  state.warnings = [
+    ...buildLocalPrepWarnings({
+      lfsWorktree,
+      managedGithubAccess: state.managedGithubAccess,
+      projectRepos: innerManifest.projectRepos,
+    }),
+    ...foundWhilePacking,
+  ];
+  // Nobody needs to read twice what could be told before.
+  state.shallowRepoWarnings = state.shallowRepoWarnings.filter(
+    (known) => !foundWhilePacking.some(({ code }) => code === known.code),
+  );
   state.bundle = {
     stagingRoot: staged.stagingRoot,
     agentConfigManifestPath: staged.agentConfigManifestPath,

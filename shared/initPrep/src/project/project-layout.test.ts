@@ -1,12 +1,12 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
+import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
+import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
-import { readProjectDirtyWorktreeState } from "./dirty-worktree.ts";
 import { claimDesktopProjectLayout, type ProjectLayoutSelection } from "./project-layout.ts";
 import { cleanupProjectLayoutClaims } from "./project-layout-claims.ts";
 import { normalizeRepo } from "./repo-identity.ts";
-import { enumerateUntrackedFileTree } from "./untracked-file-tree.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 

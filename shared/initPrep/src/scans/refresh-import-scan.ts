@@ -2,7 +2,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isRecord } from "@orvane/forgebay-core/read-value";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import type { LocalPrepWarning } from "../git/shallow-history.ts";
+import type { LocalPrepWarning } from "../local-work/left-here.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 
 type ScanField = "agentConfig" | "agentThreadHistory";

@@ -18,7 +18,7 @@ import { readText } from "@orvane/forgebay-core/read-value";
 import { slugify } from "@orvane/forgebay-core/slugify";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { UnusableGitError } from "../git/unusable-git-error.ts";
-import { readProjectDirtyWorktreeState } from "../project/dirty-worktree.ts";
+import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
 import type { PersonalPlaces } from "../project/personal-places.ts";
 import { readProjectRootMarker } from "../project/project-root-marker.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";

@@ -30,8 +30,8 @@ import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildSkippedRepoSshSetup, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { stageDesktopGitSigningPayload } from "../git-access/stage-git-signing-payload.ts";
+import type { LocalChanges } from "../local-work/dirty-worktree.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
-import type { LocalChanges } from "../project/dirty-worktree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
@@ -122,6 +122,7 @@ export async function stageProjectFiles(options: ProjectFilesOptions) {
     categories,
     gitSigningSetup,
     inventory,
+    leftHere: repoPayloads.leftHere,
     lfsWorktree: { copiedPathCount, detectedPathCount },
     projectRepos,
     repoSshSetup,

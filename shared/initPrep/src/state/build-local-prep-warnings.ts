@@ -1,5 +1,5 @@
 import type { InnerBundleProjectRepo } from "../bundle/create-project-repo-payloads.ts";
-import type { LocalPrepWarning } from "../git/shallow-history.ts";
+import type { LocalPrepWarning } from "../local-work/left-here.ts";
 
 /** Says when a machine has the project's large files only from the bundle, and no way to those of other commits. */
 export function buildLocalPrepWarnings({

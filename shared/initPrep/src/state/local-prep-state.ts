@@ -10,10 +10,10 @@ import {
 } from "@orvane/forgebay-core/init-contract/scans";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
-import type { LocalPrepWarning } from "../git/shallow-history.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import type { ManagedGithubAccess } from "../git-access/managed-github-access.ts";
 import type { RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
+import type { LocalPrepWarning } from "../local-work/left-here.ts";
 import type { ReviewEnvFileEntry } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";

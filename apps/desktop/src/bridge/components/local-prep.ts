@@ -1,6 +1,6 @@
 import type { DatabasePreflightResult } from "@orvane/init-prep/databases/preflight-database-dump-candidates";
-import type { UntrackedFileTree } from "@orvane/init-prep/project/untracked-file-tree";
-import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
+import type { UntrackedFileTree } from "@orvane/init-prep/local-work/untracked-file-tree";
+import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/local-work/untracked-tree-children";
 import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { InitRequest } from "../contract/init.ts";
 import { answering, missing } from "./operation.ts";

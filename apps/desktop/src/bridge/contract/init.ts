@@ -1,4 +1,6 @@
 import type { DatabasePreflightResult } from "@orvane/init-prep/databases/preflight-database-dump-candidates";
+import type { UntrackedFileTree } from "@orvane/init-prep/local-work/untracked-file-tree";
+import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/local-work/untracked-tree-children";
 import type {
   AgentsRequest,
   BundleRequest,
@@ -25,8 +27,6 @@ import type {
   UntrackedFolderRequest,
   VerifyRepoSshRequest,
 } from "@orvane/init-prep/operations/requests";
-import type { UntrackedFileTree } from "@orvane/init-prep/project/untracked-file-tree";
-import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
 import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";

@@ -1,6 +1,6 @@
+import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/local-work/untracked-tree-children";
+import type { UntrackedTreeNode } from "@orvane/init-prep/local-work/untracked-tree-node";
 import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
-import type { UntrackedTreeChildrenPage } from "@orvane/init-prep/project/untracked-tree-children";
-import type { UntrackedTreeNode } from "@orvane/init-prep/project/untracked-tree-node";
 import { client } from "../client.ts";
 import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";

@@ -2,7 +2,7 @@ import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { classifyDesktopInitUntrackedDirectory } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
-import { mapInParallel } from "./map-in-parallel.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
   classifyNestedRepo,
   isAutoExcludedName,

@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import { PROJECT_METADATA_DIR_NAME } from "./project-metadata-file.ts";
+import { PROJECT_METADATA_DIR_NAME } from "../project/project-metadata-file.ts";
 
 const autoExcludedNames: ReadonlySet<string> = new Set(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES);
 

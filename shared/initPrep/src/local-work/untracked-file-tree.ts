@@ -7,14 +7,14 @@ import {
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import type { PathPreviewAccumulator } from "../git/path-preview.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import { type DesktopProjectLayout, getRepoPathPrefix } from "../project/project-layout.ts";
 import {
   buildDefaultExcludeArgs,
   findAgentWorktreeFolders,
   findHeavyFolders,
   findSourceFolders,
 } from "./find-collapsed-folders.ts";
-import { mapInParallel } from "./map-in-parallel.ts";
-import { type DesktopProjectLayout, getRepoPathPrefix } from "./project-layout.ts";
 import {
   DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
   readUntrackedTree,

@@ -2,9 +2,9 @@ import {
   DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR,
   DESKTOP_INIT_UNTRACKED_TREE_VERSION,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import { type DesktopProjectLayout, getRepoPathPrefix } from "../project/project-layout.ts";
 import { findSourceFolders } from "./find-collapsed-folders.ts";
-import { mapInParallel } from "./map-in-parallel.ts";
-import { type DesktopProjectLayout, getRepoPathPrefix } from "./project-layout.ts";
 import {
   DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
   readUntrackedTree,

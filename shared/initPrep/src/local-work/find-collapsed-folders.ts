@@ -10,7 +10,7 @@ import {
   buildUntrackedExcludeArgs,
   streamGitNullSeparatedPaths,
 } from "../git/stream-git-paths.ts";
-import { listIgnored } from "./list-ignored.ts";
+import { listIgnored } from "../project/list-ignored.ts";
 import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
 import { isAutoExcludedName, isRepoInitArtifactPath } from "./untracked-defaults.ts";
 

@@ -7,9 +7,9 @@ import {
 } from "../git/path-preview.ts";
 import { readHeadCommit, readSymbolicRef } from "../git/read-symbolic-ref.ts";
 import { streamGitNullSeparatedPaths, summarizeGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
+import { type DesktopProjectLayoutRepo, getRepoPathPrefix } from "../project/project-layout.ts";
 import { buildDefaultExcludeArgs, findSourceFolders } from "./find-collapsed-folders.ts";
-import { mapInParallel } from "./map-in-parallel.ts";
-import { type DesktopProjectLayoutRepo, getRepoPathPrefix } from "./project-layout.ts";
 import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
 import { isNestedRepoEntry, isRepoInitArtifactPath } from "./untracked-defaults.ts";
 

@@ -1,0 +1,37 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { buildLeftHereWarnings, createLeftHere, findLeftHere } from "./left-here.ts";
+
+test("before the start, repositories are named whose history or changes stay here", async () => {
+  const { root, createRepo, git } = createTestProject();
+  createRepo("full");
+  git("full", "commit", "--quiet", "--allow-empty", "--message=Second");
+  for (const name of ["a", "b"]) git(".", "clone", "--quiet", "--depth=1", `file://${root}/full`, name);
+  const repo = (name: string, relPath = name, rootCommit: string | null = "1") => ({
+    ...{ displayName: name, relPath, repoRoot: join(root, name), rootCommit },
+  });
+  const warn = async (...repos: ReturnType<typeof repo>[]) =>
+    buildLeftHereWarnings(await findLeftHere({ repos })).map(({ message }) => message);
+  expect(await warn(repo("full"))).toEqual([]);
+  expect(await warn(repo("a", "."), repo("full"))).toEqual(["Shallow repository: a."]);
+  expect(await warn(repo("b"), repo("a"))).toEqual(["Shallow repositories: b, a."]);
+  createRepo("c");
+  git("c", "switch", "--quiet", "--orphan", "fresh");
+  git(".", "init", "--quiet", "new");
+  expect(await warn(repo("c", "c", null), repo("new", "new", null))).toEqual([
+    "The current branch has no commit yet in c. Commit there first to take all branches along.",
+  ]);
+
+  git("full", "config", "filter.git-crypt.clean", "cat");
+  expect(await warn(repo("full"))).toEqual([expect.stringContaining("as they were committed in full.")]);
+});
+
+test("a long list of names ends with their number, but for shallow repositories", () => {
+  const names = ["a", "b", "c", "d", "e", "f", "g"];
+  const warnings = buildLeftHereWarnings({ ...createLeftHere(), late: names, shallow: names });
+  expect(warnings.map(({ message }) => message)).toEqual([
+    "Shallow repositories: a, b, c, d, e, f, g.",
+    "These changed while the bundle was made: a, b, c, d, e and 2 more. Make it again to take them along.",
+  ]);
+});

@@ -1,0 +1,131 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { readGit } from "../git/inspection-git.ts";
+import { isFile } from "../git/is-file.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
+import { readShallowBoundary } from "../git/shallow-history.ts";
+
+/** What a person should know before the start. */
+export interface LocalPrepWarning {
+  code: string;
+  severity: "warning";
+  title: string;
+  message: string;
+  details?: Readonly<Record<string, unknown>>;
+}
+
+interface Row {
+  code: string;
+  title: string;
+  /** Gets the names, joined by commas. */
+  message(names: string, count: number): string;
+  /** Names all that it concerns, however many. */
+  isWhole?: true;
+}
+
+/** All that people may count on and a machine doesn't get, in the order in which they read it. */
+const ROWS = {
+  shallow: {
+    code: "shallow_git_history",
+    title: "Limited Git history",
+    message: (names, count) => `Shallow ${count === 1 ? "repository" : "repositories"}: ${names}.`,
+    isWhole: true,
+  },
+  unborn: {
+    code: "unborn_git_branch",
+    title: "Other branches stay here",
+    message: (names) =>
+      `The current branch has no commit yet in ${names}. Commit there first to take all branches along.`,
+  },
+  encrypted: {
+    code: "encrypted_git_files",
+    title: "Encrypted files",
+    message: (names) => `They travel as they were committed in ${names}. Commit your changes to them first.`,
+  },
+  /** Such as "merge in api". */
+  unfinished: {
+    code: "unfinished_git_operation",
+    title: "Git is in the middle of something",
+    message: (names) => `The machine won't know of it: ${names}. Finish it, and make the bundle then.`,
+  },
+  nested: {
+    code: "nested_git_history",
+    title: "History stays here",
+    message: (names) =>
+      `These repositories travel as plain folders: ${names}. Choose the folder around them by itself.`,
+  },
+  stashes: {
+    code: "git_stashes_left_out",
+    title: "Stashes stay here",
+    message: (names) => `They hold a file that you have left out, in ${names}. With that file, they come along.`,
+  },
+  late: {
+    code: "changed_while_packing",
+    title: "Changed too late",
+    message: (names) => `These changed while the bundle was made: ${names}. Make it again to take them along.`,
+  },
+  missing: {
+    code: "selection_missing",
+    title: "Something is missing",
+    message: (names) => `You have chosen these, and they aren't in the folder now: ${names}.`,
+  },
+} satisfies Record<string, Row>;
+
+/** By the kind of what stays: the repositories or files that it concerns, by their paths from the project's root. */
+export type LeftHere = Record<keyof typeof ROWS, string[]>;
+
+const MOST_NAMES = 5;
+
+export function createLeftHere(): LeftHere {
+  return Object.fromEntries(Object.keys(ROWS).map((kind) => [kind, []])) as unknown as LeftHere;
+}
+
+export function buildLeftHereWarnings(leftHere: LeftHere): LocalPrepWarning[] {
+  return Object.entries<Row>(ROWS).flatMap(([kind, { code, isWhole, message, title }]) => {
+    const names = leftHere[kind as keyof LeftHere];
+    if (names.length === 0) return [];
+    const shown = joinNames(names, isWhole ? names.length : MOST_NAMES);
+    return [{ code, severity: "warning", title, message: message(shown, names.length) }];
+  });
+}
+
+interface Repo {
+  displayName: string;
+  relPath: string;
+  repoRoot: string;
+  /** Null without a commit on the current branch. */
+  rootCommit: string | null;
+}
+
+/** Finds what can be told of the chosen repositories before a bundle is made. */
+export async function findLeftHere({ repos }: { repos: readonly Repo[] }): Promise<LeftHere> {
+  const [shallow, unborn, encrypted] = await Promise.all([
+    findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
+    findNames(repos, ({ repoRoot, rootCommit }) =>
+      rootCommit ? null : readGit(repoRoot, ["rev-list", "--all", "--max-count=1"]),
+    ),
+    findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
+  ]);
+  return { ...createLeftHere(), shallow, unborn, encrypted };
+}
+
+/** As people know it: by its path, or by its name where it is the whole project. */
+export function nameRepo({ displayName, relPath }: Pick<Repo, "displayName" | "relPath">): string {
+  return relPath === "." ? displayName : relPath;
+}
+
+/** Whether git-crypt or its like is set up there. */
+function encryptsFiles(repoRoot: string): boolean {
+  const path = join(locateGitDir(repoRoot).commonDir, "config");
+  return isFile(path) && /\[filter "[\w-]*crypt/i.test(readFileSync(path, "latin1"));
+}
+
+async function findNames(repos: readonly Repo[], test: (repo: Repo) => unknown): Promise<string[]> {
+  const answers = await Promise.all(repos.map(test));
+  return repos.filter((_repo, index) => answers[index]).map(nameRepo);
+}
+
+function joinNames(names: readonly string[], most: number): string {
+  const others = names.length - most;
+  return names.slice(0, most).join(", ") + (others > 0 ? ` and ${others} more` : "");
+}
