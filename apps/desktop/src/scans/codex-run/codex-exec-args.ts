@@ -24,6 +24,17 @@ export function buildCodexExecHeadArgs(model: string): string[] {
   ];
 }
 
+/**
+ * Whoever writes a project may be a stranger, and the agent sees all of the person's files: so what the project tells
+ * agents isn't taken for instructions, and nothing leads from the agent to the web or to accounts of the person's.
+ */
+export const CODEX_EXEC_GUARD_ARGS: readonly string[] = [
+  ...["--config", "web_search=disabled"],
+  ...["--config", "features.apps=false"],
+  ...["--config", "project_doc_max_bytes=0"],
+  ...["--config", "skills.include_instructions=false"],
+];
+
 /** The prompt follows. */
 export function buildStructuredOutputInitialArgs({ outputPath, ...args }: StructuredOutputArgs): string[] {
   const [skipGitRepoCheck, readOnly] = buildCommonArgs(args);

@@ -9,6 +9,7 @@ import { buildCodexExecEnv } from "./build-codex-exec-env.ts";
 import { createCodexEvents } from "./codex-events.ts";
 import {
   buildCodexExecHeadArgs,
+  CODEX_EXEC_GUARD_ARGS,
   CODEX_INIT_DIRECT_EXEC_MODEL,
   CODEX_INIT_PROXY_EXEC_MODEL,
   LOCAL_SCAN_SANDBOX_MODE,
@@ -42,7 +43,7 @@ export async function runManagedCodexExec(options: ManagedCodexExecOptions): Pro
   await using stderrLog = await open(stderrLogPath, "a", PRIVATE_FILE.mode);
 
   const execModel = proxyOptions ? CODEX_INIT_PROXY_EXEC_MODEL : CODEX_INIT_DIRECT_EXEC_MODEL;
-  const codexArgs = [...buildCodexExecHeadArgs(execModel), ...options.args];
+  const codexArgs = [...buildCodexExecHeadArgs(execModel), ...CODEX_EXEC_GUARD_ARGS, ...options.args];
   const env = buildCodexExecEnv(options);
   const command = buildManagedCodexCommand({ entryPath: managedCodexEntryPath, args: codexArgs, env });
   const startRecord = {
