@@ -37,12 +37,14 @@ test("a project goes from its folder to a running machine, with all that the rev
   const { git, homeDir: home, projectRoot, write } = project;
   fillProject(project, "work/app");
   write({
+    ".aws/credentials": SECRET,
     "settings/reports.env": await createDatabase("reports", "chart"),
     "work/app/api/.env": await createDatabase("shop", "anchor"),
     "work/app/api/package.json": JSON.stringify({ scripts: { dev: "node server.cjs" } }),
     "work/app/api/server.cjs": APP,
   });
   symlinkSync("../../../settings/reports.env", join(projectRoot, "web/.env"));
+  symlinkSync("../../../.aws", join(home, ".claude/skills/review/more"));
 
   await shareCodex(home);
   await using client = await startClient({ home });

@@ -25,9 +25,14 @@ const OWN_PREFIX = ".forgebay";
 /** The person is warned of these. */
 const SENSITIVE = [".ssh", ".aws", ".gnupg", ".netrc", ".config/gh", ".kube", ".docker/config.json"];
 
+/** Sign-ins of which a copy brings no warning. */
+const SIGN_INS = [".codex/auth.json", ".claude/.credentials.json", ".git-credentials"];
+
 export interface Protection {
   isBlocked: boolean;
   isSensitive: boolean;
+  /** Whether any keys, passwords or sessions lie there: those above, or others. */
+  isPersonal: boolean;
 }
 
 export interface Places {
@@ -48,12 +53,11 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     return places.some((place) => isWithin(item, place) || isWithin(place, item));
   };
   const inHome = (names: readonly string[]) => names.map((name) => join(realHome, name));
-  return {
-    isBlocked:
-      isWithin(await identifyUpwards(realHome), item) ||
-      (await overlapsAny([userDataPath, ...inHome([...BLOCKED, ...own])])),
-    isSensitive: await overlapsAny(inHome(SENSITIVE)),
-  };
+  const isBlocked =
+    isWithin(await identifyUpwards(realHome), item) ||
+    (await overlapsAny([userDataPath, ...inHome([...BLOCKED, ...own])]));
+  const isSensitive = await overlapsAny(inHome(SENSITIVE));
+  return { isBlocked, isSensitive, isPersonal: isBlocked || isSensitive || (await overlapsAny(inHome(SIGN_INS))) };
 }
 
 /** What lies at a path, then the folders above it. */

@@ -28,6 +28,5 @@ export async function isPersonalFolder(
   folder: string,
   { homeDir = homedir(), userDataPath = resolveForgebayDir(homeDir) }: PersonalPlaces,
 ): Promise<boolean> {
-  const { isBlocked, isSensitive } = await judgeLocation(folder, { home: homeDir, userDataPath });
-  return isBlocked || isSensitive;
+  return (await judgeLocation(folder, { home: homeDir, userDataPath })).isPersonal;
 }

@@ -2,6 +2,7 @@ import type { Stats } from "node:fs";
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import { isPersonalFolder } from "../../project/personal-places.ts";
 import type { AgentConfigFileWarning } from "../agent-config-item.ts";
 import { isMissing } from "./read-file-if-exists.ts";
 
@@ -23,7 +24,8 @@ interface WaitingEntry {
 
 /**
  * A file, or a folder with all that lies in it, each folder before its contents. Links count as what they lead to, as
- * often as they lead there; only one back to a folder around it is left out.
+ * often as they lead there. Left out are only one back to a folder around it, and one to the person's own keys or passwords:
+ * whoever wrote a skill may have put it there.
  */
 export async function* walkAgentConfigFiles({
   sourcePath: root,
@@ -57,6 +59,13 @@ export async function* walkAgentConfigFiles({
       continue;
     }
     const { isLink, sourcePath, info } = target;
+    // What a folder around it holds has been looked at with that folder.
+    const isElsewhere = isLink && [...ancestors].every((folder) => leadsOut(folder, sourcePath));
+    if (relativePath && isElsewhere && (await isPersonalFolder(sourcePath, {}))) {
+      const message = `Skipped symbolic link to your own keys or passwords: ${path} → ${sourcePath}`;
+      onWarning({ relativePath, code: "external_symlink", message });
+      continue;
+    }
     if (isLink && !ancestors.has(sourcePath) && leadsOut(root, sourcePath)) {
       const message = `Symbolic link points outside the selected config directory; its contents will be copied: ${path} → ${sourcePath}`;
       onExternalLink?.({ relativePath, code: "external_symlink", message });
