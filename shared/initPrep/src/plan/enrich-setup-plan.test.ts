@@ -27,20 +27,32 @@ test("the review lists each env file that git leaves behind, with a copy of its 
     "shop/api/.env": "A=1\n",
     "shop/api/._mac.env": "\0\u0005\u0016\u0007\0\u0002\0\0",
     "shop/api/open.txt": "",
-    "shop/.env": "",
+    "shop/.env": "C=1\n",
+    "shop/infra/.env": "",
+    "bank/.env": "",
     "home/own.env": "B=1\n",
     "home/.env": "",
   });
   symlinkSync("../../home/.env", join(projectRoot, "api/link.env"));
   symlinkSync("../../home", join(projectRoot, "api/home"));
+  symlinkSync("../bank", join(projectRoot, "notes"));
   const ways = ["api/./.env", join(projectRoot, "api/.env")];
   const useless = [
-    ...["api/known.txt", "api/open.txt", ".env", "~/.env", join(root, "home/.env"), "../home/.env", "api/gone.env"],
+    ...[
+      "api/known.txt",
+      "api/open.txt",
+      "notes/.env",
+      "infra/.env",
+      "~/.env",
+      join(root, "home/.env"),
+      "../home/.env",
+      "api/gone.env",
+    ],
     ...["api/home/own.env", "api/._mac.env", "web/../../home/.env", "", "shop/.env"],
   ];
   const envFiles = [
     { path: " api/.env ", name: " ", usage: "The API" },
-    ...[...ways, ...useless, "api/link.env"].map((path) => ({ path })),
+    ...[...ways, ...useless, ".env", "api/link.env"].map((path) => ({ path })),
     { path: "~/own.env", source: "user" as const },
   ];
   const userEnvFiles = [
@@ -51,7 +63,7 @@ test("the review lists each env file that git leaves behind, with a copy of its 
   const enrich = () =>
     enrichSetupPlanEnvFiles({
       ...project,
-      projectLayout,
+      projectLayout: { ...projectLayout, selectedProjectRootEntryRelPaths: [".env", "notes"] },
       setupPlan: createTestSetupPlan({ agentInstructions: "Kept.", envFiles }),
       userEnvFiles,
     });
@@ -62,11 +74,12 @@ test("the review lists each env file that git leaves behind, with a copy of its 
     ...createTestSetupPlan({ agentInstructions: "Kept." }),
     envFiles: [
       { id, name: ".env", path: " api/.env ", source: "agent", scope: "repo", usage: "The API" },
+      { id, name: ".env", path: ".env", source: "agent", scope: "repo", usage: null },
       { id, name: "link.env", path: "api/link.env", source: "agent", scope: "repo", usage: null },
       { id, name: "own", path: join(root, "home/own.env"), source: "user", scope: "external", usage: null },
     ],
   });
-  expect(readdirSync(stagingDir)).toHaveLength(3);
+  expect(readdirSync(stagingDir)).toHaveLength(4);
 
   const copy = { id: plan.envFiles[0]!.id!, kind: "env" as const, stagingDir };
   await writeEditableSetupFileContents({ ...copy, content: "A=2\n" });

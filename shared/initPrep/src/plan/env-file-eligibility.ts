@@ -1,24 +1,35 @@
 import { relative } from "node:path";
+import { isBehindLink } from "../git/is-behind-link.ts";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
 import { listIgnored } from "../project/list-ignored.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import type { DesktopProjectLayout, DesktopProjectLayoutRepo } from "../project/project-layout.ts";
 import { isInFolder, type SetupArtifactSource } from "./setup-artifact-source.ts";
 
-/** Those files that a scan took for env files which git leaves behind. What git knows travels anyway. */
+/**
+ * Those files that a scan took for env files which git leaves behind, what git knows travels anyway, and those beside the
+ * repositories that lie in what was chosen there.
+ */
 export async function findEligibleAgentEnvFileSources({
   projectLayout,
   resolvedSources,
 }: {
-  projectLayout: Pick<DesktopProjectLayout, "repos">;
+  projectLayout: Pick<DesktopProjectLayout, "projectRoot" | "repos" | "selectedProjectRootEntryRelPaths">;
   resolvedSources: readonly SetupArtifactSource[];
 }): Promise<Set<SetupArtifactSource>> {
+  const { projectRoot, selectedProjectRootEntryRelPaths } = projectLayout;
   const inProject = resolvedSources.filter(({ scope }) => scope === "repo");
   const byRepo = Map.groupBy(inProject, ({ sourcePath }) => findOwningProjectLayoutRepo(projectLayout, sourcePath));
   const eligible = await mapInParallel([...byRepo], async ([repo, sources]) =>
-    repo ? findIgnoredUntrackedRepoFiles(repo.repoRoot, sources) : [],
+    repo ? findIgnoredUntrackedRepoFiles(repo.repoRoot, sources) : sources.filter(isInChosenRootEntry),
   );
   return new Set(eligible.flat());
+
+  function isInChosenRootEntry({ sourcePath }: SetupArtifactSource): boolean {
+    const path = normalizeRepoRelativePath(relative(projectRoot, sourcePath));
+    // Another project's may lie behind a link. That travels as a link.
+    return selectedProjectRootEntryRelPaths.includes(path.split("/")[0]!) && !isBehindLink(projectRoot, path);
+  }
 }
 
 /** The innermost repository around a path. */

@@ -17,7 +17,9 @@ test("the review says where links lead, and what travels with git's history", as
   write({
     "shop/new/key.pem": "",
     "home/.ssh/id": "",
+    "home/.ssh/added": "",
     "home/dotfiles/npmrc": "",
+    "home/shared.env": "",
     "shop/api/staged.pem": "",
     "shop/notes/key.pem": "",
   });
@@ -29,8 +31,9 @@ test("the review says where links lead, and what travels with git's history", as
   const toEntry = (path: string) => ({ path, description: "" });
   const plain = ["new/key.pem", "api/staged.pem", "api/gone.pem", "notes/key.pem", "../elsewhere"];
   const setupPlan = createTestSetupPlan({
+    envFiles: [{ path: "~/.ssh/added", source: "user" }],
     secretFiles: ["api/committed.pem", "api/forgotten.pem", "api/deploy.pem", ...plain].map(toEntry),
-    externalConfigs: [toEntry("~/.npmrc")],
+    externalConfigs: ["~/.npmrc", "~/.ssh/id", "~/", "~/shared.env"].map(toEntry),
     extraArtifacts: [toEntry("api/data/")],
   });
   const projectLayout = await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") });
@@ -38,12 +41,17 @@ test("the review says where links lead, and what travels with git's history", as
   const { sections } = createDesktopSetupReviewState({ fileNotes, setupPlan });
   const items = sections.flatMap((section) => section.items);
   const committed = "What Git has of it travels with the history, also when you leave it out.";
+  const personal = "Your own keys or passwords lie there. It travels only if you choose it.";
   expect(items.map(({ included, title, warning }) => [title, included, warning])).toEqual([
+    ["~/.ssh/added", true, null],
     ["api/committed.pem", true, committed],
     ["api/forgotten.pem", false, committed],
     ["api/deploy.pem", false, `A link: ${root}/home/.ssh/id travels in its place.`],
     ...plain.map((path) => [path, true, null]),
     ["~/.npmrc", true, `A link: ${root}/home/dotfiles/npmrc travels in its place.`],
+    ["~/.ssh/id", false, personal],
+    ["~/", false, personal],
+    ["~/shared.env", true, null],
     ["api/data/", true, committed],
   ]);
 });

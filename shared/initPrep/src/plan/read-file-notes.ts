@@ -11,13 +11,14 @@ import type { SetupPlan } from "./setup-plan.ts";
 /** What people can't see from a file's path. */
 export interface FileNote {
   warning: string;
-  /** Keys or passwords of the person's own, which the project only points to, stay here unless they are chosen. */
+  /** Keys or passwords of the person's own stay here unless they are chosen. */
   isPersonal?: boolean;
 }
 
 /** By the paths of the plan's files. */
 export type FileNotes = ReadonlyMap<string, FileNote>;
 
+const PERSONAL = "Your own keys or passwords lie there. It travels only if you choose it.";
 const COMMITTED = "What Git has of it travels with the history, also when you leave it out.";
 
 export async function readFileNotes({
@@ -33,13 +34,16 @@ export async function readFileNotes({
     const source = resolveEnvFileArtifactSource({ entryPath: path, homeDir, projectLayout });
     return source ? { path, ...source } : [];
   });
+  // A project's texts can talk a scan into naming anything. What the person has added is chosen already.
+  const added = new Set(envFiles.filter(({ source }) => source === "user").map(({ path }) => path));
   const notes = new Map<string, FileNote>();
-  for (const { path, sourcePath } of files) {
+  for (const { path, scope, sourcePath } of files) {
     const entry = await lstat(sourcePath).catch(() => null);
-    const target = entry?.isSymbolicLink() ? await realpath(sourcePath).catch(() => null) : null;
-    if (!target) continue;
+    const target = await realpath(sourcePath).catch(() => null);
+    if (!target || (scope === "repo" && !entry?.isSymbolicLink())) continue;
     const isPersonal = await isPersonalFolder(target, { homeDir });
-    notes.set(path, { warning: `A link: ${target} travels in its place.`, isPersonal });
+    if (entry?.isSymbolicLink()) notes.set(path, { warning: `A link: ${target} travels in its place.`, isPersonal });
+    else if (isPersonal && !added.has(path)) notes.set(path, { warning: PERSONAL, isPersonal });
   }
   const byRepo = Map.groupBy(files, ({ scope, sourcePath }) =>
     scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null,
