@@ -98,7 +98,13 @@ interface Repo {
 }
 
 /** Finds what can be told of the chosen repositories before a bundle is made. */
-export async function findLeftHere({ repos }: { repos: readonly Repo[] }): Promise<LeftHere> {
+export async function findLeftHere({
+  missingRelPaths: missing = [],
+  repos,
+}: {
+  missingRelPaths?: string[];
+  repos: readonly Repo[];
+}): Promise<LeftHere> {
   const [shallow, unborn, encrypted] = await Promise.all([
     findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
     findNames(repos, ({ repoRoot, rootCommit }) =>
@@ -106,7 +112,7 @@ export async function findLeftHere({ repos }: { repos: readonly Repo[] }): Promi
     ),
     findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
   ]);
-  return { ...createLeftHere(), shallow, unborn, encrypted };
+  return { ...createLeftHere(), shallow, unborn, encrypted, missing };
 }
 
 /** As people know it: by its path, or by its name where it is the whole project. */

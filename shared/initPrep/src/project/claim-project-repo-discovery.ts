@@ -20,12 +20,15 @@ export interface ProjectRepoDiscoveryClaim {
 export async function claimProjectRepoDiscovery({
   discovery,
   existingInventory,
+  keepsInventory = false,
   selectedProjectRootEntryRelPaths = null,
   beforeWriting,
 }: {
   /** After the selection. */
   discovery: ProjectRepoDiscovery;
   existingInventory: ProjectRepoInventory | null;
+  /** Leaves the existing one as it is: it names what is missing only for a while. */
+  keepsInventory?: boolean;
   selectedProjectRootEntryRelPaths?: readonly string[] | null;
   beforeWriting?: (repoIdWrites: ProjectRepoDiscoveryClaim["repoIdWrites"]) => Promise<void>;
 }): Promise<ProjectRepoDiscoveryClaim> {
@@ -52,7 +55,7 @@ export async function claimProjectRepoDiscovery({
     skippedRepos: discovery.skippedRepos,
     scannedAt: new Date().toISOString(),
   };
-  await writeProjectRepoInventory(inventory);
+  if (!keepsInventory) await writeProjectRepoInventory(inventory);
   return { discovery, inventory, repoIdWrites };
 }
 

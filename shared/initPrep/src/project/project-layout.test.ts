@@ -1,6 +1,17 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
 import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -77,6 +88,40 @@ test("a folder with several repositories is claimed once, and its claims can be 
   expect(readdirSync(root)).toEqual(["api", "docs", "notes.md", "web"]);
   expect(readConfig("api").replace("[forgebay]\n", "")).toBe(before);
   expect(git("web", "config", "forgebay.repoId")).toBe("mine\n");
+});
+
+test("a choice outlasts new names, and whatever is away for a while", async () => {
+  const { root, claim, createRepo, write } = createProject();
+  for (const name of ["api", "lib", "web"]) createRepo(name);
+  write({ "notes.md": "", "todo.md": "" });
+  await claim({ selectedRepoRelPaths: ["api", "web"], selectedProjectRootEntryRelPaths: ["notes.md"] });
+  const look = async () => {
+    const { missingRelPaths, repos, selectedProjectRootEntryRelPaths: entries } = await claim();
+    return { chosen: [...repos.map(({ relPath }) => relPath), ...entries], missingRelPaths };
+  };
+  const move = (from: string, to: string) => renameSync(join(root, from), join(root, to));
+  const copy = (from: string, to: string) => cpSync(join(root, from), join(root, to), { recursive: true });
+
+  copy("api", "api-copy");
+  move("web", "site");
+  expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missingRelPaths: [] });
+  const away = mkdtempSync(join(tmpdir(), "away-"));
+  onTestFinished(() => rmSync(away, { recursive: true }));
+  for (const name of ["site", "notes.md"]) renameSync(join(root, name), join(away, name));
+  expect(await look()).toEqual({ chosen: ["api"], missingRelPaths: ["site", "notes.md"] });
+  for (const name of ["site", "notes.md"]) renameSync(join(away, name), join(root, name));
+  expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missingRelPaths: [] });
+
+  // Nobody can tell which of the copies is the original.
+  copy("api", "api-2");
+  rmSync(join(root, "api"), { recursive: true });
+  expect(await look()).toEqual({ chosen: ["site", "notes.md"], missingRelPaths: ["api"] });
+  // Then the others stand in for it.
+  await claim({ selectedRepoRelPaths: ["site"] });
+  renameSync(join(root, "site"), join(away, "site"));
+  expect(await look()).toEqual({ chosen: ["api-2", "api-copy", "lib", "notes.md"], missingRelPaths: ["site"] });
+  renameSync(join(away, "site"), join(root, "site"));
+  expect((await look()).chosen).toEqual(["site", "notes.md"]);
 });
 
 test("a project whose root is a repository has its id in that repository's settings", async () => {

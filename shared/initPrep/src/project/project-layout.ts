@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { isTextList } from "@orvane/forgebay-core/read-value";
+import { findEntry } from "../git/find-entry.ts";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
 import {
   assertReposReadable,
@@ -6,6 +8,7 @@ import {
   discoverProjectRepos,
   type ProjectRepoDiscovery,
 } from "./discover-project-repos.ts";
+import { followChosenRepos } from "./follow-chosen-repos.ts";
 import type { PersonalPlaces } from "./personal-places.ts";
 import type { ProjectLayoutClaims } from "./project-layout-claims.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "./project-repo-inventory.ts";
@@ -38,6 +41,8 @@ export interface DesktopProjectLayout {
   /** The selected repositories. */
   repos: DesktopProjectLayoutRepo[];
   selectedProjectRootEntryRelPaths: string[];
+  /** Was chosen before and isn't in the folder now. It counts as chosen again as soon as it is back. */
+  missingRelPaths: string[];
   /** All that can be selected. */
   availableRepoRelPaths: string[];
   availableProjectRootEntries: ProjectRootEntry[];
@@ -87,6 +92,12 @@ export async function claimDesktopProjectLayout(
     ...resolveSelectedProjectRepoRelPaths({ discovery, existingInventory, selectedRepoRelPaths: chosenRepos }),
   });
   if (selected.repos.length === 0) throw new Error("Desktop local prep project has no supported repos.");
+  const missingRelPaths = [
+    ...(chosenRepos ? [] : followChosenRepos(existingInventory?.repos ?? [], discovery.repos).missingRelPaths),
+    ...(selectedProjectRootEntryRelPaths ? [] : (existingInventory?.selectedProjectRootEntryRelPaths ?? [])).filter(
+      (name) => !findEntry(join(projectRoot, name)),
+    ),
+  ];
 
   const markerClaims: ProjectLayoutClaims = {
     version: 1,
@@ -108,7 +119,7 @@ export async function claimDesktopProjectLayout(
   if (carriedId && !hasId && !(await isOfOriginal(carriedId))) {
     throw new Error(`Project id changed before setup started. Expected ${projectId}, found ${carriedId}.`);
   }
-  const claim = { announce, hasId, projectId };
+  const claim = { announce, hasId, isComplete: missingRelPaths.length === 0, projectId };
   const repos = projectRootIsGitRepo
     ? await claimRootRepo(selected, claim)
     : await claimChildRepos(selected, claim, existingInventory, selectedEntries);
@@ -117,6 +128,7 @@ export async function claimDesktopProjectLayout(
     projectRootIsGitRepo,
     repos,
     selectedProjectRootEntryRelPaths: selectedEntries,
+    missingRelPaths,
     availableRepoRelPaths: discovery.repos.map(({ relPath }) => relPath),
     availableProjectRootEntries: availableEntries,
     markerClaims,
@@ -150,8 +162,7 @@ export function resolveSelectedProjectRepoRelPaths({
   const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
   if (selected) return { missing: "error", selectedRepoRelPaths: selected };
   if (projectRootIsGitRepo) return { missing: "error", selectedRepoRelPaths: null };
-  const found = new Set(repos.map(({ relPath }) => relPath));
-  const kept = existingInventory?.repos.map(({ relPath }) => relPath).filter((relPath) => found.has(relPath)) ?? [];
+  const kept = followChosenRepos(existingInventory?.repos ?? [], repos).foundRelPaths;
   if (kept.length > 0) return { missing: "ignore", selectedRepoRelPaths: kept };
   const harmless = repos.filter(({ isPersonal }) => !isPersonal).map(({ relPath }) => relPath);
   return { missing: "ignore", selectedRepoRelPaths: harmless.length < repos.length ? harmless : null };
@@ -161,6 +172,8 @@ interface Claim {
   projectId: string;
   /** The folder carries the project's id already. */
   hasId: boolean;
+  /** Everything that was chosen is there. */
+  isComplete: boolean;
   /** Told what the claim is about to write that wasn't there. */
   announce(claims: Partial<ProjectLayoutClaims>): Promise<void>;
 }
@@ -178,7 +191,7 @@ async function claimRootRepo(
 
 async function claimChildRepos(
   discovery: ProjectRepoDiscovery,
-  { announce, hasId, projectId }: Claim,
+  { announce, hasId, isComplete, projectId }: Claim,
   existingInventory: ProjectRepoInventory | null,
   selectedProjectRootEntryRelPaths: readonly string[],
 ): Promise<DesktopProjectLayoutRepo[]> {
@@ -191,6 +204,7 @@ async function claimChildRepos(
   const { inventory } = await claimProjectRepoDiscovery({
     discovery,
     existingInventory,
+    keepsInventory: !isComplete,
     selectedProjectRootEntryRelPaths,
     async beforeWriting(repoIdWrites) {
       if (!hasId || !existingInventory || repoIdWrites.length > 0) {
