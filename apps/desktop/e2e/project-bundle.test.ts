@@ -12,7 +12,7 @@ test("an approved project travels to its machine, past failures of the service",
   createRepo("harbor", { "README.md": "# Harbor\n" });
   write({ "harbor/notes.txt": "Not in git\n" });
   await using client = await startClient({ home: join(root, "home") });
-  const { backend, store } = client.service.control;
+  const { backend, storage, store } = client.service.control;
   const page = visitPage(client, await client.presented());
   const see = (text: string) =>
     page.see(`document.querySelector("project-setup")?.innerText.includes(${JSON.stringify(text)})`);
@@ -38,6 +38,16 @@ test("an approved project travels to its machine, past failures of the service",
   store.change((model) => {
     model.initStepMs = null;
   });
+  // What somebody has sent ends with their sign-out, and is theirs to go on with.
+  await storage.fail({ kind: "hang" });
+  await press("Upload it");
+  await see("The bundle is on its way");
+  await page.click("nav button", "Sign out");
+  await page.see(`!document.querySelector("project-setup")`);
+  await storage.recover();
+  await signIn(client, page);
+  await page.click("main button:enabled", "harbor");
+  await see("The upload was interrupted. Upload the bundle to go on where it ended.");
   await press("Upload it");
   await see("The machine is being set up");
   store.change(({ initJobs }) => {

@@ -35,6 +35,8 @@ export function createProjects(deps: ProjectsDeps) {
     part: {
       bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection },
       atQuit: { "desktopLocalPrepService.stopLocalWork": stopLocalWork },
+      // The service knows it as the last person's. They can go on with it.
+      onAccountChange: stopLocalWork,
     } satisfies RuntimePart,
   };
 

@@ -32,19 +32,20 @@ export function bundleView(
     return {
       content: heading(
         "The bundle is being made",
-        "It holds all that the machine gets. What you change now is in it, too.",
+        "It holds all that the machine gets. What you change now is in it, too, but env files go as the review has them.",
       ),
       footer: [el("progress"), el("small", { role: "status" }, currentMessage), back],
     };
   }
   const isUploading = phase === "uploading_bundle";
   const { sizeEvaluation, uncompressedSizeBytes } = bundle;
+  const content = `It holds ${formatBytes(uncompressedSizeBytes)}, and is encrypted before it leaves this computer.`;
+  const wasInterrupted = !isUploading && upload.status !== "not_started";
   return {
     content: [
-      heading(
-        isUploading ? "The bundle is on its way" : "The bundle is ready",
-        `It holds ${formatBytes(uncompressedSizeBytes)}, and is encrypted before it leaves this computer.`,
-      ),
+      wasInterrupted
+        ? heading("The bundle isn't there yet", `${currentMessage} ${content}`)
+        : heading(isUploading ? "The bundle is on its way" : "The bundle is ready", content),
       el("ul", { class: "bundle" }, bundle.inventory.categories.map(describeCategory)),
     ],
     footer: isUploading
