@@ -1,6 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { UntrackedExclusions } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { identifyFile, type ReviewedFiles } from "../plan/reviewed-files.ts";
 import { resolveEnvFileArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import { listSetupArtifacts } from "./list-setup-artifacts.ts";
@@ -9,7 +10,7 @@ import { listSetupArtifacts } from "./list-setup-artifacts.ts";
 export interface LeftOutFiles {
   /** Files and folders on this computer. */
   paths: readonly string[];
-  /** Of a folder and what lies in it, the nearer decision holds. */
+  /** Of a folder and what lies in it, the nearer decision holds, also where it has another name by now. */
   has(path: string): boolean;
 }
 
@@ -23,12 +24,14 @@ export async function findLeftOutFiles({
   approvedPlan,
   homeDir,
   projectRoot,
+  reviewedFiles = {},
   reviewedPlan,
   untrackedExclusions = null,
 }: {
   approvedPlan: SetupPlan;
   homeDir: string;
   projectRoot: string;
+  reviewedFiles?: ReviewedFiles;
   reviewedPlan: SetupPlan;
   /** Only say what stays of files that git doesn't track. */
   untrackedExclusions?: UntrackedExclusions | null;
@@ -53,11 +56,19 @@ export async function findLeftOutFiles({
   }
   const paths = [...decisions.keys()].filter((path) => decisions.get(path) === "stays");
   if (paths.length === 0) return NOTHING_LEFT_OUT;
+  const moved = new Set(
+    paths.flatMap((path) => {
+      const identity = reviewedFiles[path];
+      return identity && identity !== identifyFile(path) ? identity : [];
+    }),
+  );
   return { has, paths };
 
   function has(path: string): boolean {
     const decision = decisions.get(path);
+    if (decision) return decision === "stays";
+    const identity = moved.size > 0 && identifyFile(path);
     const folder = dirname(path);
-    return decision ? decision === "stays" : folder !== path && has(folder);
+    return (identity && moved.has(identity)) || (folder !== path && has(folder));
   }
 }

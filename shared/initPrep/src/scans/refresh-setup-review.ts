@@ -15,6 +15,7 @@ import { enrichSetupPlanShellRcFiles } from "../plan/enrich-setup-plan-shell-rc-
 import { mergeSetupPlanForRescan } from "../plan/merge-setup-plan-for-rescan.ts";
 import { mergeDesktopLocalCodexScanOutputs } from "../plan/merge-setup-scans.ts";
 import { readFileNotes } from "../plan/read-file-notes.ts";
+import { identifyReviewedFiles } from "../plan/reviewed-files.ts";
 import {
   readAvailableDesktopLocalCodexScanOutputs,
   writeDesktopLocalCodexSetupPlan,
@@ -76,6 +77,12 @@ export async function refreshSetupReviewStateFromScans({
   });
   const hasOtherEnvFiles = !isDeepStrictEqual(known?.setupPlan.envFiles, setupPlan.envFiles);
   state.setupPlanPath = setupPlanPath;
+  state.reviewedFiles = identifyReviewedFiles({
+    homeDir: project.homeDir,
+    known: state.reviewedFiles,
+    projectLayout,
+    setupPlan,
+  });
   state.setupReviewState = known
     ? {
         ...review,

@@ -31,6 +31,7 @@ import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildSkippedRepoSshSetup, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { stageDesktopGitSigningPayload } from "../git-access/stage-git-signing-payload.ts";
 import type { LocalChanges } from "../local-work/dirty-worktree.ts";
+import type { ReviewedFiles } from "../plan/reviewed-files.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
@@ -48,6 +49,7 @@ export interface ProjectFilesOptions {
   approvedSetupPlan: SetupPlan;
   /** What the person has chosen from. */
   reviewedSetupPlan: SetupPlan;
+  reviewedFiles?: ReviewedFiles;
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
     copyUntrackedIndependently: boolean;
     localChanges?: LocalChanges;
@@ -140,7 +142,8 @@ function measureFiles(stagingRoot: string): number {
 async function stageRepositories(options: ProjectFilesOptions) {
   const { accountScope, approvedSetupPlan: plan, homeDir, projectLayout, repo, stagingRoot } = options;
   const { projectRoot } = projectLayout;
-  const decisions = { approvedPlan: plan, homeDir, projectRoot, reviewedPlan: options.reviewedSetupPlan };
+  const { reviewedFiles, reviewedSetupPlan: reviewedPlan } = options;
+  const decisions = { approvedPlan: plan, homeDir, projectRoot, reviewedFiles, reviewedPlan };
   const { projectPayloadOwnership, ...payloads } = await createProjectRepoPayloads({
     ...options,
     leftOut: await findLeftOutFiles(decisions),

@@ -14,6 +14,7 @@ import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import type { ManagedGithubAccess } from "../git-access/managed-github-access.ts";
 import type { RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import type { LocalPrepWarning } from "../local-work/left-here.ts";
+import type { ReviewedFiles } from "../plan/reviewed-files.ts";
 import type { ReviewEnvFileEntry } from "../plan/setup-plan.ts";
 import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { ProjectLayoutClaims } from "../project/project-layout-claims.ts";
@@ -51,6 +52,7 @@ export interface DesktopLocalPrepState {
   pendingBundleDataKeyPath: string;
   setupPlanPath?: string;
   setupReviewState: SetupReviewState | null;
+  reviewedFiles?: ReviewedFiles;
   /** What the person added to those that the scan found. */
   userEnvFiles?: ReviewEnvFileEntry[];
   /** How the machine reaches GitHub: by the service's connection, or by the account's SSH key. Null while nobody has chosen. */

@@ -1,0 +1,32 @@
+import { renameSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { identifyReviewedFiles } from "../plan/reviewed-files.ts";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { createTestSetupPlan } from "../testing/create-test-setup-plan.ts";
+import { findLeftOutFiles } from "./find-left-out-files.ts";
+
+const toEntry = (path: string) => ({ path, description: "" });
+
+test.each([
+  ["the file", "web/key.json", "web/old.json", "web/old.json"],
+  ["its folder", "web/keys", "web/old", "web/old/a.pem"],
+  ["the repository", "web", "site", "site/keys/a.pem"],
+])("what is unticked stays when %s gets another name", async (_name, from, to, secret) => {
+  const { root: projectRoot, write } = createTestProject();
+  const files = { "web/key.json": "1", "web/keys/a.pem": "2", "web/ticked.json": "3" };
+  write(files);
+  const place = { homeDir: join(projectRoot, "home"), projectRoot };
+  const reviewedPlan = createTestSetupPlan({ secretFiles: Object.keys(files).map(toEntry) });
+  const approvedPlan = createTestSetupPlan({ secretFiles: [toEntry("web/ticked.json")] });
+  const setup = { projectLayout: { projectRoot }, setupPlan: reviewedPlan };
+  const first = identifyReviewedFiles(setup);
+  renameSync(join(projectRoot, from), join(projectRoot, to));
+  // Another section of the review may be scanned again meanwhile.
+  const reviewedFiles = identifyReviewedFiles({ ...setup, known: first });
+  write({ "web/key.json": "new", "web/ticked.json": "new" });
+
+  const leftOut = await findLeftOutFiles({ ...place, approvedPlan, reviewedFiles, reviewedPlan });
+  const has = (path: string) => leftOut.has(join(projectRoot, path));
+  expect([secret, "web/key.json", "web/ticked.json", "web/other.json"].map(has)).toEqual([true, true, false, false]);
+});
