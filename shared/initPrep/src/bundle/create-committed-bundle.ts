@@ -1,19 +1,18 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { exists } from "@orvane/forgebay-core/copy-if-missing";
-import { readGit } from "../git/inspection-git.ts";
-import { locateGitDir } from "../git/locate-git-dir.ts";
+import type { Stashes } from "../git/read-stashes.ts";
 import { runFetchingGit } from "../git/run-fetching-git.ts";
 
 /** Large histories take many minutes, and a partial clone first fetches what it lacks. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
 
-/** Packs the history of all branches, tags and stashes into one file, and gives its size. */
+/** Packs the history of all branches and tags into one file, with the stashes that travel, and gives its size. */
 export async function createCommittedBundle({
   headCommit,
   payloadRoot,
   repoRoot,
   shallowFile,
+  stashes,
 }: {
   /** Comes along even if the person amends it meanwhile: the local changes build on it. */
   headCommit: string;
@@ -21,18 +20,12 @@ export async function createCommittedBundle({
   repoRoot: string;
   /** Says where the history ends, for `--shallow-file`. */
   shallowFile: string;
+  stashes: Stashes;
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
-  const list = ["stash", "list", "--no-show-signature", "--format=%H"];
-  const stashes = (await mayHaveStashes(repoRoot)) ? (await readGit(repoRoot, list))?.split("\n") : null;
-  const args = ["--shallow-file", shallowFile, "bundle", "create", path, "--all", headCommit, ...(stashes ?? [])];
+  const starts = stashes.stayHere ? ["--exclude=refs/stash", "--all"] : ["--all", ...stashes.commits];
+  const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...starts, headCommit];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;
-}
-
-/** Git has a log of them, or a table of references with all logs. */
-async function mayHaveStashes(repoRoot: string): Promise<boolean> {
-  const { commonDir } = locateGitDir(repoRoot);
-  return (await exists(join(commonDir, "logs/refs/stash"))) || exists(join(commonDir, "reftable"));
 }

@@ -212,7 +212,7 @@ test("a name that isn't Unicode stands for no link with a similar one", async ()
   await expect(stage(project)).rejects.toThrow("isn't Unicode");
 });
 
-test("the history of another repository doesn't travel as a branch that is a link", async () => {
+test("the history of another repository doesn't travel as a branch or index that is a link", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("shop");
@@ -223,6 +223,10 @@ test("the history of another repository doesn't travel as a branch that is a lin
   symlinkSync("../../../../private/.git/refs/heads/main", join(root, "shop/.git/refs/heads/theirs"));
   expect(git("shop", "show", "theirs:key")).toBe("secret");
   await expect(stage(project)).rejects.toThrow("refs/heads/theirs");
+  rmSync(join(root, "shop/.git/refs/heads/theirs"));
+  rmSync(join(root, "shop/.git/index"));
+  symlinkSync(join(root, "private/.git/index"), join(root, "shop/.git/index"));
+  await expect(stage(project)).rejects.toThrow("by a link: ");
 });
 
 test.each([

@@ -1,11 +1,14 @@
 import { join, relative } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
+import { assertOwnHistory } from "../git/assert-own-history.ts";
 import { findEntry } from "../git/find-entry.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import type { GitHeadInfo, LocalChanges } from "../local-work/dirty-worktree.ts";
+import { nameRepo } from "../local-work/left-here.ts";
 import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
@@ -14,7 +17,6 @@ import {
   getRepoPathPrefix,
 } from "../project/project-layout.ts";
 import { type AggregateRepoPayloadState, createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
-import { assertOwnHistory } from "./assert-own-history.ts";
 import { createEntryCopier } from "./create-entry-copier.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
 import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
@@ -96,9 +98,10 @@ export async function createProjectRepoPayloads({
     for (const path of setupArtifactProjectPaths) {
       if (path.startsWith(displayPrefix)) ownership.add(path.slice(displayPrefix.length));
     }
-    await assertOwnHistory({ projectRoot: projectLayout.projectRoot, repoRoot });
+    await assertOwnHistory({ folder: projectLayout.projectRoot, gitDir: locateGitDir(repoRoot).commonDir });
     const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
-    const repo = { displayPrefix, leftOut, ownership, payloadRoot, repoRoot, totals: repoPayloads };
+    const name = nameRepo(layoutRepo);
+    const repo = { displayPrefix, leftOut, name, ownership, payloadRoot, repoRoot, totals: repoPayloads };
     const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, {
       ...options,
       localChanges: localChanges?.get(relPath),

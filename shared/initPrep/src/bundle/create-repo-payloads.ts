@@ -2,7 +2,10 @@ import { join } from "node:path";
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
+import { inspectGit } from "../git/inspection-git.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
+import { readStashes, type Stashes } from "../git/read-stashes.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
@@ -32,11 +35,13 @@ export async function createRepoPayloads(
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
   const repoHead = await readGitHeadInfo(repo.repoRoot);
   const headCommit = repoHead.commit;
-  const history = headCommit ? { headCommit, shallowFile: await captureShallowBoundary(repo) } : null;
+  const history = headCommit
+    ? { headCommit, shallowFile: await captureShallowBoundary(repo), stashes: await findStashes(repo) }
+    : null;
   const attributes = { mayConvertFiles: await mayConvertFiles(repo.repoRoot) };
   const [hasLfsManifest] = await runTogether(
     () => createLfsWorktreePayloads(repo, attributes),
-    () => stageMetadata(repo, !!history),
+    () => stageMetadata(repo, history?.stashes ?? null),
     async () => {
       // A partial clone fetches with it what its changes build on.
       if (history) await stageHistory(repo, history);
@@ -50,7 +55,20 @@ export async function createRepoPayloads(
   return { hasLfsManifest, repoHead };
 }
 
-async function stageHistory(repo: RepoPayload, history: { headCommit: string; shallowFile: string }): Promise<void> {
+async function findStashes({ leftOut, name, repoRoot, totals }: RepoPayload): Promise<Stashes> {
+  const stashes = await readStashes({
+    git: (args, input) => inspectGit(repoRoot, args, { input }),
+    gitDir: locateGitDir(repoRoot).commonDir,
+    isLeftOut: leftOut.paths.length > 0 ? (path) => leftOut.has(join(repoRoot, path)) : null,
+  });
+  if (stashes.stayHere) totals.leftHere.stashes.push(name);
+  return stashes;
+}
+
+async function stageHistory(
+  repo: RepoPayload,
+  history: { headCommit: string; shallowFile: string; stashes: Stashes },
+): Promise<void> {
   const { displayPrefix, totals } = repo;
   const sizeBytes = await createCommittedBundle({ ...repo, ...history });
   totals.committedGitBytes += sizeBytes;
@@ -77,12 +95,20 @@ async function stageUnbornFiles(
   repo.totals.committedGitBytes += sizeBytes;
 }
 
+/** Without a history, `stashes` is null. */
 async function stageMetadata(
-  { displayPrefix, payloadRoot, repoRoot, totals }: RepoPayload,
-  hasHistory: boolean,
+  { displayPrefix, leftOut, payloadRoot, repoRoot, totals }: RepoPayload,
+  stashes: Stashes | null,
 ): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
-  await copyRepositoryGitMetadata({ hasHistory, repoRoot, metadataRoot });
+  const withoutStashes = await copyRepositoryGitMetadata({
+    hasHistory: stashes !== null,
+    hasStashes: !stashes?.stayHere,
+    isLeftOut: leftOut.paths.length > 0 ? leftOut.has : null,
+    repoRoot,
+    metadataRoot,
+  });
+  totals.leftHere.stashes.push(...withoutStashes.map((path) => displayPrefix + path));
   const sizeBytes = directorySize(metadataRoot);
   totals.gitMetadataBytes += sizeBytes;
   totals.repositoryInventoryAccumulator.addInventoryFile({

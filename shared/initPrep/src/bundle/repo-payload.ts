@@ -4,6 +4,8 @@ import type { PayloadOwnership } from "./payload-ownership.ts";
 
 /** One repository on its way into the bundle. */
 export interface RepoPayload {
+  /** As people know it. */
+  name: string;
   repoRoot: string;
   /** Its folder in the bundle. */
   payloadRoot: string;

@@ -1,21 +1,21 @@
-import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
-import { copyFile, mkdir, realpath, rm, writeFile } from "node:fs/promises";
-import { join, relative, resolve, sep } from "node:path";
-import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
+import { lstatSync } from "node:fs";
+import { mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { relative, resolve, sep } from "node:path";
+import { copyGitEntry } from "./copy-git-entry.ts";
+import { dropDiskSettings } from "./drop-disk-settings.ts";
 import { findEntry } from "./find-entry.ts";
 import { readGit } from "./inspection-git.ts";
-import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
 import { locateGitDir, resolveCheckoutConfig } from "./locate-git-dir.ts";
 import { maySettingsHold } from "./may-settings-hold.ts";
+import { type ModuleOptions, packModule, packModules } from "./pack-module.ts";
 import { resolveGitPaths } from "./resolve-git-paths.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
-const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"] as const;
-type Entry = (typeof ENTRIES)[number];
+const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "modules", "hooks"];
 /** Without their commits, git takes them for damaged. */
-const NAMES_OF_COMMITS: readonly Entry[] = ["packed-refs", "logs"];
+const NAMES_OF_COMMITS = ["packed-refs", "logs"];
 
 /** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
 const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
@@ -29,31 +29,46 @@ const PROJECT_ID = "forgebay.projectId";
 const NOT_FOUND = 1;
 const NOTHING_TO_REMOVE = 5;
 
-/** Copies what the machine needs of a repository's git directory besides the commits. */
+/**
+ * Copies what the machine needs of a repository's git directory besides the commits. Gives the paths of the submodules whose
+ * stashes hold what may not travel.
+ */
 export async function copyRepositoryGitMetadata({
   hasHistory = true,
+  hasStashes = true,
+  isLeftOut = null,
   repoRoot,
   metadataRoot,
 }: {
   /** Whether the commits travel. */
   hasHistory?: boolean;
+  /** Whether their stashes do, too. */
+  hasStashes?: boolean;
+  /** Gets the place of a file on this computer; null where all may travel. */
+  isLeftOut?: ((path: string) => boolean) | null;
   repoRoot: string;
   metadataRoot: string;
-}): Promise<void> {
+}): Promise<string[]> {
   await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
   const place = locateGitDir(repoRoot);
   const sources = await resolveGitPaths(repoRoot, ENTRIES);
+  const withoutStashes: string[] = [];
+  const modules = { isLeftOut, repoRoot, onStashesLeftHere: (path: string) => void withoutStashes.push(path) };
   for (const [index, entry] of ENTRIES.entries()) {
     const source = sources[index]!;
     if (!hasHistory && NAMES_OF_COMMITS.includes(entry)) continue;
     if (!findEntry(source) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
-    await copyEntry(source, copy, entry);
-    // A link's copy leads to the original.
-    if (!entry.startsWith("config") || !lstatSync(copy).isFile()) continue;
+    if (entry === "modules") {
+      if (lstatSync(source).isDirectory()) await packModules(source, copy, modules);
+      continue;
+    }
+    await copyGitEntry(source, copy);
+    const settings = entry.startsWith("config") ? dropDiskSettings(copy) : null;
+    if (settings === null) continue;
     // On the machine the repository lies elsewhere.
     const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", copy, ...args]);
-    const text = readFileSync(copy, "latin1").toLowerCase();
+    const text = settings.toLowerCase();
     // Most have none of them, and git takes a start for each.
     const unset = async (key: string) => {
       const [, name = ""] = key.toLowerCase().split(".");
@@ -75,7 +90,20 @@ export async function copyRepositoryGitMetadata({
   if (hasHistory && findEntry(resolve(place.commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
-  await copyEmbeddedGitDirs(repoRoot, metadataRoot);
+  if (!hasStashes) await removeStashes(metadataRoot);
+  await copyEmbeddedGitDirs(metadataRoot, modules);
+  return withoutStashes;
+}
+
+/** Without the commits, their names would be damage. */
+async function removeStashes(metadataRoot: string): Promise<void> {
+  // What lies behind a link isn't ours, and doesn't travel.
+  if (!isBehindLink(metadataRoot, "logs/refs/stash"))
+    await rm(resolve(metadataRoot, "logs/refs/stash"), { force: true });
+  const path = resolve(metadataRoot, "packed-refs");
+  if (!findEntry(path)?.isFile()) return;
+  const names = await readFile(path, "latin1");
+  await writeFile(path, names.replace(/^\w+ refs\/stash\n/m, ""), "latin1");
 }
 
 /** The history names only the newest stash. The others are in this log, which a table of references has in it. */
@@ -97,7 +125,8 @@ async function writeStashLog(repoRoot: string, logsRoot: string): Promise<void> 
 }
 
 /** Submodules that were cloned before they were added keep their git directory in their own folder. */
-async function copyEmbeddedGitDirs(repoRoot: string, metadataRoot: string): Promise<void> {
+async function copyEmbeddedGitDirs(metadataRoot: string, options: ModuleOptions): Promise<void> {
+  const { repoRoot } = options;
   const modulesRoot = resolve(metadataRoot, "modules");
   const names = await readSubmoduleNames(repoRoot);
   for (const { folder, path } of names.size > 0 ? await listSubmodules(repoRoot) : []) {
@@ -107,24 +136,8 @@ async function copyEmbeddedGitDirs(repoRoot: string, metadataRoot: string): Prom
     if (!copy.startsWith(modulesRoot + sep) || isBehindLink(repoRoot, `${path}/.git`)) continue;
     if (isBehindLink(metadataRoot, relative(metadataRoot, `${copy}/HEAD`))) continue;
     if (!lstatSync(gitDir).isDirectory()) continue;
-    await copyEntry(gitDir, copy, "modules");
+    await packModule(gitDir, copy, options);
   }
-}
-
-/** A submodule's history may be large, so files are waited for. The rest would take longer to wait for than to do. */
-async function copyEntry(source: string, copy: string, entry: Entry): Promise<void> {
-  throwIfStopped();
-  const type = lstatSync(source);
-  // A former copy may have left a link there, which leads anywhere.
-  if (!findEntry(copy)?.isDirectory()) rmSync(copy, { force: true });
-  if (type.isSymbolicLink()) return symlinkSync(readlinkSync(source), copy);
-  if (type.isDirectory()) {
-    mkdirSync(copy, { recursive: true, mode: 0o700 });
-    for (const name of readdirSync(source)) await copyEntry(join(source, name), join(copy, name), entry);
-  }
-  // Git's own monitor leaves sockets, which can't be copied.
-  if (!type.isFile() || (entry === "hooks" && source.endsWith(".sample"))) return;
-  if (!(await isAppleDoubleSidecarFile(source))) await copyFile(source, copy);
 }
 
 /** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */

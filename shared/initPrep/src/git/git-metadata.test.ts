@@ -11,15 +11,17 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
   createRepo("main");
   git("main", "worktree", "add", "--quiet", "../tree");
   git("main", "config", "extensions.worktreeConfig", "true");
+  // As git writes it for a disk to which "A" and "a" are one.
+  git("main", "config", "core.ignorecase", "true");
   git("main", "config", "remote.origin.url", "https://mira:token@git.example/shop.git");
   git("tree", "config", "--worktree", "core.worktree", join(root, "tree"));
   git("main", "config", "forgebay.projectId", "main-id");
   git("tree", "config", "--worktree", "forgebay.projectId", "tree-id");
   const appleDouble = String.fromCharCode(0, 5, 0x16, 7, 0, 2, 0, 0);
   write({ "main/.git/hooks/pre-push": "", "main/.git/hooks/a.sample": "", "main/.git/hooks/._pre-push": appleDouble });
-  write({ "main/.git/worktrees/tree/modules/sub/config": "" });
+  git(".", "init", "--quiet", "--bare", "--template=", "main/.git/worktrees/tree/modules/libs/sub");
   symlinkSync("../hooks/pre-push", join(root, "main/.git/hooks/link"));
-  const socket = createServer().listen(join(root, "main/.git/worktrees/tree/modules/sub/s"));
+  const socket = createServer().listen(join(root, "main/.git/worktrees/tree/modules/libs/sub/s"));
   const original = readFileSync(join(root, "main/.git/config"), "utf8");
 
   const metadataRoot = join(root, "payload");
@@ -31,10 +33,11 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
   expect(readdirSync(metadataRoot).sort()).toEqual(["config", "config.worktree", "hooks", "logs", "modules"]);
   expect(readdirSync(join(metadataRoot, "hooks")).sort()).toEqual(["link", "pre-push"]);
   expect(readlinkSync(join(metadataRoot, "hooks/link"))).toBe("../hooks/pre-push");
-  expect(readdirSync(join(metadataRoot, "modules/sub"))).toEqual(["config"]);
+  expect(readdirSync(join(metadataRoot, "modules/libs/sub")).sort()).toEqual(["HEAD", "config", "objects", "refs"]);
   const readConfig = (name: string) => git("payload", "config", "--file", name, "--list");
   expect(readConfig("config")).toContain("core.bare=false\n");
   expect(readConfig("config")).toContain("mira:token@");
+  expect(readConfig("config")).not.toContain("ignorecase");
   for (const name of ["config", "config.worktree"]) expect(readConfig(name)).toContain("forgebay.projectid=tree-id\n");
   expect(readFileSync(join(root, "main/.git/config"), "utf8")).toBe(original);
 });

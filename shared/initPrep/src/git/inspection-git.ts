@@ -14,6 +14,7 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 const CONTENT_FREE_COMMANDS = [
   ["check-ignore"],
   ["config"],
+  ["diff-tree", "--name-only"],
   ["ls-files", "--cached"],
   ["ls-files", "--others"],
   ["ls-tree"],

@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { createProjectRepoPayloads } from "@orvane/init-prep/bundle/create-project-repo-payloads";
+import type { LeftOutFiles } from "@orvane/init-prep/bundle/find-left-out-files";
 import { claimDesktopProjectLayout } from "@orvane/init-prep/project/project-layout";
 import { createTestProject, type TestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test, vi } from "vitest";
@@ -102,10 +103,28 @@ test("a machine gets the file in whose place a program has put a pipe", async ()
   expect(readTree(join(root, "machine"))).toMatchObject({ "/a.txt": "644 2\n", "/settings.env": "644 A=1\n" });
 });
 
+test("stashes stay here with a file that is left out, and the machine's history is whole", async () => {
+  const { createRepo, git, root, write } = createTestProject();
+  createRepo("shop", { ".gitignore": ".env\n", "a.txt": "1\n" });
+  write({ "shop/a.txt": "2\n" });
+  git("shop", "stash", "--quiet");
+  write({ "shop/.env": "secret\n" });
+  git("shop", "stash", "--quiet", "--all");
+  git("shop", "pack-refs", "--all");
+  const env = join(root, "shop/.env");
+  const { repoPayloads, ...bundle } = await stage(root, { paths: [env], has: (path) => path === env });
+  expect(repoPayloads.leftHere.stashes).toEqual(["shop"]);
+  await rebuildRepository({ ...bundle, repoRoot: join(root, "machine") });
+  expect(git("machine", "stash", "list")).toBe("");
+  expect(git("machine", "fsck", "--full")).toBe("");
+  expect(git("machine", "rev-list", "--all", "--reflog", "--count")).toBe("1\n");
+});
+
 /** Makes a bundle of the project "shop". */
-async function stage(root: string) {
+async function stage(root: string, leftOut?: LeftOutFiles) {
   const bundleRoot = join(root, "bundle");
-  const { projectRepos } = await createProjectRepoPayloads({
+  const { projectRepos, repoPayloads } = await createProjectRepoPayloads({
+    leftOut,
     dirtyWorktree: { copyLocalChanges: true },
     gitSigningSetup: null,
     includeUntrackedArchives: true,
@@ -114,7 +133,7 @@ async function stage(root: string) {
     stagingRoot: bundleRoot,
     untrackedExclusionMatcher: null,
   });
-  return { bundleRoot, repo: projectRepos[0]! };
+  return { bundleRoot, repo: projectRepos[0]!, repoPayloads };
 }
 
 function changeEverything({ createRepo, git, root, write }: TestProject) {

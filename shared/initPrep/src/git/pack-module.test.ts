@@ -1,0 +1,97 @@
+import { chmodSync, existsSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createTestProject } from "../testing/create-test-project.ts";
+import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
+
+/** A repository with the submodule "libs/a", and what a machine gets of that. */
+function createProjectWithSubmodule(...options: string[]) {
+  const project = createTestProject();
+  const { createRepo, git, root } = project;
+  createRepo("library", { "a.txt": "1\n" });
+  createRepo("shop");
+  const add = ["submodule", "--quiet", "add", ...options, `file://${root}/library`, "libs/a"];
+  git("shop", "-c", "protocol.file.allow=always", ...add);
+  const copied = "payload/modules/libs/a";
+  return {
+    ...project,
+    copied,
+    copy: (isLeftOut: ((path: string) => boolean) | null = null) =>
+      copyRepositoryGitMetadata({ isLeftOut, repoRoot: join(root, "shop"), metadataRoot: join(root, "payload") }),
+    /** Runs git in the copy, as a machine has it. */
+    ask: (...args: string[]) => git(copied, `--git-dir=${root}/${copied}`, `--work-tree=${root}/${copied}`, ...args),
+  };
+}
+
+test("a submodule travels with all that its names and logs lead to, and without what was only added", async () => {
+  const { ask, copy, git, root, write } = createProjectWithSubmodule("--reference", "../library");
+  const sub = "shop/libs/a";
+  git(sub, "commit", "--quiet", "--allow-empty", "--message=Forgotten");
+  const forgotten = git(sub, "rev-parse", "HEAD").trim();
+  git(sub, "reset", "--quiet", "--hard", "HEAD^");
+  for (const content of ["2\n", "3\n"]) {
+    write({ [`${sub}/a.txt`]: content });
+    git(sub, "stash", "--quiet");
+  }
+  write({ [`${sub}/key.pem`]: "secret\n" });
+  git(sub, "add", "key.pem");
+  const key = git(sub, "rev-parse", ":key.pem").trim();
+  git(sub, "rm", "--quiet", "--cached", "key.pem");
+  git(sub, "config", "core.ignorecase", "true");
+
+  await copy();
+  rmSync(join(root, "library"), { recursive: true });
+  expect(ask("fsck", "--full", "--no-dangling")).toBe("");
+  expect(ask("cat-file", "-t", forgotten)).toBe("commit\n");
+  expect(ask("show", "stash@{1}:a.txt")).toBe("2\n");
+  expect(ask("ls-files")).toBe("a.txt\n");
+  expect(() => ask("cat-file", "-t", key)).toThrow();
+  expect(ask("config", "--list")).not.toContain("ignorecase");
+});
+
+test("a partial clone as a submodule stays one", async () => {
+  const { ask, copy, git, root } = createProjectWithSubmodule();
+  git("library", "config", "uploadpack.allowFilter", "true");
+  git("library", "commit", "--quiet", "--allow-empty", "--message=Second");
+  rmSync(join(root, "shop/.git/modules"), { recursive: true });
+  rmSync(join(root, "shop/libs/a"), { recursive: true });
+  git(".", "clone", "--quiet", "--filter=tree:0", `file://${root}/library`, "shop/libs/a");
+  await copy();
+  expect(ask("log", "--format=%s")).toBe("Second\nStart\n");
+  expect(ask("show", "HEAD:a.txt")).toBe("1\n");
+});
+
+test("stashes of a submodule stay here with a file that is left out, found by its place on this computer", async () => {
+  const { ask, copy, git, root, write } = createProjectWithSubmodule();
+  write({ "shop/libs/a/.env": "secret\n" });
+  git("shop/libs/a", "stash", "--quiet", "--all");
+  git("shop/libs/a", "pack-refs", "--all");
+  expect(await copy((path) => path === join(root, "shop/.env"))).toEqual([]);
+  expect(ask("stash", "list")).toContain("stash@{0}");
+  rmSync(join(root, "payload"), { recursive: true });
+  expect(await copy((path) => path === join(root, "shop/libs/a/.env"))).toEqual(["libs/a"]);
+  expect(ask("stash", "list")).toBe("");
+  expect(ask("rev-list", "--all", "--reflog", "--count")).toBe("1\n");
+  expect(ask("fsck", "--full")).toBe("");
+});
+
+test("a submodule's settings name no program that runs, and its links no history of others", async () => {
+  const { copy, createRepo, git, root, write } = createProjectWithSubmodule();
+  const gitDir = "shop/.git/modules/libs/a";
+  for (const event of ["post-index-change", "reference-transaction"]) {
+    git("shop/libs/a", "config", `hook.${event}.event`, event);
+    git("shop/libs/a", "config", `hook.${event}.command`, `touch ${root}/ran #`);
+    write({ [`${gitDir}/hooks/${event}`]: `#!/bin/sh\ntouch ${root}/ran\n` });
+    chmodSync(join(root, gitDir, "hooks", event), 0o755);
+  }
+  await copy();
+  expect(existsSync(join(root, "ran"))).toBe(false);
+
+  createRepo("private", { key: "secret" });
+  write({ [`${gitDir}/objects/info/alternates`]: `${root}/private/.git/objects\n` });
+  git(gitDir, "config", "--file", "config", "extensions.refStorage", `files://${root}/private/.git`);
+  await expect(copy()).rejects.toThrow("extensions.refstorage");
+  const link = join(root, gitDir, "refs/heads/theirs");
+  symlinkSync(join(root, "private/.git/refs/heads/main"), link);
+  await expect(copy()).rejects.toThrow(link);
+});

@@ -1,0 +1,40 @@
+import { join } from "node:path";
+import { findEntry } from "./find-entry.ts";
+
+export interface Stashes {
+  /** The newest first. */
+  commits: string[];
+  /** Git gives them only together, so one file that has to stay here keeps them all. */
+  stayHere: boolean;
+}
+
+/** Looks through the stashes of a git directory for files that may not travel, also for those that git ignored. */
+export async function readStashes({
+  git,
+  gitDir,
+  isLeftOut,
+}: {
+  /** Runs git there, and gives what it prints. */
+  git(args: readonly string[], input?: string): Promise<string>;
+  gitDir: string;
+  /** Gets paths from the repository's root; null where all may travel. */
+  isLeftOut: ((path: string) => boolean) | null;
+}): Promise<Stashes> {
+  const list = mayHaveStashes(gitDir) ? await git(["stash", "list", "--no-show-signature", "--format=%H %P"]) : "";
+  const stashes = list.split("\n").filter(Boolean);
+  const commits = stashes.map((stash) => stash.split(" ", 1)[0]!);
+  if (commits.length === 0 || !isLeftOut) return { commits, stayHere: false };
+  // Each has a commit for what was staged, and maybe one of its own for the files that git didn't track.
+  const comparisons = stashes.flatMap((stash) => {
+    const [commit, base, staged, untracked] = stash.split(" ");
+    return [`${commit} ${base}`, staged && `${staged} ${base}`, untracked].filter(Boolean);
+  });
+  const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--name-only", "--no-commit-id"];
+  const files = await git([...compare, "--no-renames", "--diff-filter=d"], `${comparisons.join("\n")}\n`);
+  return { commits, stayHere: files.split("\0").some((path) => path && isLeftOut(path)) };
+}
+
+/** Git has a log of them, or a table of references with all logs. */
+export function mayHaveStashes(gitDir: string): boolean {
+  return ["logs/refs/stash", "reftable"].some((name) => findEntry(join(gitDir, name)));
+}
