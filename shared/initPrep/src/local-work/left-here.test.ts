@@ -27,6 +27,32 @@ test("before the start, repositories are named whose history or changes stay her
   expect(await warn(repo("full"))).toEqual([expect.stringContaining("as they were committed in full.")]);
 });
 
+test("what git is in the middle of is named until it is done", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("api");
+  write({ "api/README.md": "2\n" });
+  git("api", "commit", "--quiet", "--all", "--message=Second");
+  write({ "api/README.md": "3\n" });
+  git("api", "commit", "--quiet", "--all", "--message=Third");
+  const repos = [{ displayName: "api", relPath: "api", repoRoot: join(root, "api"), rootCommit: "1" }];
+  const beginnings = {
+    rebase: ["rebase", "--onto", "HEAD~2", "HEAD~1"],
+    "cherry-pick": ["cherry-pick", "HEAD~1"],
+    revert: ["revert", "HEAD~1"],
+    bisect: ["bisect", "start"],
+  };
+  for (const [operation, begin] of Object.entries(beginnings)) {
+    try {
+      git("api", ...begin);
+    } catch {
+      // It stops at a conflict.
+    }
+    expect((await findLeftHere({ repos })).unfinished).toEqual([`${operation} in api`]);
+    git("api", operation, operation === "bisect" ? "reset" : "--abort");
+    expect((await findLeftHere({ repos })).unfinished).toEqual([]);
+  }
+});
+
 test("a long list of names ends with their number, but for shallow repositories", () => {
   const names = ["a", "b", "c", "d", "e", "f", "g"];
   const warnings = buildLeftHereWarnings({ ...createLeftHere(), late: names, shallow: names });

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { findUnfinishedOperation } from "../git/find-unfinished-operation.ts";
 import { readGit } from "../git/inspection-git.ts";
 import { isFile } from "../git/is-file.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
@@ -112,7 +113,11 @@ export async function findLeftHere({
     ),
     findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
   ]);
-  return { ...createLeftHere(), shallow, unborn, encrypted, missing };
+  const unfinished = repos.flatMap((repo) => {
+    const operation = findUnfinishedOperation(repo.repoRoot);
+    return operation ? `${operation} in ${nameRepo(repo)}` : [];
+  });
+  return { ...createLeftHere(), shallow, unborn, encrypted, unfinished, missing };
 }
 
 /** As people know it: by its path, or by its name where it is the whole project. */

@@ -1,4 +1,4 @@
-import { readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { DESKTOP_INIT_SCAN_CATEGORIES } from "@orvane/forgebay-core/init-contract/scans";
@@ -325,4 +325,17 @@ test("what can't be scanned any more stays as it is", async () => {
     phase: "remote_provisioning",
     currentMessage: "Remote setup is already in progress. Continue from Provision.",
   });
+});
+
+test("the review no longer names a merge that was finished during the scans", async () => {
+  const { answers, repo, service } = createComputer();
+  const mergeHead = join(repo.repoRoot, ".git/MERGE_HEAD");
+  writeFileSync(mergeHead, "");
+  const started = await service.initializeLocalPrep({ repo });
+  expect(started).toMatchObject({ warnings: [{ title: "Git is in the middle of something" }] });
+  answers.databases = () => {
+    rmSync(mergeHead);
+    return {};
+  };
+  expect(await service.runLocalPrepScans({ repo })).toMatchObject({ warnings: [] });
 });

@@ -1,5 +1,6 @@
 import type { WorkControls } from "../context/active-local-work.ts";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
+import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createApprovals, type DesktopLocalPrepState } from "../state/local-prep-state.ts";
@@ -39,7 +40,10 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
       signal,
       snapshotFields,
     });
+    // Much may have changed since the start.
+    const shallowRepoWarnings = buildLeftHereWarnings(await findLeftHere(projectLayout));
     return changeState((state) => {
+      state.shallowRepoWarnings = shallowRepoWarnings;
       state.phase = "awaiting_setup_review";
       state.approvals = createApprovals("needs_review");
       state.currentMessage = message;
