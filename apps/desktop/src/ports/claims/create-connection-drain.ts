@@ -1,27 +1,37 @@
 import type { Socket } from "node:net";
+import { breakOff } from "../break-off.ts";
 import type { PortTimers } from "./port-timers.ts";
 
+/** Ends the connections of closed ports. */
 export interface ConnectionDrain {
-  /** Ends the connections when the time has passed. */
+  /** Gives them that much longer, so that a page can finish what it loads; for ever with `Infinity`. */
   endAfter(sockets: ReadonlySet<Socket>, drainMs: number): void;
-  endNow(): void;
+  /** Gives all that are left that much longer, at most. */
+  endAllAfter(drainMs: number): void;
 }
 
-/** Lets the connections of a closed listener live a little longer, so that a page can finish what it loads. */
 export function createConnectionDrain(timers: PortTimers): ConnectionDrain {
-  const endings = new Set<() => void>();
+  const draining = new Set<Socket>();
   return {
     endAfter(sockets, drainMs) {
-      const end = () => {
-        timer.cancel();
-        endings.delete(end);
-        for (const socket of sockets) socket.destroy();
-      };
-      const timer = timers.after(drainMs, end);
-      endings.add(end);
+      for (const socket of sockets) {
+        draining.add(socket);
+        socket.once("close", () => draining.delete(socket));
+      }
+      end(sockets, drainMs);
     },
-    endNow() {
-      for (const end of [...endings]) end();
-    },
+    endAllAfter: (drainMs) => end([...draining], drainMs),
   };
+
+  function end(sockets: Iterable<Socket>, drainMs: number): void {
+    // A timer would take `Infinity` for no time at all.
+    if (drainMs === Number.POSITIVE_INFINITY) return;
+    if (drainMs > 0) timers.after(drainMs, () => end(sockets, 0));
+    else for (const socket of sockets) endNow(socket);
+  }
+}
+
+function endNow(socket: Socket): void {
+  if (socket.bytesWritten > 0) breakOff(socket);
+  else socket.destroy();
 }

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import type { Socket } from "node:net";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPorts } from "../testing.ts";
@@ -41,6 +42,27 @@ test("a listener keeps its lease fresh, also when a client can't be accepted", a
   await vi.waitFor(() => expect(ports.readLeaseOwners()).toEqual({ 3000: "refresh 1" }));
   if (result.kind === "listening") await result.listener.close(0);
   expect([ports.readLeaseOwners(), ports.isListening(3000)]).toEqual([{}, false]);
+});
+
+test.each([
+  ["half an answer", (socket: Socket) => socket.write("half"), "ECONNRESET"],
+  ["a whole answer that is still on its way", (socket: Socket) => socket.end("whole"), "whole"],
+  ["nothing", () => {}, ""],
+])("a client that has %s when its port is closed", async (_name, answer, outcome) => {
+  const accepted = Promise.withResolvers<Socket>();
+  const listening = await openLeasedListener({ ...ports, createRecord, onConnection: accepted.resolve, port: 3000 });
+  const { readToEnd, socket: client } = await ports.visit(3000);
+  let failure: string | null = null;
+  client.pause().on("error", ({ code }: NodeJS.ErrnoException) => {
+    failure = code!;
+  });
+  const socket = await accepted.promise;
+  answer(socket);
+  await vi.waitFor(() => expect(socket.writableFinished).toBe(socket.writableEnded));
+  if (listening.kind === "listening") await listening.listener.close(0);
+  client.resume();
+  const heard = await readToEnd();
+  expect(failure ?? heard).toBe(outcome);
 });
 
 test("a taken port costs no lease and no claim", async () => {

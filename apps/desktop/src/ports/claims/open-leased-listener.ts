@@ -34,7 +34,7 @@ export interface LeasedListenerRequest extends LeasedListenerPlace, LocalhostPor
 export interface LeasedListener {
   /** Whether launchd holds the port. */
   readonly relayed: boolean;
-  /** Frees the port. Its connections may live on for the drain time. */
+  /** Frees the port. Its connections may live on for the drain time, which can be `Infinity`. */
   close(drainMs: number): Promise<void>;
 }
 
@@ -91,8 +91,7 @@ export async function openLeasedListener({
   async function close(drainMs: number): Promise<void> {
     refreshing.cancel();
     server.close();
-    if (drainMs > 0) drain.endAfter(sockets, drainMs);
-    else for (const socket of sockets) socket.destroy();
+    drain.endAfter(sockets, drainMs);
     // The next holder of the lease must find the port free.
     if (server instanceof RelayedServer) await server.releaseJob();
     await release(lease);

@@ -18,7 +18,7 @@ export interface PortForward {
   readonly localPort: number;
   /** Whether launchd holds the port. */
   readonly relayed: boolean;
-  /** Frees the local port; connections may live on for the drain time. */
+  /** Frees the local port; connections may live on for the drain time, which can be `Infinity`. */
   stop(drainMs: number): Promise<void>;
 }
 

@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { createTestPorts } from "../testing.ts";
 import { buildContext, startManager } from "./testing.ts";
 
 let run: ReturnType<typeof startManager>;
@@ -87,6 +88,28 @@ test("a lost connection keeps the ports for five seconds, and brings them back w
   clock.advance(1000);
   await opens(3000);
   expect(manager.getState().status).toBe("connected");
+});
+
+test.each([
+  ["the service is away", () => run.service.setConnected(false)],
+  ["its server takes no others", () => run.service.report("harbor")],
+])("a connection goes on while %s, until the person chooses another machine", async (_name, unlist) => {
+  const ports = createTestPorts();
+  onTestFinished(ports.close);
+  await start(3000);
+  run.openProxySocket.mockImplementationOnce(ports.openProxySocket);
+  const client = await run.connect(3000);
+  unlist();
+  run.clock.advance(5000);
+  await opens();
+  client.write("still here");
+  await vi.waitFor(() => expect(String(client.read() ?? "")).toContain("still here"));
+
+  await run.manager.setSelectedRuntimeContext(buildContext("ledger"));
+  run.clock.advance(1999);
+  expect(client.closed).toBe(false);
+  run.clock.advance(1);
+  await expect(once(client.resume(), "close")).rejects.toThrow("ECONNRESET");
 });
 
 test("a list that can't be read any more is asked for every second, and trusted for five", async () => {

@@ -194,7 +194,7 @@ export function createDesktopPortForwardManager({
       queueUnwatched(async () => {
         selected = null;
         await dropEntries(entries.list());
-        drain.endNow();
+        drain.endAllAfter(0);
       });
     },
     setSelectedAlias(alias) {
@@ -257,7 +257,8 @@ export function createDesktopPortForwardManager({
     stopWatching();
     await queue(async () => {
       select(context);
-      await dropEntries(entries.list(), SELECTION_DRAIN_MS);
+      await dropEntries(entries.list());
+      drain.endAllAfter(SELECTION_DRAIN_MS);
     });
     if (own !== generation) return;
     if (context) logPolicyBoundary(logger, "runtime_selected", context, entries.list());
@@ -275,10 +276,13 @@ export function createDesktopPortForwardManager({
     retryTimer = null;
   }
 
-  /** Only in turn. */
-  async function dropEntries(dropped: readonly PortEntry[], drainMs = 0): Promise<void> {
+  /**
+   * Frees the entries' local ports. Their connections stay: a list without a port says nothing of who is connected to it
+   * already. Only in turn.
+   */
+  async function dropEntries(dropped: readonly PortEntry[]): Promise<void> {
     for (const entry of dropped) entries.remove(entry);
-    const stopped = Promise.all(dropped.map((entry) => stopForward(entry, drainMs)));
+    const stopped = Promise.all(dropped.map((entry) => stopForward(entry, Number.POSITIVE_INFINITY)));
     publish();
     await stopped;
   }

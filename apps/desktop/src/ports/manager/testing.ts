@@ -11,6 +11,7 @@ import { acquirePortLease } from "../claims/acquire-port-lease.ts";
 import { createPortLeaseRecord, type PortLeaseRecordInput } from "../claims/port-lease-record.ts";
 import type { PortTimers } from "../claims/port-timers.ts";
 import type { BridgedExecSocket } from "../tunnel/bridge-exec-socket-to-local-socket.ts";
+import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
   createDesktopPortForwardManager,
   type DesktopPortForwardManagerOptions,
@@ -27,7 +28,7 @@ export function startManager(options: Partial<DesktopPortForwardManagerOptions> 
   const listeners = new Map<number, Server>();
   const refusals = new Map<number, string>();
   const clients: Socket[] = [];
-  const openProxySocket = vi.fn(async () => ({ ws: createSilentTunnel() }));
+  const openProxySocket = vi.fn<MachineTunnels["openProxySocket"]>(async () => ({ ws: createSilentTunnel() }));
 
   const manager = createDesktopPortForwardManager({
     async checkLocalhostPort(port) {

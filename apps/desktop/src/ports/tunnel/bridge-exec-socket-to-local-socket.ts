@@ -1,4 +1,5 @@
 import type { Socket } from "node:net";
+import { breakOff } from "../break-off.ts";
 import { buildLoopbackHttpRejectionResponse } from "./build-loopback-http-rejection-response.ts";
 import { createClientAnswer } from "./create-client-answer.ts";
 import type { DirectDaemonProxyExecSocket } from "./direct-daemon-proxy-exec-socket.ts";
@@ -180,7 +181,7 @@ export function bridgeExecSocketToLocalSocket({
   }
 
   function abort(): void {
-    if (disconnect()) reset(localSocket);
+    if (disconnect()) breakOff(localSocket);
   }
 
   /** False when it was over before. */
@@ -205,11 +206,4 @@ function endGently(socket: Socket, lastBytes: Uint8Array = Buffer.alloc(0)): voi
     const timer = setTimeout(() => socket.destroy(), LINGER_MS).unref();
     socket.once("close", () => clearTimeout(timer));
   });
-}
-
-/** An ordinary end would tell the client that a broken answer is whole. */
-function reset(socket: Socket): void {
-  // Only TCP can be reset; the rest, and what is closed already, has no address.
-  if (socket.remoteAddress) socket.resetAndDestroy();
-  else socket.destroy();
 }
