@@ -107,6 +107,25 @@ test.each([
   expect(await answer).toBe(reply);
 });
 
+test("a client that reads slowly after it has ended its sending half isn't taken for a silent machine", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const { answer, bridge, client, emit, localSocket, onDisconnected } = await begin(1);
+  bridge();
+  client.end("PING");
+  await once(localSocket, "end");
+  client.pause();
+  const half = "x".repeat(8 * 1024 * 1024);
+  emit("message", { data: Buffer.from(half) });
+  vi.advanceTimersByTime(60_000);
+  expect(onDisconnected).not.toHaveBeenCalled();
+  client.resume();
+  await once(localSocket, "drain");
+  emit("message", { data: Buffer.from(half) });
+  await once(localSocket, "drain");
+  vi.advanceTimersByTime(1_000);
+  expect((await answer) === half + half).toBe(true);
+});
+
 test("a client whose machine can't be reached reads why, whole, but not after a part of the machine's answer", async () => {
   const unreachableAnswer = Buffer.from("HTTP/1.1 503 Service Unavailable\r\n\r\n");
   const early = await begin();

@@ -80,7 +80,10 @@ export function bridgeExecSocketToLocalSocket({
   localSocket.allowHalfOpen = true;
   localSocket.on("data", receive);
   localSocket.on("end", hearOut);
-  localSocket.on("drain", () => execSocket.resume());
+  localSocket.on("drain", () => {
+    execSocket.resume();
+    awaitSilence();
+  });
   localSocket.on("error", abort);
   localSocket.on("close", disconnect);
 
@@ -160,10 +163,12 @@ export function bridgeExecSocketToLocalSocket({
 
   /** The machine has answered all that it got, as far as anyone can tell. */
   function awaitSilence(): void {
+    clearTimeout(silenceTimer);
     if (isOver || unsentBytes > 0 || !localSocket.readableEnded) return;
     // A web server may think for long, and this client is still there for its answer.
     if (traffic === "http" && !answer.hasBegun()) return;
-    clearTimeout(silenceTimer);
+    // For a slow reader's sake the machine is held back.
+    if (localSocket.writableNeedDrain) return;
     silenceTimer = setTimeout(finish, SILENCE_MS).unref();
   }
 
