@@ -2,6 +2,7 @@ import { constants, copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSyn
 import { dirname, join, relative } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import { isBehindLink } from "../git/is-behind-link.ts";
+import { toGitSpelling } from "../project/copy-rules.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { type LeftOutFiles, NOTHING_LEFT_OUT } from "./find-left-out-files.ts";
 import { type InventoryLeafKind, normalizeInventoryDisplayPath } from "./inventory-leaf.ts";
@@ -31,13 +32,14 @@ export function createEntryCopier({
   let madeFolder = "";
   return copyEntry;
 
-  function copyEntry({ path, relativePath }: Parameters<EntryCopier>[0]): number | null {
+  function copyEntry({ path, ...entry }: Parameters<EntryCopier>[0]): number | null {
     throwIfStopped();
     if (leftOut.has(path)) return null;
+    const relativePath = toGitSpelling(entry.relativePath);
     const destination = join(destinationPath, relativePath);
     // Nobody finds a file by a name in another encoding, as old archives leave it, but perhaps another one behind a link.
     const isStrange = path.includes("\ufffd");
-    if (isStrange && isBehindLink(path.slice(0, -relativePath.length), relativePath))
+    if (isStrange && isBehindLink(path.slice(0, -entry.relativePath.length), relativePath))
       throw createNameError(relativePath);
     try {
       const type = lstatSync(path);

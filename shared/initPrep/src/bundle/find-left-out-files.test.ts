@@ -1,9 +1,10 @@
-import { renameSync } from "node:fs";
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import { readdirSync, renameSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { identifyReviewedFiles } from "../plan/reviewed-files.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestSetupPlan } from "../testing/create-test-setup-plan.ts";
+import { createEntryCopier } from "./create-entry-copier.ts";
 import { findLeftOutFiles } from "./find-left-out-files.ts";
 
 const toEntry = (path: string) => ({ path, description: "" });
@@ -29,4 +30,30 @@ test.each([
   const leftOut = await findLeftOutFiles({ ...place, approvedPlan, reviewedFiles, reviewedPlan });
   const has = (path: string) => leftOut.has(join(projectRoot, path));
   expect([secret, "web/key.json", "web/ticked.json", "web/other.json"].map(has)).toEqual([true, true, false, false]);
+});
+
+test("on a Mac, names that the Finder has written are git's names", async () => {
+  const { platform } = process;
+  Object.defineProperty(process, "platform", { value: "darwin" });
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
+  const { root: projectRoot, write } = createTestProject();
+  const [finder, git] = ["Schl\u0075\u0308ssel/a.pem", "Schl\u00fcssel/a.pem"];
+  write({ [finder]: "1" });
+  const leftOut = await findLeftOutFiles({
+    approvedPlan: createTestSetupPlan(),
+    homeDir: join(projectRoot, "home"),
+    projectRoot,
+    reviewedPlan: createTestSetupPlan({ secretFiles: [toEntry(finder)] }),
+  });
+  expect([finder, git].map((path) => leftOut.has(join(projectRoot, path)))).toEqual([true, true]);
+
+  const destinationPath = join(projectRoot, "bundle");
+  const copyEntry = createEntryCopier({
+    destinationPath,
+    inventoryAccumulator: null,
+    inventoryDisplayPath: "",
+    inventoryKind: "file",
+  });
+  copyEntry({ path: join(projectRoot, finder), relativePath: finder });
+  expect(readdirSync(destinationPath)).toEqual([dirname(git)]);
 });

@@ -4,6 +4,7 @@ import type { UntrackedExclusions } from "@orvane/forgebay-core/init-contract/un
 import { identifyFile, type ReviewedFiles } from "../plan/reviewed-files.ts";
 import { resolveEnvFileArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
+import { toGitSpelling } from "../project/copy-rules.ts";
 import { listSetupArtifacts } from "./list-setup-artifacts.ts";
 
 /** What the person has unticked in the review. */
@@ -37,7 +38,8 @@ export async function findLeftOutFiles({
   untrackedExclusions?: UntrackedExclusions | null;
 }): Promise<LeftOutFiles> {
   const decisions = new Map<string, "travels" | "stays">();
-  for (const path of untrackedExclusions?.excludedPaths ?? []) decisions.set(resolve(projectRoot, path), "stays");
+  const decide = (path: string, decision: "travels" | "stays") => decisions.set(toGitSpelling(path), decision);
+  for (const path of untrackedExclusions?.excludedPaths ?? []) decide(resolve(projectRoot, path), "stays");
   for (const [plan, decision] of [
     [reviewedPlan, "stays"],
     [approvedPlan, "travels"],
@@ -50,7 +52,7 @@ export async function findLeftOutFiles({
       if (!sourcePath) continue;
       // A link and what it leads to are one secret.
       for (const path of [sourcePath, await realpath(sourcePath).catch(() => sourcePath)]) {
-        decisions.set(path, decision);
+        decide(path, decision);
       }
     }
   }
@@ -62,7 +64,7 @@ export async function findLeftOutFiles({
       return identity && identity !== identifyFile(path) ? identity : [];
     }),
   );
-  return { has, paths };
+  return { has: (path) => has(toGitSpelling(path)), paths };
 
   function has(path: string): boolean {
     const decision = decisions.get(path);

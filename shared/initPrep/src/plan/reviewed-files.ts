@@ -1,4 +1,5 @@
 import { lstatSync } from "node:fs";
+import { toGitSpelling } from "../project/copy-rules.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
 import type { SetupPlan } from "./setup-plan.ts";
@@ -30,8 +31,8 @@ export function identifyReviewedFiles({
 }): ReviewedFiles {
   const files = [...envFiles, ...secretFiles, ...externalConfigs, ...extraArtifacts].flatMap(({ path }) => {
     const source = resolveEnvFileArtifactSource({ entryPath: path, homeDir, projectLayout })?.sourcePath;
-    const identity = source && (identifyFile(source) ?? known[source]);
-    return identity ? [[source, identity]] : [];
+    const identity = source && (identifyFile(source) ?? known[toGitSpelling(source)]);
+    return identity ? [[toGitSpelling(source), identity]] : [];
   });
   return Object.fromEntries(files);
 }

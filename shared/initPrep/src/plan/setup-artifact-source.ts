@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
-import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
+import { isSafeRelativePath, normalizeRepoRelativePath, toGitSpelling } from "../project/copy-rules.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 
 /** Where a file of the setup plan lies on this computer. */
@@ -30,7 +30,7 @@ export function resolveSetupArtifactSource({
     const sourcePath = resolve(isInHome ? join(homeDir, path.slice(2)) : path);
     return { scope: "external", sourcePath, targetPath: null };
   }
-  const targetPath = normalizeRepoRelativePath(isAbsolute(path) ? relative(repoRoot, path) : path);
+  const targetPath = normalizeRepoRelativePath(isAbsolute(path) ? findWay(repoRoot, path) : path);
   if (!isSafeRelativePath(targetPath)) throw new Error(`Unsafe setup artifact path: ${entryPath}`);
   // Without a final "/", which would lead through a link.
   return { scope: "repo", sourcePath: resolve(repoRoot, targetPath), targetPath };
@@ -55,6 +55,10 @@ export function resolveEnvFileArtifactSource({
 
 /** By its path alone; the folder is in itself. */
 export function isInFolder(folder: string, path: string): boolean {
-  const way = relative(folder, path);
+  const way = findWay(folder, path);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+function findWay(folder: string, path: string): string {
+  return relative(toGitSpelling(folder), toGitSpelling(path));
 }

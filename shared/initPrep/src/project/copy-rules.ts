@@ -27,9 +27,14 @@ export async function shouldCopyDesktopInitPath({
   return !(await isAppleDoubleSidecarFile(candidatePath));
 }
 
-/** With "/" between its parts and none at its start. */
+/** With "/" between its parts and none at its start, in git's spelling. */
 export function normalizeRepoRelativePath(path: string): string {
-  return path.replaceAll("\\", "/").replace(/^\/+/, "");
+  return toGitSpelling(path.replaceAll("\\", "/").replace(/^\/+/, ""));
+}
+
+/** On macOS, "ü" is two characters where the Finder has written it and one where git lists it. Either finds the file. */
+export function toGitSpelling(path: string): string {
+  return process.platform === "darwin" ? path.normalize("NFC") : path;
 }
 
 /** Whether the path, once normalised, names something and never leads out of the folder that it is taken from. */

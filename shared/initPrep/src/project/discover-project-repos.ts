@@ -6,6 +6,7 @@ import { readGit } from "../git/inspection-git.ts";
 import { resolveCheckoutConfig } from "../git/locate-git-dir.ts";
 import { readSymbolicRef } from "../git/read-symbolic-ref.ts";
 import { assertGitRuns, UnusableGitError } from "../git/unusable-git-error.ts";
+import { toGitSpelling } from "./copy-rules.ts";
 import { type Checkout, findCheckout } from "./find-checkout.ts";
 import { withoutUrlCredentials } from "./git-remote-url.ts";
 import { readLocalGitConfigs } from "./local-git-config.ts";
@@ -131,7 +132,7 @@ async function listChildFolders(projectRoot: string): Promise<string[]> {
   const ignored: readonly string[] = KNOWN_NON_REPO_CHILD_NAMES;
   return entries
     .filter((entry) => entry.isDirectory() && !ignored.includes(entry.name))
-    .map((entry) => entry.name)
+    .map((entry) => toGitSpelling(entry.name))
     .sort((a, b) => a.localeCompare(b));
 }
 

@@ -2,7 +2,12 @@ import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isTextList } from "@orvane/forgebay-core/read-value";
-import { isSafeRelativePath, normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "./copy-rules.ts";
+import {
+  isSafeRelativePath,
+  normalizeRepoRelativePath,
+  shouldCopyDesktopInitPath,
+  toGitSpelling,
+} from "./copy-rules.ts";
 import type { ProjectRepoDiscovery, SkippedRepo } from "./discover-project-repos.ts";
 import { createPersonalNameTest, type PersonalPlaces } from "./personal-places.ts";
 
@@ -30,7 +35,7 @@ export async function discoverDesktopProjectRootEntries({
   const isPersonal = await createPersonalNameTest(projectRoot, places);
   const entries: ProjectRootEntry[] = [];
   for (const entry of await readdir(projectRoot, { withFileTypes: true })) {
-    const { name } = entry;
+    const name = toGitSpelling(entry.name);
     if (repoNames.has(name)) continue;
     if (!(await shouldCopyDesktopInitPath({ candidatePath: join(projectRoot, name), sourceRoot: projectRoot })))
       continue;
