@@ -3,26 +3,30 @@ import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contr
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { assertInRepository } from "../git/assert-in-repository.ts";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
-import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
-import { UNTRACKED_FILES } from "../local-work/read-untracked-tree.ts";
-import { isNestedRepoEntry, isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
+import { isBehindLink } from "../git/is-behind-link.ts";
+import type { ChosenWork } from "../local-work/choose-work.ts";
+import { streamNewFiles, streamPlainFolder } from "../local-work/local-work.ts";
+import { isNestedRepoEntry } from "../local-work/untracked-defaults.ts";
+import type { WorkingFolder } from "../local-work/working-folders.ts";
 import type { BundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { createEntryCopier } from "./create-entry-copier.ts";
 import type { RepoPayload } from "./repo-payload.ts";
-import { streamNestedRepoFiles } from "./stream-nested-repo-files.ts";
-import { streamSubmoduleChanges } from "./stream-submodule-changes.ts";
 
-/** Copies the untracked files that nobody left out and no payload has taken, and takes them. Gives the bytes copied. */
+/**
+ * Copies the new files that nobody left out and no payload has taken, and the changed ones that were chosen and that no patch
+ * brings. Takes them, and gives the bytes copied.
+ */
 export async function copyUntrackedFiles({
+  chosen,
   destinationRoot,
-  includeSubmoduleChanges = false,
+  folders,
   inventoryAccumulator,
   repo: { displayPrefix, leftOut, ownership, repoRoot },
   untrackedExclusionMatcher,
 }: {
+  chosen?: ChosenWork;
   destinationRoot: string;
-  /** Also all that isn't committed in submodules. */
-  includeSubmoduleChanges?: boolean;
+  folders: readonly WorkingFolder[];
   inventoryAccumulator: BundleInventoryCategoryAccumulator;
   repo: RepoPayload;
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
@@ -35,18 +39,24 @@ export async function copyUntrackedFiles({
     leftOut,
   });
   let sizeBytes = 0;
-  await streamGitNullSeparatedPaths(repoRoot, UNTRACKED_FILES, { onPath: copyUnlessTaken });
-  if (includeSubmoduleChanges) await streamSubmoduleChanges(repoRoot, copyUnlessTaken);
+  for (const folder of folders) await streamNewFiles(folder, [], (path) => copyNewFile(folder.prefix + path));
+  for (const [path, way] of chosen ?? []) {
+    // A link may have come into the place of a deleted folder.
+    if (way === "copy" && !isBehindLink(repoRoot, path)) await copyUnlessTaken(path);
+  }
   return sizeBytes;
+
+  async function copyNewFile(path: string): Promise<void> {
+    if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
+    if (isNestedRepoEntry(path)) await streamPlainFolder(join(repoRoot, path), (file) => copyNewFile(path + file));
+    else await copyUnlessTaken(path);
+  }
 
   async function copyUnlessTaken(path: string): Promise<void> {
     assertInRepository(path);
-    if (isRepoInitArtifactPath(path) || ownership.has(path)) return;
-    if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
     const source = join(repoRoot, path);
-    if (await isAppleDoubleSidecarFile(source)) return;
+    if (ownership.has(path) || (await isAppleDoubleSidecarFile(source))) return;
     ownership.add(path);
-    if (isNestedRepoEntry(path)) await streamNestedRepoFiles(source, (file) => copyUnlessTaken(path + file));
-    else sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
+    sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
   }
 }

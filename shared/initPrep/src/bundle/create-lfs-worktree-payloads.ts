@@ -1,8 +1,12 @@
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
+import { assertInRepository } from "../git/assert-in-repository.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
+import { type ChosenWork, takesLargeFile } from "../local-work/choose-work.ts";
+import type { WorkingFolder } from "../local-work/working-folders.ts";
 import { copyPathIntoRoot } from "./copy-path-into-root.ts";
+import { mayConvertFiles } from "./may-convert-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 
@@ -30,13 +34,16 @@ export interface LfsWorktreeManifest {
 /** Copies the files that Git LFS manages, as they are now. Answers whether there are any, and so a manifest. */
 export async function createLfsWorktreePayloads(
   { displayPrefix, leftOut, payloadRoot, repoRoot, totals: { lfsWorktree } }: RepoPayload,
-  { mayConvertFiles }: { mayConvertFiles: boolean },
+  folders: readonly WorkingFolder[],
+  chosen: ChosenWork,
 ): Promise<boolean> {
   const destinationRoot = await ensurePrivateFolder(join(payloadRoot, "lfs-worktree/files"));
   const files: LfsWorktreeManifest["files"] = [];
   let detectedPathCount = 0;
   const copy = async (path: string) => {
+    assertInRepository(path);
     detectedPathCount += 1;
+    if (!takesLargeFile(chosen, path)) return;
     const entry = await lstat(join(repoRoot, path)).catch(() => null);
     if (!entry?.isFile() || isBehindLink(repoRoot, path) || leftOut.has(join(repoRoot, path))) return;
     const sizeBytes = await copyPathIntoRoot({
@@ -48,7 +55,11 @@ export async function createLfsWorktreePayloads(
     });
     files.push({ path, bundlePath: `files/${path}`, sizeBytes });
   };
-  if (mayConvertFiles) await streamTrackedPaths(repoRoot, copy, [LFS_PATHS]);
+  for (const { folder, kind, prefix } of folders) {
+    // All files of a plain one are new.
+    if (kind === "plain" || !(await mayConvertFiles(folder))) continue;
+    await streamTrackedPaths(folder, (path) => copy(prefix + path), [LFS_PATHS]);
+  }
   if (detectedPathCount === 0) return false;
 
   const totalBytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);

@@ -22,6 +22,7 @@ type Options = Partial<Parameters<typeof createProjectRepoPayloads>[0]>;
 
 async function stage({ root }: TestProject, options: Options = {}) {
   const stagingRoot = join(root, "bundle");
+  rmSync(stagingRoot, { recursive: true, force: true });
   const payloads = await createProjectRepoPayloads({
     dirtyWorktree: { copyLocalChanges: true },
     gitSigningSetup: null,
@@ -245,7 +246,11 @@ test.each([
       write({ [`${folder}/${name}/node_modules/x.js`]: "" });
     }
     if (repo === "shop") git("shop", "add", "added");
-    const { stagingRoot } = await stage(project);
+    // What people see of it is theirs to choose.
+    const excludedPaths = ["added/node_modules/"];
+    const { stagingRoot } = await stage(project, {
+      untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths }),
+    });
     const files = [".gitignore", "build/a.go", "build/b.go"];
     expect(listFiles(join(stagingRoot, payload))).toEqual(
       ["added", "cloned"].flatMap((name) => files.map((file) => `${name}/${file}`)),

@@ -7,8 +7,9 @@ import { locateGitDir } from "../git/locate-git-dir.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
-import type { GitHeadInfo, LocalChanges } from "../local-work/dirty-worktree.ts";
+import type { GitHeadInfo } from "../local-work/dirty-worktree.ts";
 import { nameRepo } from "../local-work/left-here.ts";
+import { type LocalWork, readLocalWork, streamPlainFolder } from "../local-work/local-work.ts";
 import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
@@ -27,7 +28,6 @@ import {
   createRepoPayloadOwnership,
   type ProjectPayloadOwnership,
 } from "./payload-ownership.ts";
-import { streamNestedRepoFiles } from "./stream-nested-repo-files.ts";
 
 /** What a machine reads to rebuild one repository. Paths begin at the bundle's root. */
 export interface InnerBundleProjectRepo {
@@ -55,7 +55,7 @@ export interface ProjectRepoPayloads {
 
 /** Stages the selected repositories, and what was selected beside them. */
 export async function createProjectRepoPayloads({
-  dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false, localChanges },
+  dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false, localWork: knownWork },
   gitSigningSetup,
   leftOut = NOTHING_LEFT_OUT,
   projectLayout,
@@ -66,8 +66,8 @@ export async function createProjectRepoPayloads({
 }: Pick<LocalChangeOptions, "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
     copyUntrackedIndependently?: boolean;
-    /** Where the caller has just read them. */
-    localChanges?: LocalChanges;
+    /** What the person has decided on, which is then what travels. */
+    localWork?: LocalWork;
   };
   gitSigningSetup: GitSigningDecision | null;
   leftOut?: LeftOutFiles;
@@ -78,6 +78,7 @@ export async function createProjectRepoPayloads({
   stagingRoot: string;
 }): Promise<ProjectRepoPayloads> {
   const options = { ...untracked, copyLocalChanges: copyLocalChanges === true, copyUntrackedIndependently };
+  const localWork = knownWork ?? (await readLocalWork(projectLayout));
   const projectPayloadOwnership = createProjectPayloadOwnership();
   const repoPayloads = createAggregateRepoPayloadState();
   for (const path of setupArtifactProjectPaths) projectPayloadOwnership.add(path);
@@ -102,10 +103,7 @@ export async function createProjectRepoPayloads({
     const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
     const name = nameRepo(layoutRepo);
     const repo = { displayPrefix, leftOut, name, ownership, payloadRoot, repoRoot, totals: repoPayloads };
-    const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, {
-      ...options,
-      localChanges: localChanges?.get(relPath),
-    });
+    const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, localWork.get(relPath)!, options);
     projectPayloadOwnership.addRepoOwnership({ repoPayloadOwnership: ownership, repoRelPath: relPath });
     return {
       defaultBranch,
@@ -154,7 +152,7 @@ async function createProjectRootPayloads({
     const isPlain = (folder: string) => !findEntry(join(folder, ".git"));
     for await (const { path, type } of walkPayloadEntries(candidatePath, projectRoot, isPlain)) {
       const isNestedRepo = type.isDirectory() && path !== candidatePath && !isPlain(path);
-      if (isNestedRepo) await streamNestedRepoFiles(path, (file) => copyUnlessTaken(join(path, file), true));
+      if (isNestedRepo) await streamPlainFolder(path, (file) => copyUnlessTaken(join(path, file), true));
       else copyUnlessTaken(path, !type.isDirectory());
     }
   }

@@ -1,36 +1,31 @@
 import { join } from "node:path";
-import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
 import { inspectGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
-import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import { readStashes, type Stashes } from "../git/read-stashes.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
+import { chooseWork, type WorkDecisions } from "../local-work/choose-work.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
+import type { FolderWork } from "../local-work/local-work.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
 import { createLfsWorktreePayloads } from "./create-lfs-worktree-payloads.ts";
 import { directorySize } from "./directory-size.ts";
-import { mayConvertFiles } from "./may-convert-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 import { writeDirtyPayloads } from "./write-dirty-payloads.ts";
 
-/** What of a project's uncommitted work travels. */
-export interface LocalChangeOptions {
-  copyLocalChanges: boolean;
-  /** What it is, where that is known already. */
-  localChanges?: DirtyWorktreeState;
+export interface LocalChangeOptions extends WorkDecisions {
   /** Whether untracked files are a choice of their own. */
   copyUntrackedIndependently: boolean;
-  includeUntrackedArchives: boolean;
-  untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
 }
 
 /** Stages one repository so that a machine can rebuild it: history, settings and local changes. */
 export async function createRepoPayloads(
   repo: RepoPayload,
+  /** What the person has decided on. */
+  work: readonly FolderWork[],
   options: LocalChangeOptions,
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
   const repoHead = await readGitHeadInfo(repo.repoRoot);
@@ -38,16 +33,17 @@ export async function createRepoPayloads(
   const history = headCommit
     ? { headCommit, shallowFile: await captureShallowBoundary(repo), stashes: await findStashes(repo) }
     : null;
-  const attributes = { mayConvertFiles: await mayConvertFiles(repo.repoRoot) };
+  const isLeftOut = (path: string) => repo.leftOut.has(join(repo.repoRoot, path));
+  const chosen = chooseWork(work, { ...options, displayPrefix: repo.displayPrefix, isLeftOut });
   const [hasLfsManifest] = await runTogether(
-    () => createLfsWorktreePayloads(repo, attributes),
+    () => createLfsWorktreePayloads(repo, work, chosen),
     () => stageMetadata(repo, history?.stashes ?? null),
     async () => {
       // A partial clone fetches with it what its changes build on.
       if (history) await stageHistory(repo, history);
       // It takes the untracked files that would travel as local changes.
-      else await stageUnbornFiles(repo, options);
-      await writeDirtyPayloads({ ...options, ...attributes, repo, headCommit });
+      else await stageUnbornFiles(repo, work, options);
+      await writeDirtyPayloads({ ...options, chosen, repo, headCommit, work });
     },
   );
   // The patches have taken what was tracked when they began. What the person has added since travels as untracked.
@@ -83,11 +79,14 @@ async function stageHistory(
 /** A repository without a commit on its branch is nothing but its files, whatever other branches have. */
 async function stageUnbornFiles(
   repo: RepoPayload,
+  work: readonly FolderWork[],
   { copyUntrackedIndependently, includeUntrackedArchives, untrackedExclusionMatcher }: LocalChangeOptions,
 ): Promise<void> {
   if (copyUntrackedIndependently && !includeUntrackedArchives) return;
   const sizeBytes = await copyUntrackedFiles({
     destinationRoot: join(repo.payloadRoot, "unborn-files"),
+    // Submodules have commits.
+    folders: work.filter(({ kind }) => kind === "repository"),
     inventoryAccumulator: repo.totals.repositoryInventoryAccumulator,
     repo,
     untrackedExclusionMatcher,

@@ -5,9 +5,6 @@ import { runGit } from "../git/run-command.ts";
 
 /** Large files take git minutes. */
 const TIMEOUT_MS = 60 * 60_000;
-const MAX_LIST_BYTES = 1024 * 1024 * 1024;
-
-const CHANGED_FILES = ["diff", "--name-only", "-z", "--no-renames", "--diff-filter=a", "--ignore-submodules=all"];
 
 /**
  * A patch has to fit what git reads from the file that a machine has checked out. That isn't what git has stored if the file
@@ -16,6 +13,7 @@ const CHANGED_FILES = ["diff", "--name-only", "-z", "--no-renames", "--diff-filt
  */
 export async function expectCheckedOutFiles({
   attributeFiles,
+  changedFiles,
   env,
   folder,
   repoRoot,
@@ -23,6 +21,8 @@ export async function expectCheckedOutFiles({
 }: {
   /** They decide what git makes of the others, and so have to be there first. */
   attributeFiles: readonly string[];
+  /** Those that the index has, and that differ from it. */
+  changedFiles: readonly string[];
   /** Names an index that may be changed. */
   env: NodeJS.ProcessEnv;
   /** An empty one, for as long as the index is used. */
@@ -30,8 +30,7 @@ export async function expectCheckedOutFiles({
   repoRoot: string;
   safeArgs: readonly string[];
 }): Promise<NodeJS.ProcessEnv> {
-  const options = { env, maxBuffer: MAX_LIST_BYTES, timeoutMs: TIMEOUT_MS };
-  const changed = (await runGit(repoRoot, [...safeArgs, ...CHANGED_FILES], options)).split("\0").filter(isFindable);
+  const changed = changedFiles.filter(isFindable);
   if (changed.length === 0) return env;
 
   const [files, objects] = [join(folder, "files"), join(folder, "objects")];
@@ -59,5 +58,5 @@ export async function expectCheckedOutFiles({
 
 /** By a name that isn't Unicode git wouldn't find the file again. */
 function isFindable(path: string): boolean {
-  return path !== "" && !path.includes("\ufffd");
+  return !path.includes("\ufffd");
 }

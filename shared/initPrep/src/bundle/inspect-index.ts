@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { assertInRepository } from "../git/assert-in-repository.ts";
 import { findEntry } from "../git/find-entry.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
+import { isHidden } from "../git/read-index-facts.ts";
 import { streamNullSeparatedCommand } from "../git/stream-null-separated-command.ts";
 import { isPayload } from "./payload-entries.ts";
 
@@ -20,17 +21,20 @@ export interface IndexFindings {
 }
 
 /**
- * Finds by one listing what has to be known of an index before patches are made. People tell git to pass over tracked files
- * that they have changed for themselves alone. Of others, such as those in a merge, it makes patches that can't be applied.
+ * Finds by one listing what has to be known of an index before patches are made. Git passes over files that people have told it
+ * to, also where they want them to travel. Of others, such as those in a merge, it makes patches that can't be applied.
  */
 export async function inspectIndex({
   env,
+  isWanted,
   onPath,
   repoRoot,
   safeArgs,
 }: {
   /** Names the index. */
   env: NodeJS.ProcessEnv;
+  /** Whether the patches are to hold all changes of a file, though git is told to pass over them. */
+  isWanted(path: string): boolean;
   /** Gets each path that it tracks, in a merge more than once. */
   onPath(path: string): void;
   repoRoot: string;
@@ -38,8 +42,7 @@ export async function inspectIndex({
 }): Promise<IndexFindings> {
   const attributeFiles = new Set<string>();
   const plainVersions = new Map<string, string>();
-  const assumedUnchanged: string[] = [];
-  const skipped: string[] = [];
+  const wanted: string[] = [];
   const pipes: string[] = [];
   await streamNullSeparatedCommand("git", [...safeArgs, "ls-files", "--cached", "--stage", "-v", "-z"], {
     cwd: repoRoot,
@@ -55,20 +58,20 @@ export async function inspectIndex({
       // In a merge: as it was here, or else on the other side.
       if (side === "2" || (side === "3" && !plainVersions.has(path))) takeVersion();
       // Else one patch would delete an announced file that the other doesn't add. No link is empty.
-      else if (EMPTY_FILES.has(object) && !isSkipped && isGone(path)) takeVersion(mode === "120000" ? "100644" : mode);
+      else if (EMPTY_FILES.has(object) && !isHidden(tag) && isGone(path))
+        takeVersion(mode === "120000" ? "100644" : mode);
 
       // A sparse checkout leaves out what isn't there.
       const isLeftOut = isSkipped && !findEntry(join(repoRoot, path));
-      if (isSkipped && !isLeftOut) skipped.push(path);
-      if (tag !== tag.toUpperCase()) assumedUnchanged.push(path);
+      if (isHidden(tag) && isWanted(path)) wanted.push(path);
       if (isPipe(join(repoRoot, path))) pipes.push(path);
       if (basename(path) === ".gitattributes" && !isLeftOut) attributeFiles.add(path);
     },
   });
   const updates = [
     { options: ["--index-info"], entries: [...plainVersions.values()] },
-    { options: ["--no-assume-unchanged", "--stdin"], entries: assumedUnchanged },
-    { options: ["--no-skip-worktree", "--stdin"], entries: skipped },
+    { options: ["--no-assume-unchanged", "--stdin"], entries: wanted },
+    { options: ["--no-skip-worktree", "--stdin"], entries: wanted },
     // Git gives up at one in a file's place. It can't travel, so the machine gets the file.
     { options: ["--assume-unchanged", "--stdin"], entries: pipes },
   ]

@@ -5,12 +5,13 @@ import {
   DESKTOP_INIT_UNTRACKED_TREE_VERSION,
   type DesktopInitAgentWorktreeSelection,
   resolveDesktopInitAgentWorktreeSelectionDisposition,
-  type UntrackedExclusionMatcher,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
-import { readDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
+import type { ChosenWork, WorkDecisions } from "../local-work/choose-work.ts";
+import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
+import { type FolderWork, listChangedFiles } from "../local-work/local-work.ts";
 import { isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
@@ -27,27 +28,24 @@ export interface DirtyPayloadManifest extends DirtyWorktreeState {
 
 /** Stages what isn't committed: patches on top of `headCommit`, and untracked files. With patches, takes all that is tracked. */
 export async function writeDirtyPayloads({
+  chosen,
   copyLocalChanges,
   headCommit,
   includeUntrackedArchives,
-  localChanges: knownChanges,
-  mayConvertFiles,
   repo,
   untrackedExclusionMatcher,
-}: {
-  copyLocalChanges: boolean;
+  work,
+}: WorkDecisions & {
+  chosen: ChosenWork;
   /** Null in a repository without commits. */
   headCommit: string | null;
-  includeUntrackedArchives: boolean;
-  localChanges?: DirtyWorktreeState;
-  mayConvertFiles: boolean;
   repo: RepoPayload;
-  untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
+  work: readonly FolderWork[];
 }): Promise<void> {
-  const { displayPrefix, leftOut, ownership, payloadRoot, repoRoot, totals } = repo;
+  const { displayPrefix, ownership, payloadRoot, repoRoot, totals } = repo;
   const dirtyRoot = await ensurePrivateFolder(join(payloadRoot, "dirty"));
-  const [localChanges] = await runTogether(
-    async () => knownChanges ?? readDirtyWorktreeState(repoRoot, copyLocalChanges),
+  const onLateChange = (path: string) => void totals.leftHere.late.push(displayPrefix + path);
+  await runTogether(
     async () => {
       if (copyLocalChanges) await stagePatches();
     },
@@ -64,8 +62,7 @@ export async function writeDirtyPayloads({
     }),
     includeUntrackedArchives,
     untrackedExcludedPaths,
-    ...localChanges,
-    copyLocalChanges,
+    ...sumUpLocalWork(new Map([[".", work]]), copyLocalChanges),
   } satisfies DirtyPayloadManifest);
 
   async function stagePatches(): Promise<void> {
@@ -73,7 +70,7 @@ export async function writeDirtyPayloads({
       // A repository without commits has none of them in its history.
       if (headCommit && !isRepoInitArtifactPath(path)) ownership.add(path);
     };
-    await writePatches({ dirtyRoot, headCommit, leftOut, mayConvertFiles, onTrackedPath, repoRoot });
+    await writePatches({ chosen, dirtyRoot, headCommit, onLateChange, onTrackedPath, repoRoot });
     for (const [name, label] of [
       ["staged.patch", "Staged changes patch"],
       ["unstaged.patch", "Unstaged changes patch"],
@@ -91,12 +88,18 @@ export async function writeDirtyPayloads({
 
   async function stageUntrackedFiles(): Promise<void> {
     const sizeBytes = await copyUntrackedFiles({
+      chosen,
       destinationRoot: join(dirtyRoot, "untracked-files"),
-      includeSubmoduleChanges: copyLocalChanges,
+      folders: work,
       inventoryAccumulator: totals.untrackedInventoryAccumulator,
       repo,
       untrackedExclusionMatcher,
     });
     totals.untrackedArchiveBytes += sizeBytes;
+    // What patches bring is looked at when they are made.
+    for (const folder of copyLocalChanges ? work.filter(({ kind }) => kind === "submodule") : []) {
+      const { changed } = await listChangedFiles(folder);
+      for (const path of changed) if (!chosen.has(folder.prefix + path)) onLateChange(folder.prefix + path);
+    }
   }
 }

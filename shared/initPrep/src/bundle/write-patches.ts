@@ -1,11 +1,14 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { join, relative } from "node:path";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 import { passOverEncryptedFiles, withInspectionGit } from "../git/inspection-git.ts";
 import { runGit } from "../git/run-command.ts";
-import { isInFolder } from "../plan/setup-artifact-source.ts";
+import type { ChosenWork } from "../local-work/choose-work.ts";
 import { expectCheckedOutFiles } from "./expect-checked-out-files.ts";
-import type { LeftOutFiles } from "./find-left-out-files.ts";
+import { holdBackChanges } from "./hold-back-changes.ts";
 import { inspectIndex } from "./inspect-index.ts";
+import { listPatchedFiles, type PatchedFiles } from "./list-patched-files.ts";
+import { mayConvertFiles } from "./may-convert-files.ts";
 
 /** Large files take git minutes. */
 const TIMEOUT_MS = 60 * 60_000;
@@ -24,85 +27,78 @@ const READABLE_BY_MACHINES = [
   "--ignore-submodules=dirty",
 ];
 
-/** Writes what is staged on top of a commit, and what has changed since. Null stands for no commit. */
+/**
+ * Writes what is staged on top of a commit, and what has changed since. Null stands for no commit. The patches hold exactly what
+ * was chosen, and all deletions: these have nothing to hide.
+ */
 export async function writePatches({
+  chosen,
   dirtyRoot,
   headCommit,
-  leftOut,
-  mayConvertFiles,
+  onLateChange,
   onTrackedPath,
   repoRoot,
 }: {
+  chosen: ChosenWork;
   dirtyRoot: string;
   headCommit: string | null;
-  leftOut: LeftOutFiles;
-  mayConvertFiles: boolean;
+  /** Gets the files that nobody could choose, as they have only changed since. */
+  onLateChange(path: string): void;
   /** Gets the paths that are tracked where the patches begin. */
   onTrackedPath(path: string): void;
   repoRoot: string;
 }): Promise<void> {
   // Both see one index, or what is staged in between would be in neither.
   await withInspectionGit(repoRoot, [], async (safeArgs, env) => {
-    const { attributeFiles, updates } = await inspectIndex({ env, onPath: onTrackedPath, repoRoot, safeArgs });
-    for (const { args, input } of updates) {
-      // A split index would be written to the repository.
-      await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", ...args], {
-        env,
-        input,
-        timeoutMs: TIMEOUT_MS,
-      });
-    }
+    const changeIndex = async (updates: readonly { args: string[]; input: string }[]) => {
+      for (const { args, input } of updates) {
+        // A split index would be written to the repository.
+        await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", ...args], {
+          env,
+          input,
+          timeoutMs: TIMEOUT_MS,
+        });
+      }
+    };
+    const isWanted = (path: string) => chosen.get(path) === "patch";
+    const { attributeFiles, updates } = await inspectIndex({
+      env,
+      isWanted,
+      onPath: onTrackedPath,
+      repoRoot,
+      safeArgs,
+    });
+    await changeIndex(updates);
     // Some may have been among the hidden ones.
     await passOverEncryptedFiles(repoRoot, safeArgs, env);
-    const staged = ["--cached", ...(headCommit ? [headCommit] : [])];
-    const leftOutPaths = await listLeftOutChanges({ env, leftOut, repoRoot, safeArgs, staged });
-    const others =
-      leftOutPaths.length > 0 ? ["--", ...leftOutPaths.map((path) => `:(top,exclude,literal)${path}`)] : [];
+    const stagedOptions = ["--cached", ...(headCommit ? [headCommit] : [])];
+    const staged = await listPatchedFiles(repoRoot, { env, options: stagedOptions, safeArgs });
+    const unstaged = await listPatchedFiles(repoRoot, { env, options: [], safeArgs });
+    const held = holdBackChanges({ chosen, onLateChange, staged, unstaged });
+    await changeIndex(held.updates);
+
     const diff = [...safeArgs, "diff", ...READABLE_BY_MACHINES];
-    const write = (name: string, diffEnv: NodeJS.ProcessEnv, ...options: string[]) =>
-      runGit(repoRoot, [...diff, `--output=${join(dirtyRoot, name)}`, ...options, ...others], {
+    const write = async (name: string, files: PatchedFiles, diffEnv: NodeJS.ProcessEnv, ...options: string[]) => {
+      const path = join(dirtyRoot, name);
+      // Git takes a start for each.
+      if (files.size === 0) return writeFile(path, "", PRIVATE_FILE);
+      await runGit(repoRoot, [...diff, `--output=${path}`, ...options], {
         env: { ...diffEnv, GIT_DIFF_OPTS: undefined },
         timeoutMs: TIMEOUT_MS,
       });
-    await write("staged.patch", env, ...staged);
+    };
+    await write("staged.patch", staged, env, ...stagedOptions);
+    const { changedFiles } = held;
     // Tracked attributes hold on the machine also where somebody has just taken them out of their file here.
-    if (!mayConvertFiles && attributeFiles.length === 0) return write("unstaged.patch", env);
+    const areConverted = changedFiles.length > 0 && (attributeFiles.length > 0 || (await mayConvertFiles(repoRoot)));
+    if (!areConverted) return write("unstaged.patch", unstaged, env);
     // With the bundle, it goes also when the client is killed.
     const folder = await mkdtemp(join(dirtyRoot, "files-"));
     try {
-      await write("unstaged.patch", await expectCheckedOutFiles({ attributeFiles, env, folder, repoRoot, safeArgs }));
+      const options = { attributeFiles, changedFiles, env, folder, repoRoot, safeArgs };
+      await write("unstaged.patch", unstaged, await expectCheckedOutFiles(options));
     } finally {
       await rm(folder, { recursive: true, force: true });
     }
   });
-}
-
-/** Gives the tracked files that the person has left out and changed. A deletion travels: it has nothing to hide. */
-async function listLeftOutChanges({
-  env,
-  leftOut,
-  repoRoot,
-  safeArgs,
-  staged,
-}: {
-  env: NodeJS.ProcessEnv;
-  leftOut: LeftOutFiles;
-  repoRoot: string;
-  safeArgs: readonly string[];
-  /** Has git compare what is staged. */
-  staged: readonly string[];
-}): Promise<string[]> {
-  const places = leftOut.paths.flatMap((path) => {
-    if (isInFolder(path, repoRoot)) return ":(top)";
-    return isInFolder(repoRoot, path) ? `:(top,literal)${relative(repoRoot, path)}` : [];
-  });
-  if (places.length === 0) return [];
-  const list = (...options: string[]) =>
-    runGit(
-      repoRoot,
-      [...safeArgs, "diff", "--name-only", "-z", "--no-renames", "--diff-filter=d", ...options, "--", ...places],
-      { env, timeoutMs: TIMEOUT_MS },
-    );
-  const paths = [await list(...staged), await list()].flatMap((answer) => answer.split("\0").filter(Boolean));
-  return [...new Set(paths)].filter((path) => leftOut.has(join(repoRoot, path)));
 }

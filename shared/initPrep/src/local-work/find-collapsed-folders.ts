@@ -11,8 +11,7 @@ import {
   streamGitNullSeparatedPaths,
 } from "../git/stream-git-paths.ts";
 import { listIgnored } from "../project/list-ignored.ts";
-import { UNTRACKED_FILES } from "./read-untracked-tree.ts";
-import { isAutoExcludedName, isRepoInitArtifactPath } from "./untracked-defaults.ts";
+import { isAutoExcludedName, isRepoInitArtifactPath, UNTRACKED_FILES } from "./untracked-defaults.ts";
 
 const HEAVY_FOLDERS = [
   ...buildUntrackedExcludeArgs(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES),

@@ -3,12 +3,14 @@ import { basename, join } from "node:path";
 import { classifyDesktopInitUntrackedDirectory } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { streamGitNullSeparatedPaths } from "../git/stream-git-paths.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
+import { listHiddenFiles, streamNewFiles } from "./local-work.ts";
 import {
   classifyNestedRepo,
   isAutoExcludedName,
   isDefaultExcludedUntrackedSymlink,
   isNestedRepoEntry,
   isRepoInitArtifactPath,
+  UNTRACKED_FILES,
 } from "./untracked-defaults.ts";
 import {
   type AddedFile,
@@ -18,30 +20,32 @@ import {
   findUntrackedFolder,
   type UntrackedFolder,
 } from "./untracked-tree.ts";
+import type { WorkingFolder } from "./working-folders.ts";
 
 /** How many sizes one look reads. It counts the other files all the same. */
 export const DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS = 20_000;
 
-export const UNTRACKED_FILES = ["ls-files", "--others", "--exclude-standard"] as const;
-
 /** Sizes read at a time. */
 const BATCH_SIZE = 64;
 
-/** One repository of the project, or a folder in it. */
-export interface UntrackedTarget {
-  repoRoot: string;
+/** A working folder, or a part of it. */
+export interface UntrackedTarget extends WorkingFolder {
   /** Goes before its paths, which then begin at the project's root. */
   prefix: string;
   args: readonly string[];
-  /** Of the repository: they are shown like any other. */
+  /** Of the working folder: they are shown like any other. */
   sourceFolders: readonly string[];
-  /** Gets each file's path from the repository's root, unless the repository is personal. */
+  /** Whether a hidden file is asked for. */
+  isAskedFor?(path: string): boolean;
+  /** Gets each file's path from the working folder, unless the repository is personal. */
   onFile?(path: string): void;
   /** Shows its files and folders without what they hold, and leaves them all at home by default. */
   isPersonal?: boolean;
 }
 
 const PERSONAL = { autoExclude: true, heavyReason: "May hold keys, passwords or sessions" };
+/** People do so with what they have changed for themselves alone. */
+const HIDDEN = { autoExclude: true, heavyReason: "Git is told to pass over its changes" };
 
 /** Puts the untracked files of all targets into one tree. */
 export async function readUntrackedTree({
@@ -57,15 +61,11 @@ export async function readUntrackedTree({
   await sizes.settle();
   return root;
 
-  async function readTarget({
-    args,
-    isPersonal,
-    onFile,
-    prefix,
-    repoRoot,
-    sourceFolders,
-  }: UntrackedTarget): Promise<void> {
-    if (isPersonal) {
+  async function readTarget(target: UntrackedTarget): Promise<void> {
+    const { args, folder: repoRoot, isAskedFor = () => true, isPersonal, kind, onFile, prefix, sourceFolders } = target;
+    const hidden = new Set((await listHiddenFiles(target)).filter(isAskedFor));
+    if (isPersonal && kind === "plain") addCollapsedFolder(root, prefix.slice(0, -1), PERSONAL);
+    else if (isPersonal) {
       await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--directory", ...args], {
         onPath(path) {
           if (isRepoInitArtifactPath(path)) return;
@@ -73,19 +73,24 @@ export async function readUntrackedTree({
           else Object.assign(addUntrackedFile(root, prefix + path).file, PERSONAL);
         },
       });
-      return;
-    }
-    await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, ...args], {
-      onPath(path) {
-        if (isRepoInitArtifactPath(path)) return;
+    } else {
+      await streamNewFiles(target, args, (path) => {
         if (isNestedRepoEntry(path)) return addWithCare(path);
+        if (hidden.has(path)) return;
         onFile?.(path);
         if (isAutoExcludedName(basename(path))) return addWithCare(path);
         return sizes.read(join(repoRoot, path), addUntrackedFile(root, prefix + path));
-      },
-    });
-    for (const path of sourceFolders) {
-      const folder = findUntrackedFolder(root, prefix + path);
+      });
+    }
+    for (const path of hidden) {
+      const added = addUntrackedFile(root, prefix + path);
+      Object.assign(added.file, HIDDEN);
+      // Nobody would find it in a closed one.
+      for (const folder of added.folders) folder.isSource = true;
+      await sizes.read(join(repoRoot, path), added);
+    }
+    for (const path of ["", ...sourceFolders]) {
+      const folder = findUntrackedFolder(root, (prefix + path).replace(/\/$/, ""));
       if (folder) folder.isSource = true;
     }
 

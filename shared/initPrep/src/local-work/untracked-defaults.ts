@@ -3,6 +3,8 @@ import { basename, join } from "node:path";
 import { DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { PROJECT_METADATA_DIR_NAME } from "../project/project-metadata-file.ts";
 
+export const UNTRACKED_FILES = ["ls-files", "--others", "--exclude-standard"] as const;
+
 const autoExcludedNames: ReadonlySet<string> = new Set(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES);
 
 /** Whether a folder of this name stays at home unless the person wants it. */

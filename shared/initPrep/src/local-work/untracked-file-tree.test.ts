@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -145,6 +145,46 @@ test("a tree of very many folders leaves the lowest ones to be asked for", async
   const { roots, totalFileCount } = await enumerateUntrackedFileTree({ projectLayout, maxStats: 0 });
   expect([totalFileCount, flatten(roots).length]).toEqual([6000, 5060]);
   expect(roots.at(-1)).toMatchObject({ path: "d9", descendantFileCount: 100, childrenTruncated: true, children: [] });
+});
+
+test("the tree has what git passes over, and the files of repositories inside", async () => {
+  const { createRepo, git, projectLayout, root, write } = createProject("shop");
+  write({ "shop/conf.yml": "", "shop/src/build/gone": "", "shop/src/build/key": "", "shop/.gitignore": "build/\n" });
+  git("shop", "add", "--all", "--force");
+  git("shop", "update-index", "--skip-worktree", "src/build/key", "src/build/gone");
+  git("shop", "update-index", "--assume-unchanged", "conf.yml");
+  rmSync(join(root, "shop/src/build/gone"));
+  createRepo("lib");
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "dist");
+  createRepo("shop/added", { "code.c": "" });
+  git("shop", "add", "added");
+  createRepo("shop/cloned", { "code.c": "" });
+  write({ "shop/dist/new": "", "shop/added/new": "", "shop/cloned/new": "", "shop/cloned/node_modules/x": "" });
+
+  const { defaultExclusions, roots } = await enumerateUntrackedFileTree({ projectLayout });
+  const files = flatten(roots).filter(({ children }) => children.length === 0);
+  const hidden = "Git is told to pass over its changes";
+  expect(files.map(({ heavyReason, path }) => [path, heavyReason]).sort()).toEqual([
+    ["shop/added/code.c", null],
+    ["shop/added/new", null],
+    ["shop/cloned", "Git repository"],
+    ["shop/conf.yml", hidden],
+    ["shop/dist/new", null],
+    ["shop/src/build/key", hidden],
+  ]);
+  expect(defaultExclusions.excludedPaths.filter((path) => !path.includes("/worktrees/"))).toEqual([
+    "shop/cloned/",
+    "shop/conf.yml",
+    "shop/src/build/key",
+  ]);
+  const list = async (dirPath: string) => {
+    const { children } = await enumerateUntrackedTreeChildren({ projectLayout, dirPath });
+    return children.map(({ label }) => label);
+  };
+  expect(await list("shop")).toEqual(["added", "cloned", "conf.yml", "dist", "src"]);
+  expect(await list("shop/src/build")).toEqual(["key"]);
+  expect(await list("shop/dist")).toEqual(["new"]);
+  expect(await list("shop/cloned")).toEqual(["code.c", "new"]);
 });
 
 test("a name can't lead out of the project", async () => {

@@ -6,7 +6,7 @@ import {
   normalizeDesktopInitBundleUntrackedExclusions,
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-import type { PathPreviewAccumulator } from "../git/path-preview.ts";
+import { createPathPreviewAccumulator } from "../git/path-preview.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import { type DesktopProjectLayout, getRepoPathPrefix } from "../project/project-layout.ts";
 import {
@@ -15,6 +15,7 @@ import {
   findHeavyFolders,
   findSourceFolders,
 } from "./find-collapsed-folders.ts";
+import type { UntrackedFiles } from "./local-work.ts";
 import {
   DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
   readUntrackedTree,
@@ -22,6 +23,7 @@ import {
 } from "./read-untracked-tree.ts";
 import { addCollapsedFolder } from "./untracked-tree.ts";
 import { listUntrackedNodes, type UntrackedTreeNode } from "./untracked-tree-node.ts";
+import { listWorkingFolders } from "./working-folders.ts";
 
 export interface UntrackedFileTree {
   version: typeof DESKTOP_INIT_UNTRACKED_TREE_VERSION;
@@ -35,7 +37,7 @@ export interface UntrackedFileTree {
 
 const AGENT_WORKTREE_CLASSIFICATION = { autoExclude: true, heavyReason: "Disposable agent worktree" };
 
-/** The files that git neither tracks nor ignores, and what of them stays at home by default. */
+/** The files that git neither tracks nor ignores, or whose changes it passes over, and what of them stays at home by default. */
 export async function enumerateUntrackedFileTree({
   projectLayout: { repos },
   maxStats = DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
@@ -43,14 +45,21 @@ export async function enumerateUntrackedFileTree({
 }: {
   projectLayout: Pick<DesktopProjectLayout, "repos">;
   maxStats?: number;
-  /** By the repositories' paths from the project's root. Each gets the files of its own. */
-  untrackedFiles?: ReadonlyMap<string, PathPreviewAccumulator>;
+  /** Gets the new files, for whoever counts them. */
+  untrackedFiles?: UntrackedFiles;
 }): Promise<UntrackedFileTree> {
-  const targets = await mapInParallel(repos, async (repo): Promise<UntrackedTarget> => {
-    const sourceFolders = await findSourceFolders(repo.repoRoot);
-    const args = buildDefaultExcludeArgs(sourceFolders);
-    const onFile = untrackedFiles?.get(repo.relPath)?.add;
-    return { ...repo, prefix: getRepoPathPrefix(repo), args, onFile, sourceFolders };
+  const folders = await mapInParallel(repos, async ({ isPersonal, ...repo }) =>
+    (await listWorkingFolders(repo.repoRoot)).map((folder) => ({
+      ...folder,
+      isPersonal,
+      prefix: getRepoPathPrefix(repo) + folder.prefix,
+    })),
+  );
+  const targets = await mapInParallel(folders.flat(), async (folder): Promise<UntrackedTarget> => {
+    const sourceFolders = await findSourceFolders(folder.folder);
+    const files = createPathPreviewAccumulator();
+    untrackedFiles?.set(folder.prefix, files);
+    return { ...folder, args: buildDefaultExcludeArgs(sourceFolders), onFile: files.add, sourceFolders };
   });
   const [root, collapsed] = await Promise.all([
     readUntrackedTree({ maxStats, targets }),
@@ -85,11 +94,8 @@ export async function enumerateUntrackedFileTree({
   };
 }
 
-async function findCollapsedFolders({ args, prefix, repoRoot }: UntrackedTarget) {
-  const [heavy, agentWorktrees] = await Promise.all([
-    findHeavyFolders(repoRoot, args),
-    findAgentWorktreeFolders(repoRoot),
-  ]);
+async function findCollapsedFolders({ args, folder, prefix }: UntrackedTarget) {
+  const [heavy, agentWorktrees] = await Promise.all([findHeavyFolders(folder, args), findAgentWorktreeFolders(folder)]);
   const toDisplayPath = (path: string) => prefix + path;
   return { heavy: heavy.map(toDisplayPath), agentWorktrees: agentWorktrees.map(toDisplayPath) };
 }

@@ -1,10 +1,13 @@
+import { join } from "node:path";
 import {
   DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR,
   DESKTOP_INIT_UNTRACKED_TREE_VERSION,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import { findEntry } from "../git/find-entry.ts";
+import { isBehindLink } from "../git/is-behind-link.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import { type DesktopProjectLayout, getRepoPathPrefix } from "../project/project-layout.ts";
-import { findSourceFolders } from "./find-collapsed-folders.ts";
+import { buildDefaultExcludeArgs, findSourceFolders } from "./find-collapsed-folders.ts";
 import {
   DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
   readUntrackedTree,
@@ -12,6 +15,7 @@ import {
 } from "./read-untracked-tree.ts";
 import { findUntrackedFolder } from "./untracked-tree.ts";
 import { listUntrackedNodes, type UntrackedTreeNode } from "./untracked-tree-node.ts";
+import { listWorkingFolders, type WorkingFolder } from "./working-folders.ts";
 
 export interface UntrackedTreeChildrenPage {
   version: typeof DESKTOP_INIT_UNTRACKED_TREE_VERSION;
@@ -40,16 +44,12 @@ export async function enumerateUntrackedTreeChildren({
   const offset = readCount(asked.offset) ?? 0;
   const limit = readCount(asked.limit) ?? DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR;
 
-  const owners = repos.filter((repo) => `${path}/`.startsWith(getRepoPathPrefix(repo)));
-  const targets = await mapInParallel(owners, async (repo): Promise<UntrackedTarget> => {
-    const { repoRoot } = repo;
+  const targets = await mapInParallel(repos, async (repo) => {
     const prefix = getRepoPathPrefix(repo);
-    const inRepo = path.slice(prefix.length);
-    // A name may hold what git takes for a pattern.
-    const args = inRepo ? ["--", `:(literal)${inRepo}`] : [];
-    return { repoRoot, prefix, args, sourceFolders: await findSourceFolders(repoRoot) };
+    const isConcerned = `${path}/`.startsWith(prefix) || prefix.startsWith(`${path}/`);
+    return isConcerned ? findTargets(await listWorkingFolders(repo.repoRoot), prefix, path) : [];
   });
-  const root = await readUntrackedTree({ maxStats, targets });
+  const root = await readUntrackedTree({ maxStats, targets: targets.flat() });
 
   const folder = findUntrackedFolder(root, path);
   const children = folder ? listUntrackedNodes(folder, { offset, limit }) : [];
@@ -60,6 +60,48 @@ export async function enumerateUntrackedTreeChildren({
     children,
     nextOffset: folder && end < folder.entries.size ? end : null,
   };
+}
+
+/** The working folders below this path, and the part of another one in which it lies. */
+async function findTargets(
+  folders: readonly WorkingFolder[],
+  rootPrefix: string,
+  path: string,
+  { isNested = false } = {},
+): Promise<UntrackedTarget[]> {
+  const shown = folders.map((folder) => ({ ...folder, prefix: rootPrefix + folder.prefix }));
+  // Inner ones come after those around them.
+  const owner = shown.findLast(({ prefix }) => `${path}/`.startsWith(prefix));
+  const inOwner = owner ? path.slice(owner.prefix.length) : "";
+  const nested = owner && findNestedRepo(owner.folder, inOwner);
+  if (nested) {
+    const nestedFolders = await listWorkingFolders(join(owner.folder, nested), "plain");
+    return findTargets(nestedFolders, `${owner.prefix}${nested}/`, path, { isNested: true });
+  }
+  const asked = shown.filter((folder) => folder === owner || folder.prefix.startsWith(`${path}/`));
+  return mapInParallel(asked, async (folder) => {
+    const part = folder === owner ? inOwner : "";
+    const sourceFolders = await findSourceFolders(folder.folder);
+    return {
+      ...folder,
+      args: [
+        // What nobody can choose there stays at home.
+        ...(isNested ? buildDefaultExcludeArgs(sourceFolders) : []),
+        // A name may hold what git takes for a pattern.
+        ...(part ? ["--", `:(literal)${part}`] : []),
+      ],
+      isAskedFor: (file) => !part || file.startsWith(`${part}/`),
+      sourceFolders,
+    };
+  });
+}
+
+/** The repository that nobody has added and in which the path lies, if there is one. Git lists it without its files. */
+function findNestedRepo(folder: string, path: string): string | undefined {
+  const names = path.split("/").filter(Boolean);
+  if (names.includes("..")) return undefined;
+  const folders = names.map((_name, index) => names.slice(0, index + 1).join("/"));
+  return folders.find((each) => !isBehindLink(folder, `${each}/.git`) && findEntry(join(folder, each, ".git")));
 }
 
 function readCount(value: number | undefined): number | null {

@@ -7,9 +7,9 @@ import {
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
-import { createPathPreviewAccumulator } from "../git/path-preview.ts";
-import { readLocalChanges, sumUpLocalChanges } from "../local-work/dirty-worktree.ts";
+import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
 import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
+import { readLocalWork, type UntrackedFiles } from "../local-work/local-work.ts";
 import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
@@ -34,8 +34,8 @@ export async function stageProjectBundle(
   }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot | null> {
   const { env, project, repo } = context;
-  const [{ localChanges, untrackedExclusions }, shallowRepoWarnings, shell] = await runTogether(
-    () => readChanges(projectLayout, request),
+  const [{ localWork, untrackedExclusions }, shallowRepoWarnings, shell] = await runTogether(
+    () => listWork(projectLayout, request),
     () => findLeftHere(projectLayout).then(buildLeftHereWarnings),
     () => captureShellEnvironment({ cwd: projectLayout.projectRoot, env }),
   );
@@ -43,7 +43,7 @@ export async function stageProjectBundle(
   const { copyUntrackedIndependently } = request;
   const current = await changeWhilePacking((state) => {
     const copyLocalChanges = state.dirtyWorktree?.copyLocalChanges ?? request.copyLocalChanges;
-    state.dirtyWorktree = sumUpLocalChanges(localChanges, copyLocalChanges);
+    state.dirtyWorktree = sumUpLocalWork(localWork, copyLocalChanges);
     state.shallowRepoWarnings = shallowRepoWarnings;
     state.bundleOptions = createBundleOptions({
       includeDatabaseDumps: request.includeDatabaseDumps,
@@ -64,7 +64,7 @@ export async function stageProjectBundle(
     approvedSetupPlan: request.approvedSetupPlan,
     databaseDumpToolResolver,
     databaseEnv: shell.env,
-    dirtyWorktree: { ...current.state.dirtyWorktree!, copyUntrackedIndependently, localChanges },
+    dirtyWorktree: { ...current.state.dirtyWorktree!, copyUntrackedIndependently, localWork },
     gitSigningEnv: shell.env,
     homeDir: project.homeDir ?? homedir(),
     projectLayout,
@@ -88,17 +88,17 @@ export async function stageProjectBundle(
   }
 }
 
-/** Gives the local changes, and what of them the person has left out, or else what stays at home by default. */
-async function readChanges(
+/** Lists what isn't committed, with what the person has left out of it, or else what stays at home by default. */
+async function listWork(
   projectLayout: DesktopProjectLayout,
   { untrackedExclusions }: Pick<PrepareRequest, "untrackedExclusions">,
 ) {
-  if (untrackedExclusions) return { localChanges: await readLocalChanges(projectLayout), untrackedExclusions };
+  if (untrackedExclusions) return { localWork: await readLocalWork(projectLayout), untrackedExclusions };
   // One listing of the untracked files is for both.
-  const untrackedFiles = new Map(projectLayout.repos.map(({ relPath }) => [relPath, createPathPreviewAccumulator()]));
+  const untrackedFiles: UntrackedFiles = new Map();
   const { defaultExclusions } = await enumerateUntrackedFileTree({ projectLayout, maxStats: 0, untrackedFiles });
   return {
-    localChanges: await readLocalChanges(projectLayout, untrackedFiles),
+    localWork: await readLocalWork(projectLayout, untrackedFiles),
     untrackedExclusions: defaultExclusions,
   };
 }

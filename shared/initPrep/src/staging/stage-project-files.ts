@@ -30,7 +30,7 @@ import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import { buildSkippedRepoSshSetup, type RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 import { stageDesktopGitSigningPayload } from "../git-access/stage-git-signing-payload.ts";
-import type { LocalChanges } from "../local-work/dirty-worktree.ts";
+import type { LocalWork } from "../local-work/local-work.ts";
 import type { ReviewedFiles } from "../plan/reviewed-files.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -52,7 +52,7 @@ export interface ProjectFilesOptions {
   reviewedFiles?: ReviewedFiles;
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
     copyUntrackedIndependently: boolean;
-    localChanges?: LocalChanges;
+    localWork?: LocalWork;
   };
   includeUntrackedArchives: boolean;
   untrackedExclusions: UntrackedExclusions | null;

@@ -45,7 +45,7 @@ export async function rebuildRepository({
   };
   await apply("staged.patch", "--index");
   await apply("unstaged.patch");
-  await checkOutSubmodules(repoRoot, join(repoRoot, ".git"));
+  const submoduleRoots = await checkOutSubmodules(repoRoot, join(repoRoot, ".git"));
   await copy("unborn-files", ".");
   await makeRoom(payload("dirty/untracked-files"), repoRoot);
   await copy("dirty/untracked-files", ".");
@@ -53,7 +53,8 @@ export async function rebuildRepository({
   // The history and the patches only point to them.
   await copy("lfs-worktree/files", ".");
   // Git would take them for changed by their sizes alone.
-  await git("read-tree", await git("write-tree"));
+  for (const root of [repoRoot, ...submoduleRoots])
+    await runGit(root, ["read-tree", await runGit(root, ["write-tree"])]);
 }
 
 const TIMEOUT_MS = 10 * 60_000;
@@ -72,8 +73,9 @@ async function makeRoom(changedRoot: string, repoRoot: string): Promise<void> {
   }
 }
 
-/** Their git directories came with that of the repository, tied to the folders of the other computer. */
-async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<void> {
+/** Their git directories came with that of the repository, tied to the folders of the other computer. Gives their folders. */
+async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<string[]> {
+  const roots: string[] = [];
   const query = ["config", "--file", ".gitmodules", "-z", "--get-regexp", "^submodule\\..*\\.path$"];
   const settings =
     (await exists(join(repoRoot, ".gitmodules"))) && (await runGit(repoRoot, query).catch(ignoreExit(1)));
@@ -92,6 +94,7 @@ async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<voi
       relative(subGitDir, subRoot),
     ]);
     await runGit(subRoot, ["reset", "--quiet", "--hard"], { env: ENVIRONMENT });
-    await checkOutSubmodules(subRoot, subGitDir);
+    roots.push(subRoot, ...(await checkOutSubmodules(subRoot, subGitDir)));
   }
+  return roots;
 }

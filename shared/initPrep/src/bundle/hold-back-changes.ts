@@ -1,0 +1,67 @@
+import type { ChosenWork } from "../local-work/choose-work.ts";
+import { isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
+import type { PatchedFile, PatchedFiles } from "./list-patched-files.ts";
+
+export interface HeldBackChanges {
+  /** Arguments and input of the git commands after which an index holds only what was chosen. */
+  updates: { args: string[]; input: string }[];
+  /** The files that the index then has and the working folder not as it has them. */
+  changedFiles: string[];
+}
+
+/**
+ * Patches would hold all that has changed. What wasn't chosen gets its committed version in the index, and git passes over the
+ * rest of it. Deletions have nothing to hide.
+ */
+export function holdBackChanges({
+  chosen,
+  onLateChange,
+  staged,
+  unstaged,
+}: {
+  chosen: ChosenWork;
+  onLateChange(path: string): void;
+  staged: PatchedFiles;
+  unstaged: PatchedFiles;
+}): HeldBackChanges {
+  const committed: string[] = [];
+  const passedOver: string[] = [];
+  const changedFiles: string[] = [];
+  for (const path of new Set([...staged.keys(), ...unstaged.keys()])) {
+    const since = unstaged.get(path);
+    const before = (staged.get(path) ?? since)!;
+    const isDeleted = since?.status === "D";
+    const isDeletion = isDeleted ? !staged.has(path) : before.status === "D";
+    const isHeld = !isDeletion && !travels(path);
+    if (isHeld) {
+      committed.push(`${before.mode} ${before.object} 0\t${path}`);
+      if (!isDeleted && !isNothing(before.mode)) passedOver.push(path);
+    }
+    const isInIndex = isHeld ? !isNothing(before.mode) : since?.status !== "A";
+    if (since && isInIndex && (isDeleted || !isHeld) && !isSubmodule(since)) changedFiles.push(path);
+  }
+  const updates = [
+    { options: ["--index-info"], entries: committed },
+    { options: ["--assume-unchanged", "--stdin"], entries: passedOver },
+  ]
+    .filter(({ entries }) => entries.length > 0)
+    .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
+  return { changedFiles, updates };
+
+  function travels(path: string): boolean {
+    const way = chosen.get(path);
+    // Nobody is asked about the client's own files. By a name that isn't Unicode, git would take another file.
+    if (way === "patch" || way === "staged" || isRepoInitArtifactPath(path) || path.includes("\ufffd")) return true;
+    if (!way) onLateChange(path);
+    return false;
+  }
+}
+
+function isNothing(mode: string): boolean {
+  return /^0+$/.test(mode);
+}
+
+function isSubmodule({ mode, newMode }: PatchedFile): boolean {
+  const isOne = (each: string) => each === "160000" || isNothing(each);
+  return isOne(mode) && isOne(newMode);
+}

@@ -1,0 +1,66 @@
+import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import type { FolderWork } from "./local-work.ts";
+
+/** What of a project's uncommitted work travels, as the person has decided. */
+export interface WorkDecisions {
+  copyLocalChanges: boolean;
+  /** Whether new files travel. */
+  includeUntrackedArchives: boolean;
+  /** What of new and hidden files stays here. Null for nothing. */
+  untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
+}
+
+/**
+ * How what has changed in a file gets to the machine:
+ *
+ * - patch: by the repository's patches
+ * - staged: only what was staged before the person hid the file
+ * - copy: as the file lies here
+ * - large: not at all, unless Git LFS keeps the file, since git then has only a pointer to it
+ * - stays: not at all
+ */
+export type Way = "patch" | "staged" | "copy" | "large" | "stays";
+
+/** By the paths from the repository's root. Who isn't among them hadn't changed when the work was listed. */
+export type ChosenWork = ReadonlyMap<string, Way>;
+
+/** Decides once for each changed or hidden file of a repository, out of all that the person has ticked. */
+export function chooseWork(
+  folders: readonly FolderWork[],
+  {
+    copyLocalChanges,
+    displayPrefix,
+    includeUntrackedArchives,
+    isLeftOut,
+    untrackedExclusionMatcher,
+  }: WorkDecisions & {
+    /** Goes before the paths that people see. */
+    displayPrefix: string;
+    /** Whether the person has unticked the file in the review. Takes its path from the repository's root. */
+    isLeftOut(path: string): boolean;
+  },
+): ChosenWork {
+  const ways = new Map<string, Way>();
+  for (const { added, changed, hidden, kind } of folders) {
+    const isOwn = kind === "repository";
+    const copy: Way = includeUntrackedArchives ? "copy" : "stays";
+    for (const path of changed) {
+      if (isLeftOut(path)) ways.set(path, "stays");
+      else if (copyLocalChanges) ways.set(path, isOwn ? "patch" : copy);
+      else ways.set(path, isOwn ? "large" : "stays");
+    }
+    if (!copyLocalChanges) for (const path of added) ways.set(path, "stays");
+    for (const path of hidden) {
+      const isChosen =
+        includeUntrackedArchives && !untrackedExclusionMatcher?.isExcluded(displayPrefix + path) && !isLeftOut(path);
+      if (isChosen) ways.set(path, isOwn && copyLocalChanges ? "patch" : "copy");
+      else ways.set(path, isOwn && ways.get(path) === "patch" ? "staged" : "stays");
+    }
+  }
+  return ways;
+}
+
+/** Whether a file that Git LFS keeps comes as it lies here, beside the pointer to it. */
+export function takesLargeFile(chosen: ChosenWork, path: string): boolean {
+  return [undefined, "patch", "large"].includes(chosen.get(path));
+}
