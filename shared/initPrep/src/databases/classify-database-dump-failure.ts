@@ -16,6 +16,8 @@ const RULES: Record<DatabaseDumpToolName, [kind: DatabaseFailureKind, ...pattern
     ["host_unresolved", "unknown …server host", "name or service not known", "nodename nor servname provided"],
     // MySQL's tools say "MySQL server", and MariaDB's no longer do.
     ["connection_refused", "can't connect to …server", "cannot connect to …server", "connection refused"],
+    // Older tools write "insufficent".
+    ["permission_denied", "access denied for user…to database", "insufficient privileges", "insufficent privileges"],
     ["password_missing", "access denied for user…using password: no"],
     ["authentication_failed", "access denied for user"],
     ["database_missing", "unknown database"],

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
 import { createDatabasePayloads } from "./create-database-payloads.ts";
+import { locateDatabases } from "./locate-databases.ts";
 
 /** Writes its arguments to the file that it's told, and fails for the database "broken". */
 const MYSQLDUMP = `for last; do :; done
@@ -59,6 +60,43 @@ test.each<[string, DatabaseCandidate[], boolean]>([
   const { folder, stage } = createStaging();
   expect(await stage(databaseCopies, includeDatabaseDumps)).toMatchObject({ manifestPath: null, sizeBytes: 0 });
   expect(existsSync(folder)).toBe(false);
+});
+
+const shown = { host: "localhost", port: 5432, database: "shop" };
+
+test.each<[string, Partial<typeof shown>, { file: string; shell?: string }, refusal: RegExp | null]>([
+  [
+    "a variable of the person's shell goes before the project's",
+    shown,
+    { file: "localhost/shop", shell: "prod.example/orders" },
+    /^Your own settings lead to another database than the review shows: orders on prod\.example\. Change them, or leave/,
+  ],
+  ["another server", shown, { file: "prod.example/shop" }, /shop on prod\.example/],
+  ["another server, where the review names none", { database: "shop" }, { file: "prod.example/shop" }, /on prod/],
+  ["another database on this computer", shown, { file: "/orders" }, /orders on this computer/],
+  ["a password that isn't encoded", shown, { file: "mira:/secret@localhost/shop" }, /shows\. Change them/],
+  ["another port, and another name of this computer", shown, { file: "127.0.0.1:5433/shop" }, null],
+])("what is copied is what the review showed: %s", async (_name, found, { file, shell }, refusal) => {
+  const { addTool, place, root: stagingRoot, write } = createDatabaseProject();
+  addTool("pg_dump", 'echo dump > "$3"');
+  const candidates = [describeDatabase({ refs: ["url env_var URL", "env_file env_file .env"], found })];
+  write({ "shop/.env": "URL=postgres:///shop" });
+  const reviewedDatabases = await locateDatabases({ ...place, candidates });
+
+  write({ "shop/.env": `URL=postgres://${file}` });
+  const copying = createDatabasePayloads({
+    ...place,
+    databaseDumpToolResolver: null,
+    databaseEnv: { ...place.databaseEnv, ...(shell && { URL: `postgres://${shell}` }) },
+    includeDatabaseDumps: true,
+    plan: { databaseCopies: candidates },
+    reviewedDatabases,
+    stagingRoot,
+  });
+  if (!refusal) return expect(await copying).toMatchObject({ preparedDumpCount: 1 });
+  await expect(copying).rejects.toMatchObject({
+    desktopDatabaseDumpFailures: [{ userMessage: expect.stringMatching(refusal) }],
+  });
 });
 
 const broken = describeDatabase({ ...mysql, id: "broken", found: { database: "broken" } });

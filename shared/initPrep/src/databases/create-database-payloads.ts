@@ -7,10 +7,12 @@ import {
   createBundleInventoryCategoryAccumulator,
 } from "../bundle/bundle-inventory-category.ts";
 import type { DatabaseCandidate, SetupPlan } from "../plan/setup-plan.ts";
+import { assertDatabaseIsReviewed } from "./assert-database-is-reviewed.ts";
 import type { ManagedPostgresDumpToolResolver } from "./create-managed-postgres-dump-tool-resolver.ts";
 import { createDatabaseDumpExecutionError } from "./database-dump-errors.ts";
 import { createDatabaseDumpFailureError, type FailedDatabaseDump } from "./database-dump-failure.ts";
 import type { DatabasePlace } from "./get-database-value-for-role.ts";
+import type { DatabaseLocations } from "./locate-databases.ts";
 import { nameDatabaseDump } from "./name-database-dump.ts";
 import { resolveDatabaseDumpCommand } from "./resolve-database-dump-command.ts";
 import { runDatabaseDumpCommand } from "./run-database-dump-command.ts";
@@ -44,6 +46,7 @@ export async function createDatabasePayloads({
   databaseDumpToolResolver,
   includeDatabaseDumps,
   plan: { databaseCopies },
+  reviewedDatabases = {},
   signal,
   stagingRoot,
   ...place
@@ -51,6 +54,7 @@ export async function createDatabasePayloads({
   databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null;
   includeDatabaseDumps: boolean;
   plan: Pick<SetupPlan, "databaseCopies">;
+  reviewedDatabases?: DatabaseLocations;
   /** Ends the tool that runs, and the call. */
   signal?: AbortSignal;
   stagingRoot: string;
@@ -114,7 +118,8 @@ export async function createDatabasePayloads({
   async function dumpDatabase(candidate: DatabaseCandidate): Promise<{ dumpPath: string; sizeBytes: number }> {
     const dumpPath = await createDumpFile(folder, candidate);
     const outputPath = join(folder, dumpPath);
-    const { args, command, env } = await resolveDatabaseDumpCommand({ ...place, candidate, outputPath });
+    const { args, command, env, leadsTo } = await resolveDatabaseDumpCommand({ ...place, candidate, outputPath });
+    assertDatabaseIsReviewed({ candidate, leadsTo, noted: reviewedDatabases[candidate.id] });
     await runDatabaseDumpCommand(command, args, { cwd: place.repoRoot, databaseDumpToolResolver, env, signal });
     const { size } = await stat(outputPath);
     // Such as a script in the tool's place that writes inside a container.

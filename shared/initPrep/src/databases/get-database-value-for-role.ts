@@ -60,7 +60,7 @@ async function readDatabaseEnvFileValue(source: DatabaseValueSource, value: stri
 
 async function readValue(source: DatabaseValueSource, ref: EnvFileRef): Promise<DatabaseValue | null> {
   const path = resolveLocalReferencePath(source, ref.filePath);
-  const value = path && (await readRawEnvFileValues(path)).get(ref.name);
+  const value = path && (await readRawEnvFileValues(path, { dropsComments: true })).get(ref.name);
   if (!value) return null;
   // A link of the project may lead to any file.
   const isPersonal = !isInFolder(await realpath(source.repoRoot), await realpath(path));

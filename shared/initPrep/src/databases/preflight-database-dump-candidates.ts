@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
+import { assertDatabaseIsReviewed } from "./assert-database-is-reviewed.ts";
 import type { ManagedPostgresDumpToolResolver } from "./create-managed-postgres-dump-tool-resolver.ts";
 import { createPublicDatabaseDumpFailure, type DatabaseDumpFailure } from "./database-dump-failure.ts";
 import { DATABASE_DUMP_TIMEOUT_MS } from "./execute-database-dump-command.ts";
@@ -59,6 +60,7 @@ export async function preflightDatabaseDumpCandidates({
         const { baseName, extension } = nameDatabaseDump(candidate);
         const outputPath = join(folder, `${index}-${baseName}.${extension}`);
         const command = await resolveDatabaseDumpCommand({ ...place, candidate, outputPath });
+        assertDatabaseIsReviewed({ candidate, leadsTo: command.leadsTo });
         await runDatabaseDumpCommand(command.command, buildDatabasePreflightArgs({ command, validationMode }), {
           cwd: place.repoRoot,
           databaseDumpToolResolver,

@@ -2,21 +2,30 @@ import { readFile, stat } from "node:fs/promises";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 
 /** The variables of an env file, without escapes or expansion. A name comes from anywhere, so it's no key of an object. */
-export async function readRawEnvFileValues(path: string): Promise<Map<string, string>> {
+export async function readRawEnvFileValues(
+  path: string,
+  { dropsComments = false }: { dropsComments?: boolean } = {},
+): Promise<Map<string, string>> {
   const info = await stat(path);
   // A named pipe would never end.
   if (!info.isFile()) throw new Error(`The env file is no regular file: ${path}`);
   if (info.size > EDITABLE_SETUP_FILE_MAX_BYTES) throw new Error(`The env file is too large: ${path}`);
   const lines = (await readFile(path, "utf8")).split(/\r?\n/);
-  return new Map(lines.flatMap(readLine));
+  return new Map(lines.flatMap((line) => readLine(line, dropsComments)));
 }
 
-function readLine(line: string): [name: string, value: string][] {
+function readLine(line: string, dropsComments: boolean): [name: string, value: string][] {
   const text = line.trim();
   const assignment = text.startsWith("export ") ? text.slice("export ".length) : text;
   const end = assignment.indexOf("=");
   const name = assignment.slice(0, Math.max(0, end)).trim();
-  return /^[a-z_]\w*$/i.test(name) ? [[name, stripEnvValueQuotes(assignment.slice(end + 1))]] : [];
+  const value = assignment.slice(end + 1);
+  return /^[a-z_]\w*$/i.test(name) ? [[name, stripEnvValueQuotes(dropsComments ? dropComment(value) : value)]] : [];
+}
+
+/** It begins with a blank and "#", outside of quotes. */
+function dropComment(value: string): string {
+  return /^(?:"[^"]*"|'[^']*'|(?!\s#).)*/s.exec(value)![0];
 }
 
 export function stripEnvValueQuotes(text: string): string {

@@ -48,7 +48,7 @@ export async function resolveDatabaseConnectionFields({
 }
 
 /** Without a host, the tool takes that of the person's own settings. A path is that of a socket. */
-function isOnThisComputer(hosts: string | null): boolean {
+export function isOnThisComputer(hosts: string | null): boolean {
   // Of several, separated by commas, the tool tries one after the other.
   return (hosts ?? "")
     .split(",")

@@ -16,11 +16,15 @@ DB_PASSWORD=a#b "c"
 __proto__=it's \\
 1DB=digit
 URL=postgres://env-file/app
+NOTED = "postgres://env-file/shop" # local
+NOTED_PASSWORD='a #b' # "new"
+NOTED_NAME=shop # local
 `;
 
 /** Such a file may hold a password for any server. */
 const NO_PASSWORD_FILE = { PGPASSFILE: "/dev/null/none" };
 
+const MYSQL_SETTINGS = { "home/.my.cnf": "[client]\npassword=secret" };
 const NO_LOGIN_FILE = { MYSQL_TEST_LOGIN_FILE: "/dev/null" };
 
 /** The service may name another database. */
@@ -29,9 +33,9 @@ const OVER_SERVICE = "--dbname=dbname='it\\'s \\\\' port='5432'";
 type Description = Parameters<typeof describeDatabase>[0];
 
 /** The tool's arguments and what its environment tells of the connection. */
-async function resolve(description: Description, databaseEnv: NodeJS.ProcessEnv = {}) {
+async function resolve(description: Description, databaseEnv: NodeJS.ProcessEnv = {}, files = {}) {
   const { place, write } = createDatabaseProject();
-  write({ "shop/.env": ENV_FILE, "home/x/.env": "URL=postgres://home/app", ".env": ENV_FILE });
+  write({ "shop/.env": ENV_FILE, "home/x/.env": "URL=postgres://home/app", ".env": ENV_FILE, ...files });
   execFileSync("mkfifo", [join(place.repoRoot, "pipe")]);
   symlinkSync("../home/x/.env", join(place.repoRoot, "link"));
   const { args, command, env } = await resolveDatabaseDumpCommand({
@@ -108,6 +112,18 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     { PGHOST: "env-file", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
+    "an address without the comment behind it",
+    { refs: ["url env_file .env:NOTED"] },
+    {},
+    { PGHOST: "env-file", PGDATABASE: "shop", ...NO_PASSWORD_FILE },
+  ],
+  [
+    "what is no comment in quotes",
+    { refs: ["database env_file .env:NOTED_NAME", "password env_file .env:NOTED_PASSWORD"] },
+    {},
+    { PGDATABASE: "shop", PGPASSWORD: "a #b" },
+  ],
+  [
     "the person's password for their own server",
     { refs: ["host env_var HOST", "password env_var TOKEN"], found: { database: "app", host: "db.local" } },
     { HOST: "db.local", TOKEN: "secret" },
@@ -132,12 +148,12 @@ test("mysqldump gets the connection as arguments that can't be other options, an
     refs: ["password env_file .env:DB_PASSWORD"],
     found: { host: "127.0.0.1", username: "--execute", database: "--all-databases", port: 3306 },
   });
-  expect(env).toEqual({ LC_ALL: "C", MYSQL_PWD: 'a#b "c"', ...NO_LOGIN_FILE });
+  expect(env).toEqual({ LC_ALL: "C", MYSQL_PWD: 'a#b "c"' });
   const dump = "--single-transaction --routines --events --triggers --skip-comments --result-file /out";
-  const connection = "--host=127.0.0.1 --port=3306 --protocol=TCP --user=--execute -- --all-databases";
-  expect(command.join(" ")).toBe(`mysqldump --no-defaults ${dump} ${connection}`);
+  const connection = "--host=127.0.0.1 --port=3306 --user=--execute -- --all-databases";
+  expect(command.join(" ")).toBe(`mysqldump ${dump} ${connection}`);
 
-  const dumpCommand = { command: "mysqldump", args: command.slice(1) } as const;
+  const dumpCommand = { command: "mysqldump" as const, args: ["--no-defaults", ...command.slice(1)] };
   const ask = buildDatabasePreflightArgs({ command: dumpCommand, validationMode: "connection" });
   expect(ask.join(" ")).toBe(`--no-defaults --no-data --no-create-info --skip-lock-tables ${connection}`);
   // Elsewhere the tool refuses it.
@@ -166,7 +182,11 @@ test.each<[string, Description, string, NodeJS.ProcessEnv]>([
   ],
 ])("mysqldump reads the person's own settings: %s", async (_name, description, connection, login) => {
   const URL = "mysql://root@localhost:3307/app?ssl-mode=DISABLED";
-  const { command, env } = await resolve({ ...description, engine: "mysql" }, { MYSQL_PWD: "secret", URL });
+  const { command, env } = await resolve(
+    { ...description, engine: "mysql" },
+    { MYSQL_PWD: "secret", URL },
+    MYSQL_SETTINGS,
+  );
   expect(env).toEqual({ LC_ALL: "C", ...login });
   expect(command.includes("--no-defaults")).toBe(login === NO_LOGIN_FILE);
   expect(command.join(" ")).toContain(`/out ${connection}`);

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import { createDatabaseCandidateError } from "./database-error.ts";
 import type { DatabasePlace } from "./get-database-value-for-role.ts";
@@ -14,6 +16,13 @@ export interface DatabaseDumpCommand {
   args: string[];
   /** All that the tool gets. */
   env: NodeJS.ProcessEnv;
+  leadsTo: DatabaseLocation;
+}
+
+export interface DatabaseLocation {
+  /** Null for a server on this computer. */
+  host: string | null;
+  database: string;
 }
 
 export type DatabaseDumpToolName = "pg_dump" | "mysqldump";
@@ -44,7 +53,12 @@ async function resolvePostgresCommand(source: DatabaseDumpSource): Promise<Datab
   const env = buildPostgresEnvironment(source, fields);
   // What the user's own service says goes before the variables, and only arguments before that.
   const ownArgs = env.PGSERVICE ? [`--dbname=${describePostgresConnection(fields)}`] : [];
-  return { command: "pg_dump", args: ["--format=custom", "--file", source.outputPath, ...ownArgs], env };
+  return {
+    command: "pg_dump",
+    args: ["--format=custom", "--file", source.outputPath, ...ownArgs],
+    env,
+    leadsTo: { host: env.PGHOSTADDR || env.PGHOST || null, database: fields.database },
+  };
 }
 
 function describePostgresConnection({ database, port, sslMode, username }: DatabaseConnection): string {
@@ -89,13 +103,11 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
   if (!fields.database) throw createDatabaseCandidateError("Missing MySQL database name.");
   const env: NodeJS.ProcessEnv = { ...source.databaseEnv, LC_ALL: "C" };
   // A password in the person's settings would go before the project's, and one in an address counts also if it's empty.
-  const ignoresSettings =
-    fields.isForeign || Boolean(fields.password) || source.candidate.source.kind === "database_url";
-  if (ignoresSettings) {
-    delete env.MYSQL_PWD;
-    // The tool reads saved logins all the same.
-    env.MYSQL_TEST_LOGIN_FILE = "/dev/null";
-  }
+  const hasOwnLogin = fields.isForeign || Boolean(fields.password) || source.candidate.source.kind === "database_url";
+  if (hasOwnLogin) delete env.MYSQL_PWD;
+  const ignoresSettings = hasOwnLogin && (await hasMysqlSettings(source.homeDir));
+  // The tool reads saved logins all the same.
+  if (ignoresSettings) env.MYSQL_TEST_LOGIN_FILE = "/dev/null";
   appendEnvValue(env, "MYSQL_PWD", fields.password);
   return {
     command: "mysqldump",
@@ -109,7 +121,13 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
       fields.database,
     ],
     env,
+    leadsTo: { host: fields.host, database: fields.database },
   };
+}
+
+async function hasMysqlSettings(homeDir: string): Promise<boolean> {
+  const files = await Promise.all([".my.cnf", ".mylogin.cnf"].map((name) => exists(join(homeDir, name))));
+  return files.includes(true);
 }
 
 function describeMysqlConnection({ host, port, sslMode, username }: DatabaseConnection): string[] {
@@ -120,8 +138,8 @@ function describeMysqlConnection({ host, port, sslMode, username }: DatabaseConn
   const options = {
     [isSocket ? "socket" : "host"]: host,
     port: tcpPort,
-    // MySQL's tools otherwise take "localhost" for the local socket, whatever the port.
-    protocol: tcpPort && "TCP",
+    // MySQL's tools otherwise take this computer for the local socket, whatever the port.
+    protocol: tcpPort && (!host || host === "localhost") && "TCP",
     user: username,
     [isTlsOptional ? "loose-ssl-mode" : "ssl-mode"]: sslMode,
   };

@@ -33,9 +33,12 @@ function createRunner() {
     },
     run: (
       command: DatabaseDumpToolName,
-      options: { cwd?: string; env?: NodeJS.ProcessEnv; signal?: AbortSignal; timeoutMs?: number } = {},
+      {
+        args = ["--file", "out"],
+        ...options
+      }: { args?: string[]; cwd?: string; env?: NodeJS.ProcessEnv; signal?: AbortSignal; timeoutMs?: number } = {},
     ) =>
-      runDatabaseDumpCommand(command, ["--file", "out"], {
+      runDatabaseDumpCommand(command, args, {
         databaseDumpToolResolver,
         cwd: repoRoot,
         ...options,
@@ -120,6 +123,23 @@ test("MariaDB's tool has two names", async () => {
   expect(read("ran")).toBe("--file out");
 });
 
+test("an app's own user can copy its database, also from a container", async () => {
+  const { addTool, read, run } = createRunner();
+  addTool(
+    "mariadb-dump",
+    `case "$*" in
+*--events*TCP*) echo "mysqldump: Couldn't execute 'show events': Access denied for user 'wp'@'%' to database 'wp' (1044)";;
+*TCP*) echo "$@" > ran; exit;;
+*) echo "Got error: 2002: Can't connect to local server through socket '/run/mysqld/mysqld.sock' (2)";;
+esac >&2; exit 2`,
+  );
+  await run("mysqldump", { args: ["--routines", "--events", "--host=localhost", "--", "wp"] });
+  expect(read("ran")).toBe("--routines --protocol=TCP --host=localhost -- wp");
+
+  const refused = { desktopDatabaseFailureKind: "connection_refused" };
+  await expect(run("mysqldump", { args: ["--host=db.local", "--", "wp"] })).rejects.toMatchObject(refused);
+});
+
 test("without a tool of the client's, the user's own is what matters", async () => {
   const { addManagedTools, addTool, run } = createRunner();
   addTool("pg_dump", TOO_OLD);
@@ -148,6 +168,8 @@ test.each<[DatabaseDumpToolName, string, string]>([
   ["pg_dump", "Connection refused: connection to server failed:", "unknown"],
   ["mysqldump", "Access denied for user 'x'@'y' (using password: NO)", "password_missing"],
   ["mysqldump", "Access denied for user 'x'@'y' (using password: YES)", "authentication_failed"],
+  ["mysqldump", "Access denied for user 'x'@'y' to database 'z'", "permission_denied"],
+  ["mysqldump", "x has insufficent privileges to SHOW CREATE FUNCTION `y`!", "permission_denied"],
   ["mysqldump", "Can't connect to local MySQL server through socket", "connection_refused"],
   ["mysqldump", "Can't connect to server on 'x' (115)", "connection_refused"],
   ["mysqldump", "Unknown server host 'x' (-2)", "host_unresolved"],

@@ -35,7 +35,9 @@ async function reviewProject() {
   answers.env_and_secrets = () => ({ envFiles: [{ path: ".env" }], secretFiles: [] });
   answers.external_config = () => ({ externalConfigs: [{ path: "~/.npmrc" }] });
   answers.databases = () => ({
-    databaseCandidates: [describeDatabase({ engine: "mysql", found: { database: "shop" } })],
+    databaseCandidates: [
+      describeDatabase({ engine: "mysql", refs: ["host env_file .env:DB_HOST"], found: { database: "shop" } }),
+    ],
   });
 
   const events: AnyLocalPrepSnapshot[] = [];
@@ -106,6 +108,15 @@ test("what the person changes while the bundle is made is in it", async () => {
   expect(readdirSync(stagingDir)).toEqual([stagingRoot.slice(stagingDir.length + 1)]);
   expect(readFileSync(join(stagingRoot, "setup/artifacts/env_file/.env/.env"), "utf8")).toBe("A=2\n");
   expect(events.filter(({ phase }) => phase === "awaiting_setup_review").length).toBeGreaterThan(0);
+});
+
+test("a database stays here if the project's settings lead elsewhere since the review", async () => {
+  const { prepare, write } = await reviewProject();
+  write({ "shop/.env": "DB_HOST=prod.example\n" });
+  const userMessage = expect.stringContaining("than the review shows: shop on prod.example.");
+  expect(await prepare()).toMatchObject({ bundle: null, latestError: { databaseDumpFailures: [{ userMessage }] } });
+  write({ "shop/.env": "DB_HOST=127.0.0.1\n" });
+  expect(await prepare()).toMatchObject({ phase: "bundle_prepared", latestError: null });
 });
 
 test("what a look at the Git host finds while the bundle is made is kept", async () => {

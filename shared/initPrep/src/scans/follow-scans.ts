@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import {
   type DesktopInitProject,
   resolveDesktopInitEnvStagingDir,
@@ -8,6 +9,7 @@ import {
   type DesktopInitScanCategory,
   type DesktopInitSetupReviewSection,
 } from "@orvane/forgebay-core/init-contract/scans";
+import { locateDatabases } from "../databases/locate-databases.ts";
 import { pruneEditableSetupFilesByKind } from "../plan/editable-setup-files.ts";
 import { pruneEnvStagingFilesExcept } from "../plan/enrich-setup-plan-env-files.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -28,6 +30,7 @@ export async function followScans({
   planVersion,
   project,
   projectLayout,
+  scanEnv,
   sections,
   startedAt,
   state,
@@ -35,6 +38,7 @@ export async function followScans({
 }: ScannedReview & {
   project: DesktopInitProject;
   projectLayout: DesktopProjectLayout;
+  scanEnv: NodeJS.ProcessEnv;
   startedAt: number;
   state: DesktopLocalPrepState;
   updates: readonly [DesktopInitScanCategory, ScanStatusUpdate][];
@@ -61,4 +65,12 @@ export async function followScans({
   }
   if (renewed.includes("external_config")) await pruneEditableSetupFilesByKind({ ...copies, kind: "shell_rc" });
   await refreshSetupReviewStateFromScans({ planVersion, project, projectLayout, sections, state });
+  if (renewed.includes("databases")) {
+    state.reviewedDatabases = await locateDatabases({
+      candidates: state.setupReviewState!.setupPlan.databaseCopies,
+      databaseEnv: scanEnv,
+      homeDir: project.homeDir ?? homedir(),
+      repoRoot: projectLayout.projectRoot,
+    });
+  }
 }

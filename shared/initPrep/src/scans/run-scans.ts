@@ -57,7 +57,8 @@ export function createRunScans({ isPackaged, localScanRunner, prepareScanExecuti
     const news = createQueuedChanges((updates: [DesktopInitScanCategory, ScanStatusUpdate][]) =>
       changeState(async (state) => {
         signal.throwIfAborted();
-        await followScans({ ...review, project, projectLayout, startedAt, state, updates });
+        const { scanEnv } = scans;
+        await followScans({ ...review, project, projectLayout, scanEnv, startedAt, state, updates });
       }),
     );
     try {

@@ -7,6 +7,7 @@ import { getStopSignal } from "@orvane/forgebay-core/stop-signal";
 import { directorySize } from "../bundle/directory-size.ts";
 import { createDatabasePayloads, type DatabasePayloads } from "../databases/create-database-payloads.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
+import type { DatabaseLocations } from "../databases/locate-databases.ts";
 import type { InnerBundleManifest } from "./inner-bundle-manifest.ts";
 import type { ProjectFilesOptions, StagedProjectFiles } from "./stage-project-files.ts";
 
@@ -14,6 +15,7 @@ export interface InnerBundleStagingOptions extends ProjectFilesOptions {
   includeDatabaseDumps: boolean;
   databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null;
   databaseEnv: NodeJS.ProcessEnv;
+  reviewedDatabases?: DatabaseLocations;
 }
 
 export interface InnerBundleStagingResult extends Omit<StagedProjectFiles, "projectRepos"> {
@@ -30,6 +32,7 @@ export async function createInnerBundleStaging({
   databaseDumpToolResolver,
   databaseEnv,
   includeDatabaseDumps,
+  reviewedDatabases,
   ...options
 }: InnerBundleStagingOptions): Promise<InnerBundleStagingResult> {
   const { approvedSetupPlan: plan, homeDir, projectLayout, stagingRoot } = options;
@@ -46,6 +49,7 @@ export async function createInnerBundleStaging({
         includeDatabaseDumps,
         plan,
         repoRoot: projectLayout.projectRoot,
+        reviewedDatabases,
         signal: getStopSignal(),
         stagingRoot,
       }),

@@ -9,6 +9,7 @@ import {
   type DesktopInitSetupReviewSection,
 } from "@orvane/forgebay-core/init-contract/scans";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
+import type { DatabaseLocations } from "../databases/locate-databases.ts";
 import type { DirtyWorktreeState } from "../git/path-preview.ts";
 import type { GitSigningDecision } from "../git-access/git-signing-decision.ts";
 import type { ManagedGithubAccess } from "../git-access/managed-github-access.ts";
@@ -53,6 +54,8 @@ export interface DesktopLocalPrepState {
   setupPlanPath?: string;
   setupReviewState: SetupReviewState | null;
   reviewedFiles?: ReviewedFiles;
+  /** Where the settings of the project's databases led when the review got them. */
+  reviewedDatabases?: DatabaseLocations;
   /** What the person added to those that the scan found. */
   userEnvFiles?: ReviewEnvFileEntry[];
   /** How the machine reaches GitHub: by the service's connection, or by the account's SSH key. Null while nobody has chosen. */

@@ -4,7 +4,7 @@ import { findFiles, forEachFile, readSections } from "../file-commands.ts";
 import type { Assignment, ScanStep } from "../scan.ts";
 
 /** Name, scheme, host with its port, and database, without the user and the password before the host. */
-const PRINT_ADDRESSES = `sed -nE 's#^(export +)?([A-Z][A-Z0-9_]*)=["'\\'']?(postgres|postgresql|mysql|mariadb)[a-z0-9+]*://(.*@)?([A-Za-z0-9.-]+(:[0-9]+)?/[A-Za-z0-9_-]+).*#\\2 \\3://\\5#p' "$file"`;
+const PRINT_ADDRESSES = `sed -nE 's#^(export +)?([A-Z][A-Z0-9_]*)=["'\\'']?(postgres|postgresql|mysql|mariadb)[a-z0-9+]*://(.*@)?([A-Za-z0-9.-]+(:[0-9]+)?/([A-Za-z0-9._-]|%[0-9A-Fa-f]{2})+).*#\\2 \\3://\\5#p' "$file"`;
 
 type Engine = "mysql" | "postgres";
 
@@ -36,7 +36,7 @@ function describeAddress(file: string, variable: string, url: URL, servers: Comp
   const engine = readEngine(url.protocol)!;
   const isLocal = ["localhost", "127.0.0.1"].includes(url.hostname);
   const server = servers.find(({ image, port }) => readEngine(image) === engine && port === readPort(url, engine));
-  const database = url.pathname.slice(1);
+  const database = decodeURIComponent(url.pathname.slice(1));
   return {
     ...describeEngine(engine),
     displayLabel: `${database} (${engine})`,
