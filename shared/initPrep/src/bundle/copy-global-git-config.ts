@@ -34,14 +34,20 @@ export async function copyGlobalGitConfig({
   stagingRoot: string;
 }): Promise<number> {
   const folder = await ensurePrivateFolder(join(stagingRoot, "global-git"));
-  const manifest: GlobalGitManifest = { version: 1, files: [] };
-  for (const [path, bundledPath] of GLOBAL_GIT_FILES) {
-    const source = join(homeDir, path);
-    const info = await stat(source).catch(() => null);
-    if (!info?.isFile() || info.size > MAX_FILE_BYTES) continue;
-    await copyFile(source, join(folder, bundledPath));
-    manifest.files.push({ source, bundledPath, sizeBytes: info.size });
-  }
-  await writeJsonFile(join(folder, "manifest.json"), manifest);
+  const files = await listGlobalGitFiles(homeDir);
+  for (const { bundledPath, source } of files) await copyFile(source, join(folder, bundledPath));
+  await writeJsonFile(join(folder, "manifest.json"), { version: 1, files } satisfies GlobalGitManifest);
   return directorySize(folder);
+}
+
+/** Those that travel. */
+export async function listGlobalGitFiles(homeDir: string): Promise<GlobalGitManifest["files"]> {
+  const files = await Promise.all(
+    GLOBAL_GIT_FILES.map(async ([path, bundledPath]) => {
+      const source = join(homeDir, path);
+      const info = await stat(source).catch(() => null);
+      return info?.isFile() && info.size <= MAX_FILE_BYTES ? [{ source, bundledPath, sizeBytes: info.size }] : [];
+    }),
+  );
+  return files.flat();
 }

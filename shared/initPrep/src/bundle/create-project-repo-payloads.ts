@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import { join, relative } from "node:path";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 import { runTogether } from "@orvane/forgebay-core/run-together";
@@ -18,6 +19,7 @@ import {
   getRepoPathPrefix,
 } from "../project/project-layout.ts";
 import { type AggregateRepoPayloadState, createAggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
+import { createAuthorKeeper } from "./create-author-keeper.ts";
 import { createEntryCopier } from "./create-entry-copier.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
 import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
@@ -57,6 +59,7 @@ export interface ProjectRepoPayloads {
 export async function createProjectRepoPayloads({
   dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false, localWork: knownWork },
   gitSigningSetup,
+  homeDir = homedir(),
   leftOut = NOTHING_LEFT_OUT,
   projectLayout,
   repoSshSetup,
@@ -70,6 +73,7 @@ export async function createProjectRepoPayloads({
     localWork?: LocalWork;
   };
   gitSigningSetup: GitSigningDecision | null;
+  homeDir?: string;
   leftOut?: LeftOutFiles;
   projectLayout: ProjectLayout;
   repoSshSetup: RepoSshSetup | null;
@@ -82,6 +86,7 @@ export async function createProjectRepoPayloads({
   const projectPayloadOwnership = createProjectPayloadOwnership();
   const repoPayloads = createAggregateRepoPayloadState();
   for (const path of setupArtifactProjectPaths) projectPayloadOwnership.add(path);
+  const keepAuthor = await createAuthorKeeper(homeDir);
   const [projectRepos] = await runTogether(
     () => mapInParallel(projectLayout.repos, stageRepo),
     async () => {
@@ -102,7 +107,7 @@ export async function createProjectRepoPayloads({
     await assertOwnHistory({ folder: projectLayout.projectRoot, gitDir: locateGitDir(repoRoot).commonDir });
     const payloadRoot = await ensurePrivateFolder(join(stagingRoot, payloadPath));
     const name = nameRepo(layoutRepo);
-    const repo = { displayPrefix, leftOut, name, ownership, payloadRoot, repoRoot, totals: repoPayloads };
+    const repo = { displayPrefix, keepAuthor, leftOut, name, ownership, payloadRoot, repoRoot, totals: repoPayloads };
     const { hasLfsManifest, repoHead } = await createRepoPayloads(repo, localWork.get(relPath)!, options);
     projectPayloadOwnership.addRepoOwnership({ repoPayloadOwnership: ownership, repoRelPath: relPath });
     return {

@@ -96,7 +96,7 @@ async function stageUnbornFiles(
 
 /** Without a history, `stashes` is null. */
 async function stageMetadata(
-  { displayPrefix, leftOut, payloadRoot, repoRoot, totals }: RepoPayload,
+  { displayPrefix, keepAuthor, leftOut, payloadRoot, repoRoot, totals }: RepoPayload,
   stashes: Stashes | null,
 ): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
@@ -107,6 +107,7 @@ async function stageMetadata(
     repoRoot,
     metadataRoot,
   });
+  await keepAuthor({ metadataRoot, repoRoot });
   totals.leftHere.stashes.push(...withoutStashes.map((path) => displayPrefix + path));
   const sizeBytes = directorySize(metadataRoot);
   totals.gitMetadataBytes += sizeBytes;

@@ -1,4 +1,5 @@
 import type { AggregateRepoPayloadState } from "./aggregate-repo-payload-state.ts";
+import type { KeepAuthor } from "./create-author-keeper.ts";
 import type { LeftOutFiles } from "./find-left-out-files.ts";
 import type { PayloadOwnership } from "./payload-ownership.ts";
 
@@ -14,6 +15,7 @@ export interface RepoPayload {
   /** What of it has been taken already. */
   ownership: PayloadOwnership;
   leftOut: LeftOutFiles;
+  keepAuthor: KeepAuthor;
   /** Hears of everything that the repository puts into the bundle. */
   totals: AggregateRepoPayloadState;
 }

@@ -25,6 +25,8 @@ test("a machine gets the project as it is here, with all that the person has app
   createRepo("work/app/api", { ".gitignore": ".env\nkey.pem\ndata/\n", "a.txt": "1\n", "b.txt": "1\n" });
   createRepo("work/app/web", { "index.html": "<p>Hello</p>\n" });
   write({
+    ".gitconfig": '[includeIf "gitdir:~/work/"]\n\tpath = .gitconfig-work\n',
+    ".gitconfig-work": "[user]\n\temail = mira@work.example\n",
     ".npmrc": "registry=https://npm.example.com\n",
     "work/app/notes/plan.md": "# Plan\n",
     "work/app/api/a.txt": "staged\n",
@@ -85,6 +87,7 @@ test("a machine gets the project as it is here, with all that the person has app
       expect(ask(rebuilt)).toBe(ask(projectRoot));
     }
   }
+  expect(git("machine/app/api", "config", "user.email")).toBe("mira@work.example\n");
   expect(await server.query("shop", "select count(*) from items")).toBe("100");
   expect(readFiles(join(machine, ".forgebay/staged-external"))).toEqual({
     "external_config/2-npm/.npmrc": "registry=https://npm.example.com\n",
