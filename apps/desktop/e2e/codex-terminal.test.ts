@@ -99,7 +99,8 @@ test("a picture of this computer reaches the machine's agent, and a client that 
   await page.press("Enter");
   await shows("The machine has it at ");
   const text = String(await page.read(`document.querySelector(".terminal-pane").innerText.replaceAll("\\n", "")`));
-  const [, path] = /has it at (\S+\.png)/.exec(text)!;
+  // The machine's path leads nowhere here.
+  const [, path] = /has it at \/dev\/null(\S+\.png)/.exec(text)!;
   expect(readFileSync(path!).equals(picture)).toBe(true);
 
   expect(findRenderers()).toHaveLength(2);

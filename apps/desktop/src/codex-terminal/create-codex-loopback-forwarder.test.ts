@@ -79,6 +79,7 @@ test("frames keep their order and kind in both directions", async () => {
   renderer.on("message", (data, isBinary) => heard.push([String(data), isBinary]));
   const data = { type: "codex_tui_data", channelId: "c" };
   forwarder.sendRemoteMessage({ type: "codex_tui_closed", channelId: "c", reason: "client_closed", detail: "" });
+  forwarder.sendRemoteMessage({ ...data, encoding: "utf8", data: "localImage without JSON" });
   forwarder.sendRemoteMessage({ ...data, encoding: "utf8", data: "{}" });
   forwarder.sendRemoteMessage({ ...data, encoding: "base64", data: "eHg=" });
   await vi.waitFor(() =>

@@ -11,6 +11,7 @@ import {
   parseCodexTuiNewThreadDataMessage,
 } from "@orvane/forgebay-core/machine-protocols/codex-tui-messages";
 import { type WebSocket, WebSocketServer } from "ws";
+import { hideLocalFiles } from "./images/hide-local-files.ts";
 
 /** Above it, the renderer is held back. */
 export const FORWARDER_BUFFER_HIGH_WATER_BYTES = 2 * 1024 ** 2;
@@ -134,7 +135,9 @@ export async function createCodexLoopbackForwarder({
   function sendRemoteMessage(message: unknown): void {
     const frame = parseCodexTuiDataMessage(message) ?? parseCodexTuiNewThreadDataMessage(message);
     if (!frame || !renderer || renderer.readyState !== renderer.OPEN) return;
-    const payload = frame.encoding === "utf8" ? frame.data : Buffer.from(frame.data, "base64");
+    // The renderer reads no other frames than texts.
+    const payload = frame.encoding === "utf8" ? hideLocalFiles(frame.data) : Buffer.from(frame.data, "base64");
+    if (payload === null) return;
     if (Buffer.byteLength(payload) + renderer.bufferedAmount > FORWARDER_BUFFER_LIMIT_BYTES) closeForOverflow();
     else renderer.send(payload);
   }

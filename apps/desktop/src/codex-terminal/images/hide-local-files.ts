@@ -1,0 +1,48 @@
+import { type Node, type ParseError, parseTree } from "jsonc-parser";
+import { isMostlyText } from "../../machine-daemon/is-mostly-text.ts";
+
+/** Any letter of the names may be written as its number. */
+const MAY_NAME_FILES = /local(?:Image|Audio)|\\u00[4-7]/i;
+
+/**
+ * Makes sure that the paths of pictures and recordings in a machine's frame lead nowhere here. They are the machine's, but
+ * the CLI would read them on this computer, and send what it finds when the person says the same again. Null for a frame
+ * that can't be read.
+ */
+export function hideLocalFiles(frame: string): string | null {
+  if (!MAY_NAME_FILES.test(frame)) return frame;
+  if (!isMostlyText(Buffer.from(frame))) return null;
+  const paths = findPaths(frame);
+  if (!paths) return null;
+  let end = 0;
+  const pieces = paths.map(({ length, offset, value }) => {
+    const before = frame.slice(end, offset);
+    end = offset + length;
+    return before + JSON.stringify(`/dev/null${value.replaceAll("..", "")}`);
+  });
+  return [...pieces, frame.slice(end)].join("");
+}
+
+/** In the order of the text. */
+function findPaths(frame: string): Node[] | null {
+  const errors: ParseError[] = [];
+  let tree: Node | undefined;
+  try {
+    tree = parseTree(frame, errors, { disallowComments: true });
+  } catch {
+    // Nested more deeply than anybody can read.
+  }
+  if (!tree || errors.length > 0) return null;
+  const paths: Node[] = [];
+  const waiting = [tree];
+  for (let node = waiting.pop(); node; node = waiting.pop()) {
+    const { children = [], type } = node;
+    // Readers disagree on which of two equal keys counts.
+    const valuesOf = (key: string) =>
+      children.filter((property) => property.children?.[0]?.value === key).map((property) => property.children![1]!);
+    if (type === "object" && valuesOf("type").some(({ value }) => value === "localImage" || value === "localAudio"))
+      paths.push(...valuesOf("path").filter(({ value }) => typeof value === "string"));
+    for (const child of children) waiting.push(child);
+  }
+  return paths.sort((a, b) => a.offset - b.offset);
+}
