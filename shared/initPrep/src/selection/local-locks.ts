@@ -5,9 +5,10 @@ import {
   resolveDesktopInitLocalLockPath,
   resolveDesktopInitProjectDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { isProcessId, isProcessRunning, type ProcessProbe } from "@orvane/forgebay-core/is-process-running";
+import { isProcessId, type ProcessProbe } from "@orvane/forgebay-core/is-process-running";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { isLockHolderRunning } from "./is-lock-holder-running.ts";
 
 export interface LocalLockRecord {
   /** Names the program, for people. */
@@ -34,14 +35,14 @@ export async function readLocalLocks(
     resolveDesktopInitLocalLockPath(project),
     join(resolveDesktopInitProjectDir(project), "init.lock.json"),
   ];
-  const [desktopLock, cliLock] = await Promise.all(paths.map(readJsonRecord));
-  const records = [desktopLock && readDesktopLock(desktopLock), cliLock && readCliLock(cliLock)].flatMap(
-    (lock, index): LocalLockRecord[] => {
-      if (!lock) return [];
-      const status = isProcessRunning(lock.pid, processProbe) ? "live" : "stale";
-      return [{ ...lock, path: paths[index]!, status }];
-    },
-  );
+  const readers = [readDesktopLock, readCliLock];
+  const found = paths.map(async (path, index): Promise<LocalLockRecord[]> => {
+    const file = await readJsonRecord(path);
+    const lock = file && readers[index]!(file);
+    if (!lock) return [];
+    return [{ ...lock, path, status: (await isLockHolderRunning(file, processProbe)) ? "live" : "stale" }];
+  });
+  const records = (await Promise.all(found)).flat();
   const isLive = records.some(({ status }) => status === "live");
   return { records, status: isLive ? "live" : records.length > 0 ? "stale" : "none" };
 }

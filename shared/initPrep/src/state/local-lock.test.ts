@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { uptime } from "node:os";
+import { basename, dirname } from "node:path";
 import { resolveDesktopInitLocalLockPath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, onTestFinished, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -61,7 +62,19 @@ test("a running program's lock stays, an abandoned one is taken over", async () 
   await held.release();
   expect(readFileSync(held.path, "utf8")).toBe(other);
 
+  const { pid } = startProcess("setInterval(() => {}, 1000)");
+  const start = new Date(Date.now() - uptime() * 1000);
+  const oldLock = { pid, processIdentity: "/opt/Orvane/orvane", startedAt: new Date(start.getTime() - 60_000) };
+  for (const lock of [
+    { ...oldLock, processIdentity: `/tmp/.mount_1/${basename(process.execPath)}` },
+    { ...oldLock, startedAt: new Date(start.getTime() + 1_000) },
+    { ...oldLock, processIdentity: undefined },
+  ]) {
+    await expect(createLocked(JSON.stringify(lock)).acquire()).rejects.toThrow(`(pid ${pid})`);
+  }
+
   const abandoned = [
+    JSON.stringify(oldLock),
     JSON.stringify({ pid: await endedProcessId() }),
     JSON.stringify({ pid: process.pid }),
     "",

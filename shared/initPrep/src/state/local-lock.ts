@@ -7,11 +7,12 @@ import {
   type DesktopInitProject,
   resolveDesktopInitLocalLockPath,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
-import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
+import { isProcessId } from "@orvane/forgebay-core/is-process-running";
 import { linkIfFree } from "@orvane/forgebay-core/link-if-free";
 import { PRIVATE_FILE, readFileIfPresent } from "@orvane/forgebay-core/private-file";
-import { readRecord } from "@orvane/forgebay-core/read-value";
+import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import { nameTemporary } from "@orvane/forgebay-core/replace-file";
+import { isLockHolderRunning } from "../selection/is-lock-holder-running.ts";
 
 /** How many operations of this process hold each lock file. */
 const holders = new Map<string, number>();
@@ -61,7 +62,7 @@ export function releaseLocalLock(project: DesktopInitProject): Promise<void> {
     if (count > 1) holders.set(path, count - 1);
     else {
       holders.delete(path);
-      if (readHolder(await readFileIfPresent(path)) === process.pid) await rm(path, { force: true });
+      if (readLock(await readFileIfPresent(path)).pid === process.pid) await rm(path, { force: true });
       // A refused start leaves nothing else in it.
       await rmdir(dirname(path)).catch(() => {});
     }
@@ -77,7 +78,7 @@ async function createLock(path: string, repoRoot: string): Promise<number | null
     // It appears as a whole: who finds it empty would take it for an abandoned one.
     while (!(await linkIfFree(draft, path))) {
       const found = await readFileIfPresent(path);
-      const holder = findOtherHolder(found);
+      const holder = await findOtherHolder(found);
       if (holder !== null) return holder;
       if (found) await removeAbandoned(path, found);
     }
@@ -94,18 +95,18 @@ function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
   });
 }
 
-function findOtherHolder(lock: Buffer | null): number | null {
-  const holder = readHolder(lock);
+async function findOtherHolder(file: Buffer | null): Promise<number | null> {
+  const lock = readLock(file);
   // With our own id and no holder here, it is left from another run.
-  return holder !== null && holder !== process.pid && isProcessRunning(holder) ? holder : null;
+  return isProcessId(lock.pid) && lock.pid !== process.pid && (await isLockHolderRunning(lock)) ? lock.pid : null;
 }
 
-function readHolder(lock: Buffer | null): number | null {
+/** Empty for a damaged one. */
+function readLock(file: Buffer | null): Readonly<JsonRecord> {
   try {
-    const { pid } = readRecord(JSON.parse(lock?.toString("utf8") ?? "null"));
-    return Number.isInteger(pid) && (pid as number) > 0 ? (pid as number) : null;
+    return readRecord(JSON.parse(String(file)));
   } catch {
-    return null;
+    return {};
   }
 }
 

@@ -1,0 +1,39 @@
+import { readFile, readlink } from "node:fs/promises";
+import { uptime } from "node:os";
+import { basename } from "node:path";
+import { isProcessRunning, type ProcessProbe } from "@orvane/forgebay-core/is-process-running";
+import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
+import { runCommand } from "../git/run-command.ts";
+
+const PS_TIMEOUT_MS = 5_000;
+
+/**
+ * Whether the program that took a project's lock may still run. After a power cut the lock is there, and its process id can
+ * be that of a program that never ends.
+ */
+export async function isLockHolderRunning(
+  { pid, processIdentity, startedAt }: Readonly<JsonRecord>,
+  processProbe?: ProcessProbe,
+): Promise<boolean> {
+  if (!isProcessRunning(pid, processProbe)) return false;
+  const [holder, takenAt] = [basename(readText(processIdentity)), Date.parse(readText(startedAt))];
+  const isOfThisRun = !(takenAt < Date.now() - uptime() * 1000);
+  if (!holder || isOfThisRun) return true;
+  const program = await readProgram(pid as number).catch(() => null);
+  // An AppImage has another folder at each start.
+  return program === null || basename(program) === holder;
+}
+
+async function readProgram(pid: number): Promise<string> {
+  if (process.platform !== "linux") {
+    const { stdout } = await runCommand("ps", ["-o", "comm=", "-p", String(pid)], { timeoutMs: PS_TIMEOUT_MS });
+    return stdout.trim();
+  }
+  try {
+    // An update may have taken its file away.
+    return (await readlink(`/proc/${pid}/exe`)).replace(/ \(deleted\)$/, "");
+  } catch {
+    // Another user's.
+    return (await readFile(`/proc/${pid}/cmdline`, "utf8")).split("\0")[0]!;
+  }
+}
