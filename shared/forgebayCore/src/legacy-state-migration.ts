@@ -11,6 +11,9 @@ import { copyDirectoryIfMissing, copyFileIfMissing, exists, isDirectory } from "
 import { buildProjectCandidate, type ProjectCandidate } from "./legacy-project.ts";
 import { isProjectId, resolveForgebayDir, resolveForgebayProjectsDir } from "./state-directory.ts";
 
+/** Says in an account's folder of a project that it was copied there. While the folder is there, nothing is copied again. */
+export const OWNER_STAMP_FILE_NAME = "account-owner.json";
+
 export type MigrationDecision = { migrate: true } | { migrate: false; reason?: string };
 
 export interface LegacyStateMigration {
@@ -109,7 +112,7 @@ async function writeOwnerStamp(folder: string, scope: ForgebayAccountScope, migr
   const { ownerKey, accountKey, namespace } = scope;
   const migratedAt = new Date().toISOString();
   const stamp = { version: 1, ownerKey, accountKey, namespace, migratedFrom, migratedAt };
-  await writeFile(join(folder, "account-owner.json"), JSON.stringify(stamp, null, 2), { mode: 0o600 });
+  await writeFile(join(folder, OWNER_STAMP_FILE_NAME), JSON.stringify(stamp, null, 2), { mode: 0o600 });
 }
 
 async function listLegacyProjectIds({ homeDir, projectIds }: LegacyStateMigration): Promise<string[]> {

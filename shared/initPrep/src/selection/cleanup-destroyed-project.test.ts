@@ -1,6 +1,8 @@
 import { readdirSync, symlinkSync } from "node:fs";
 import { join, relative } from "node:path";
+import { createForgebayAccountScope } from "@orvane/forgebay-core/account-scope";
 import { resolveDesktopInitProjectsDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { migrateLegacyForgebayLocalState } from "@orvane/forgebay-core/legacy-state-migration";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { cleanupDestroyedDesktopProjectState } from "./cleanup-destroyed-project.ts";
@@ -52,4 +54,16 @@ test("the state of a destroyed machine goes, whatever names it, and no other", a
   expect(readdirSync(join(root, "elsewhere"))).toEqual(["box.json"]);
   expect(readdirSync(join(root, threads))).toEqual(["rollout-t2.jsonl"]);
   await expect(cleanupDestroyedDesktopProjectState({ ...request, alias: " " })).rejects.toThrow("requires an alias");
+});
+
+test("state from before there were accounts doesn't come back", async () => {
+  const { root: homeDir, write } = createTestProject();
+  const account = { accountScope: createForgebayAccountScope({ viewerUserId: "mira" }), homeDir };
+  const legacy = relative(homeDir, resolveDesktopInitProjectsDir({ accountScope: null, homeDir }));
+  write({ [join(legacy, "p1/box.json")]: JSON.stringify({ alias: "api" }) });
+  const cleanUp = () => cleanupDestroyedDesktopProjectState({ ...account, alias: "api", projectId: "p1" });
+  await migrateLegacyForgebayLocalState(account);
+  expect(await cleanUp()).toMatchObject({ removedProjectDirs: 1 });
+  await migrateLegacyForgebayLocalState(account);
+  expect(await cleanUp()).toMatchObject({ removedProjectDirs: 0 });
 });

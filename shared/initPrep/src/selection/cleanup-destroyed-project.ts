@@ -8,6 +8,7 @@ import {
   resolveDesktopInitProjectDir,
   resolveDesktopInitProjectsDir,
 } from "@orvane/forgebay-core/init-contract/project-init-paths";
+import { OWNER_STAMP_FILE_NAME } from "@orvane/forgebay-core/legacy-state-migration";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { asRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { removeScanThreads } from "./remove-scan-threads.ts";
@@ -48,14 +49,24 @@ export async function cleanupDestroyedDesktopProjectState({
     if (!entry.isDirectory() || !(await isDestroyed(candidate))) continue;
     try {
       await removeScanThreads(candidate);
-      // The end of its setup may still write there.
-      await rm(resolveDesktopInitProjectDir(candidate), { recursive: true, force: true, maxRetries: 5 });
-      cleanup.removedProjectDirs += 1;
+      if (await removeState(resolveDesktopInitProjectDir(candidate))) cleanup.removedProjectDirs += 1;
     } catch (error) {
       cleanup.failedProjectDirs.push({ projectId: entry.name, error: errorMessage(error) });
     }
   }
   return cleanup;
+}
+
+/** The stamp stays: without it, state from before there were accounts would be copied once more. */
+async function removeState(projectDir: string): Promise<boolean> {
+  const names = await readdir(projectDir);
+  const others = names.filter((name) => name !== OWNER_STAMP_FILE_NAME);
+  const hasStamp = others.length < names.length;
+  for (const path of hasStamp ? others.map((name) => join(projectDir, name)) : [projectDir]) {
+    // The end of its setup may still write there.
+    await rm(path, { recursive: true, force: true, maxRetries: 5 });
+  }
+  return !hasStamp || others.length > 0;
 }
 
 function createIdentityTest(project: DestroyedProject) {
