@@ -21,7 +21,7 @@ export async function copyUntrackedFiles({
   destinationRoot,
   folders,
   inventoryAccumulator,
-  repo: { displayPrefix, leftOut, ownership, repoRoot },
+  repo: { displayPrefix, leftOut, ownership, repoRoot, totals },
   untrackedExclusionMatcher,
 }: {
   chosen?: ChosenWork;
@@ -39,7 +39,11 @@ export async function copyUntrackedFiles({
     leftOut,
   });
   let sizeBytes = 0;
-  for (const folder of folders) await streamNewFiles(folder, [], (path) => copyNewFile(folder.prefix + path));
+  let copiedCount = 0;
+  for (const folder of folders) {
+    const copyFiles = () => streamNewFiles(folder, [], (path) => copyNewFile(folder.prefix + path));
+    await (folder.kind === "plain" ? copyNestedRepo(folder.prefix, copyFiles) : copyFiles());
+  }
   for (const [path, way] of chosen ?? []) {
     // A link may have come into the place of a deleted folder.
     if (way === "copy" && !isBehindLink(repoRoot, path)) await copyUnlessTaken(path);
@@ -48,8 +52,15 @@ export async function copyUntrackedFiles({
 
   async function copyNewFile(path: string): Promise<void> {
     if (untrackedExclusionMatcher?.isExcluded(displayPrefix + path)) return;
-    if (isNestedRepoEntry(path)) await streamPlainFolder(join(repoRoot, path), (file) => copyNewFile(path + file));
-    else await copyUnlessTaken(path);
+    if (!isNestedRepoEntry(path)) return copyUnlessTaken(path);
+    await copyNestedRepo(path, () => streamPlainFolder(join(repoRoot, path), (file) => copyNewFile(path + file)));
+  }
+
+  /** Says that its history stays here, if anything of it travels. */
+  async function copyNestedRepo(path: string, copyFiles: () => Promise<void>): Promise<void> {
+    const countBefore = copiedCount;
+    await copyFiles();
+    if (copiedCount > countBefore) totals.leftHere.nested.push(displayPrefix + path.slice(0, -1));
   }
 
   async function copyUnlessTaken(path: string): Promise<void> {
@@ -57,6 +68,9 @@ export async function copyUntrackedFiles({
     const source = join(repoRoot, path);
     if (ownership.has(path) || (await isAppleDoubleSidecarFile(source))) return;
     ownership.add(path);
-    sizeBytes += copyEntry({ path: source, relativePath: path }) ?? 0;
+    const copiedBytes = copyEntry({ path: source, relativePath: path });
+    if (copiedBytes === null) return;
+    copiedCount += 1;
+    sizeBytes += copiedBytes;
   }
 }

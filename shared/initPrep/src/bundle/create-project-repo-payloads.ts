@@ -11,7 +11,7 @@ import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access
 import type { GitHeadInfo } from "../local-work/dirty-worktree.ts";
 import { nameRepo } from "../local-work/left-here.ts";
 import { type LocalWork, readLocalWork, streamPlainFolder } from "../local-work/local-work.ts";
-import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
+import { normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
   type DesktopProjectLayout,
@@ -157,15 +157,26 @@ async function createProjectRootPayloads({
     const isPlain = (folder: string) => !findEntry(join(folder, ".git"));
     for await (const { path, type } of walkPayloadEntries(candidatePath, projectRoot, isPlain)) {
       const isNestedRepo = type.isDirectory() && path !== candidatePath && !isPlain(path);
-      if (isNestedRepo) await streamPlainFolder(path, (file) => copyUnlessTaken(join(path, file), true));
+      if (isNestedRepo) await copyNestedRepo(path);
       else copyUnlessTaken(path, !type.isDirectory());
     }
   }
 
-  function copyUnlessTaken(path: string, isFile: boolean): void {
+  async function copyNestedRepo(folder: string): Promise<void> {
+    let travels = false;
+    await streamPlainFolder(folder, (file) => {
+      travels = copyUnlessTaken(join(folder, file), true) || travels;
+    });
+    if (travels) repoPayloads.leftHere.nested.push(normalizeRepoRelativePath(relative(projectRoot, folder)));
+  }
+
+  /** Answers whether it has copied something. */
+  function copyUnlessTaken(path: string, isFile: boolean): boolean {
     const relativePath = relative(projectRoot, path);
-    if (projectPayloadOwnership.has(relativePath)) return;
-    repoPayloads.committedGitBytes += copyEntry({ path, relativePath }) ?? 0;
+    if (projectPayloadOwnership.has(relativePath)) return false;
+    const sizeBytes = copyEntry({ path, relativePath });
+    repoPayloads.committedGitBytes += sizeBytes ?? 0;
     if (isFile) projectPayloadOwnership.add(relativePath);
+    return sizeBytes !== null;
   }
 }

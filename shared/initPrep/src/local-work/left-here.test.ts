@@ -27,6 +27,17 @@ test("before the start, repositories are named whose history or changes stay her
   expect(await warn(repo("full"))).toEqual([expect.stringContaining("as they were committed in full.")]);
 });
 
+test("repositories in folders beside the chosen ones are named, as far as they travel", async () => {
+  const { root, createRepo } = createTestProject();
+  for (const repo of ["group/api", "group/dist", "group/deep/er"]) createRepo(repo);
+  const { nested } = await findLeftHere({
+    projectRoot: root,
+    repos: [],
+    selectedProjectRootEntryRelPaths: ["group", "gone"],
+  });
+  expect(nested).toEqual(["group/api"]);
+});
+
 test("what git is in the middle of is named until it is done", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("api");
@@ -51,6 +62,10 @@ test("what git is in the middle of is named until it is done", async () => {
     git("api", operation, operation === "bisect" ? "reset" : "--abort");
     expect((await findLeftHere({ repos })).unfinished).toEqual([]);
   }
+  createRepo("api/lib");
+  write({ "api/.gitmodules": '[submodule "lib"]\n\tpath = lib\n', "api/lib/.git/MERGE_HEAD": "" });
+  git("api", "add", "lib");
+  expect((await findLeftHere({ repos })).unfinished).toEqual(["merge in api/lib"]);
 });
 
 test("a long list of names ends with their number, but for shallow repositories", () => {
