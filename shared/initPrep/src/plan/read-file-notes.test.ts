@@ -13,6 +13,8 @@ test("the review says where links lead, and what travels with git's history", as
   symlinkSync("../../home/.ssh/id", join(root, "shop/api/forgotten.pem"));
   createRepo("shop/api", { "data/.gitkeep": "" });
   git("shop/api", "rm", "--quiet", "--cached", "forgotten.pem");
+  createRepo("lib", { "lib.pem": "" });
+  git("shop/api", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", join(root, "lib"), "lib");
   git("shop", "init", "--quiet", "new");
   write({
     "shop/new/key.pem": "",
@@ -32,7 +34,7 @@ test("the review says where links lead, and what travels with git's history", as
   const plain = ["new/key.pem", "api/staged.pem", "api/gone.pem", "notes/key.pem", "../elsewhere"];
   const setupPlan = createTestSetupPlan({
     envFiles: [{ path: "~/.ssh/added", source: "user" }],
-    secretFiles: ["api/committed.pem", "api/forgotten.pem", "api/deploy.pem", ...plain].map(toEntry),
+    secretFiles: ["api/committed.pem", "api/lib/lib.pem", "api/forgotten.pem", "api/deploy.pem", ...plain].map(toEntry),
     externalConfigs: ["~/.npmrc", "~/.ssh/id", "~/", "~/shared.env"].map(toEntry),
     extraArtifacts: [toEntry("api/data/")],
   });
@@ -45,6 +47,7 @@ test("the review says where links lead, and what travels with git's history", as
   expect(items.map(({ included, title, warning }) => [title, included, warning])).toEqual([
     ["~/.ssh/added", true, null],
     ["api/committed.pem", true, committed],
+    ["api/lib/lib.pem", true, committed],
     ["api/forgotten.pem", false, committed],
     ["api/deploy.pem", false, `A link: ${root}/home/.ssh/id travels in its place.`],
     ...plain.map((path) => [path, true, null]),

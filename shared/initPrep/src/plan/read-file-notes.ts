@@ -1,11 +1,12 @@
 import { lstat, realpath } from "node:fs/promises";
 import { relative } from "node:path";
 import { readGit } from "../git/inspection-git.ts";
+import { listWorkingFolders } from "../local-work/working-folders.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import { isPersonalFolder } from "../project/personal-places.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { findOwningProjectLayoutRepo } from "./env-file-eligibility.ts";
-import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
+import { isInFolder, resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
 import type { SetupPlan } from "./setup-plan.ts";
 
 /** What people can't see from a file's path. */
@@ -48,12 +49,19 @@ export async function readFileNotes({
   const byRepo = Map.groupBy(files, ({ scope, sourcePath }) =>
     scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null,
   );
-  await mapInParallel([...byRepo], async ([repo, owned]) => {
-    if (!repo) return;
-    const toPath = ({ sourcePath }: { sourcePath: string }) => relative(repo.repoRoot, sourcePath);
+  const byHistory = await mapInParallel([...byRepo], async ([repo, owned]) => {
+    // A plain folder's history doesn't travel, and the submodules below come last.
+    const folders = repo ? (await listWorkingFolders(repo.repoRoot)).filter(({ kind }) => kind !== "plain") : [];
+    const findHistory = ({ sourcePath }: { sourcePath: string }) =>
+      folders.findLast(({ folder }) => isInFolder(folder, sourcePath))?.folder;
+    return [...Map.groupBy(owned, findHistory)];
+  });
+  await mapInParallel(byHistory.flat(), async ([folder, owned]) => {
+    if (!folder) return;
+    const toPath = ({ sourcePath }: { sourcePath: string }) => relative(folder, sourcePath);
     const query = ["ls-tree", "--name-only", "-z", "HEAD", "--", ...owned.map(toPath).filter(Boolean)];
     // Git fails where nothing is committed yet. People can do without a note, but not without the review.
-    const committed = (await readGit(repo.repoRoot, query).catch(() => null))?.split("\0") ?? [];
+    const committed = (await readGit(folder, query).catch(() => null))?.split("\0") ?? [];
     for (const file of owned) {
       if (!committed.includes(toPath(file))) continue;
       // A link that git has forgotten since is followed.
