@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import {
+  appendFileSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -18,6 +19,7 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   createDesktopAttachmentManager,
@@ -186,6 +188,36 @@ test("a dropped file stays what was dropped, a picked one is read where it lies"
 
   pickFiles.mockResolvedValue([]);
   expect(await manager.pickFolders(null)).toEqual({ files: [], oversizedFolderName: null });
+});
+
+test("a log in which a program writes arrives as it was when it was digested", async () => {
+  const arrived = Promise.withResolvers<string>();
+  const server = createServer(async (request, response) => {
+    arrived.resolve(await text(request));
+    response.end();
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await vi.waitFor(() => expect(server.listening).toBe(true));
+  const uploadUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+
+  const manager = create();
+  const log = write("build.log", "one\n");
+  const { files } = await manager.registerPaths([log]);
+  const { pickedHandleId } = files[0]!;
+  const send = (sizeBytes: number) =>
+    manager.uploadPickedFileToObjectTransfer({
+      onProgress() {},
+      pickedHandleId,
+      uploadSession: { sizeBytes, uploadStrategy: "single_put", singlePutUpload: { uploadUrl } },
+    });
+  appendFileSync(log, "two\n");
+  const { sha256, sizeBytes } = await manager.computePickedFileSha256(pickedHandleId);
+  appendFileSync(log, "three\n");
+  // The service knows nothing of other sizes.
+  await expect(send(4)).rejects.toThrow("Desktop transfer source file size changed.");
+  await send(sizeBytes);
+  const content = await arrived.promise;
+  expect([content, sha256]).toEqual(["one\ntwo\n", createHash("sha256").update(content).digest("hex")]);
 });
 
 test("a dropped file that is taken back on its way sends nothing of the next one", async () => {

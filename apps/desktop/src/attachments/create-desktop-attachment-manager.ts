@@ -54,13 +54,17 @@ export function createDesktopAttachmentManager({
     },
     async computePickedFileSha256(pickedHandleId) {
       const { record, signal } = await records.find(pickedHandleId);
-      const sha256 = await withFile(record, (file) => computeFileSha256(file, signal));
-      return { pickedHandleId, sha256, sizeBytes: record.sizeBytes };
+      // Each other call for the file measures it anew.
+      const { sizeBytes } = record;
+      const sha256 = await withFile(record, (file) => computeFileSha256(file, sizeBytes, signal));
+      record.digestedBytes = sizeBytes;
+      return { pickedHandleId, sha256, sizeBytes };
     },
     async uploadPickedFileToObjectTransfer({ onProgress, pickedHandleId, uploadSession }) {
       const { record, signal } = await records.find(pickedHandleId);
+      const { digestedBytes } = record;
       return withFile(record, (fileHandle) =>
-        uploadDesktopObjectTransferFromLocalFile({ fileHandle, onProgress, signal, uploadSession }),
+        uploadDesktopObjectTransferFromLocalFile({ digestedBytes, fileHandle, onProgress, signal, uploadSession }),
       );
     },
     revokePickedFile: records.revoke,

@@ -7,6 +7,8 @@ export interface PickedAttachmentRecord {
   mimeType: string | null;
   isImage: boolean;
   sizeBytes: number;
+  /** How much of the file the last digest stands for. */
+  digestedBytes?: number;
   path: string;
   /** A dropped file's. It is read through this alone, so that it stays what was dropped. */
   fileHandle?: FileHandle;

@@ -17,9 +17,15 @@ export async function readFileContent(file: FileHandle, sizeBytes: number, signa
   return content.subarray(0, length);
 }
 
-export async function computeFileSha256(file: FileHandle, signal: AbortSignal): Promise<string> {
+/** Of the first bytes: a log goes on growing. */
+export async function computeFileSha256(file: FileHandle, sizeBytes: number, signal: AbortSignal): Promise<string> {
   const hash = createHash("sha256");
-  for await (const chunk of readChunks(file, signal)) hash.update(chunk);
+  let bytesLeft = sizeBytes;
+  for await (const chunk of readChunks(file, signal)) {
+    hash.update(chunk.subarray(0, bytesLeft));
+    bytesLeft -= chunk.length;
+    if (bytesLeft <= 0) break;
+  }
   return hash.digest("hex");
 }
 

@@ -8,6 +8,8 @@ import { type PutFileRangeOptions, putFileRange } from "./put-file-range.ts";
 export interface ObjectTransferUpload {
   /** The service's own record of where to send the bytes, as it came. */
   uploadSession: unknown;
+  /** What the service was told of the file. It may have grown since, as a log does: then this much is sent. */
+  digestedBytes?: number;
   /** Read in place of the path, and left open. Nothing reads it any more once the upload has ended. */
   fileHandle?: FileHandle | null;
   filePath?: string;
@@ -29,6 +31,7 @@ const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
  * caller's.
  */
 export async function uploadDesktopObjectTransferFromLocalFile({
+  digestedBytes,
   fileHandle,
   filePath,
   onProgress,
@@ -51,7 +54,8 @@ export async function uploadDesktopObjectTransferFromLocalFile({
   try {
     const details = await file.stat();
     if (!details.isFile()) throw new Error("Desktop transfer source is no longer a file.");
-    if (details.size !== sizeBytes) throw new Error("Desktop transfer source file size changed.");
+    const hasGrown = sizeBytes === digestedBytes && details.size > sizeBytes;
+    if (details.size !== sizeBytes && !hasGrown) throw new Error("Desktop transfer source file size changed.");
     if (session.uploadStrategy === "single_put") {
       await uploadSinglePutTransfer(transfer, session.singlePutUpload.uploadUrl, session.contentType);
       return { completedParts: [] };
