@@ -67,6 +67,7 @@ test("a project goes from its folder to a running machine, with all that the rev
   await page.see(`!document.querySelector(".file-editor")`);
   await page.click("project-choices .choice", "Slow build");
   for (const path of UNTICKED) await page.click(".review-item .choice", path);
+  await page.click("untracked-files label", "deploy.sh");
   const promise = await readPromise(page);
   await press("Approve");
   await press("Make the bundle");
@@ -89,6 +90,7 @@ test("a project goes from its folder to a running machine, with all that the rev
   const machineRoot = join(machineHome, "app");
   expect(readFiles(machineRoot)).toEqual({
     ...pickPromised(readFiles(projectRoot), promise, ["api", "api/lib", "web"].flatMap(listTracked)),
+    "api/settings.yml": "password:\n",
     "api/.env": `${readFileSync(join(projectRoot, "api/.env"), "utf8")}PORT=4000`,
     "web/.env": readFileSync(join(home, "settings/reports.env"), "utf8"),
   });
@@ -126,7 +128,7 @@ test("a project goes from its folder to a running machine, with all that the rev
   }
 });
 
-/** Of the project's files, those that a machine gets by what the pages say: also a submodule, and the folder "notes". */
+/** Of the project's files, those that a machine gets by what the pages say: also the folder "notes". */
 function pickPromised(
   files: Readonly<Record<string, string>>,
   { found, untracked }: Awaited<ReturnType<typeof readPromise>>,
@@ -135,7 +137,7 @@ function pickPromised(
   const stay = [...found, ...untracked].filter(({ travels }) => !travels);
   const travel = new Set([...tracked, ...[...found, ...untracked].map(({ path }) => path)]);
   const isPromised = (path: string) =>
-    (travel.has(path) || /^(api\/lib|notes(?!\/node_modules))\//.test(path)) &&
+    (travel.has(path) || /^notes(?!\/node_modules)\//.test(path)) &&
     !stay.some((left) => `${path}/`.startsWith(`${left.path}/`));
   return Object.fromEntries(Object.entries(files).filter(([path]) => isPromised(path)));
 }

@@ -15,7 +15,7 @@ const LFS_SETTINGS = `
 
 /**
  * Makes a folder with the repositories "api" and "web" that has what makes projects hard to move: a submodule, a clone and a
- * linked worktree, Git LFS, sources in a folder called build, links, and keys here and there.
+ * linked worktree, Git LFS, a password in a tracked file, sources in a folder called build, links, and keys here and there.
  */
 export function fillProject({ createRepo, git, root, write }: TestProject, folder: string): void {
   const inProject = (files: Readonly<Record<string, string>>) =>
@@ -25,6 +25,7 @@ export function fillProject({ createRepo, git, root, write }: TestProject, folde
   createRepo(`${folder}/api`, {
     ".gitignore": ".env\n*.pem\n",
     "internal/build/info.go": "1\n",
+    "settings.yml": "password:\n",
     "staged.txt": "1\n",
     "unstaged.txt": "1\n",
     "vendor/README.md": "",
@@ -32,6 +33,7 @@ export function fillProject({ createRepo, git, root, write }: TestProject, folde
   git(`${folder}/api`, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", join(root, "lib"), "lib");
   git(`${folder}/api`, "commit", "--quiet", "--message=Second");
   createRepo(`${folder}/api/vendor/clone`);
+  git(`${folder}/api`, "update-index", "--skip-worktree", "settings.yml");
   inProject({ "api/staged.txt": "2\n" });
   git(`${folder}/api`, "add", "staged.txt");
 
@@ -53,6 +55,7 @@ export function fillProject({ createRepo, git, root, write }: TestProject, folde
     "api/lib/lib.c": "2\n",
     "api/lib/new.c": "new\n",
     "api/production.pem": SECRET,
+    "api/settings.yml": `password: ${SECRET}\n`,
     "api/unstaged.txt": "2\n",
     "notes/node_modules/x.js": SECRET,
     "notes/plan.md": "# Plan\n",
@@ -60,6 +63,7 @@ export function fillProject({ createRepo, git, root, write }: TestProject, folde
     "web-hotfix/new.txt": SECRET,
     "web/app.asar": "no archive",
     "web/changed.bin": "2\0",
+    "web/deploy.sh": SECRET,
     "web/my-credentials.json": SECRET,
   });
   symlinkSync("plan.md", join(root, folder, "notes/link.md"));

@@ -33,8 +33,8 @@ export async function readPromise(page: PageVisit): Promise<Record<"found" | "un
       for (let at = item; at; at = at.parentElement.closest("untracked-files li")) {
         names.unshift(at.querySelector("bdi").title.replace(/\\/$/, ""));
       }
-      const reason = item.querySelector(":scope > .reason, :scope > details > summary > .reason")?.textContent ?? "";
-      return { path: names.join("/"), travels: !reason.startsWith("Stays here") };
+      const box = item.querySelector(":scope > label > input, :scope > details > summary > input");
+      return { path: names.join("/"), travels: box.checked };
     }),
   })`)) as Awaited<ReturnType<typeof readPromise>>;
 }

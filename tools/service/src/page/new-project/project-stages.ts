@@ -15,7 +15,7 @@ import { createFileActions } from "../project-setup/create-file-actions.ts";
 import { createScanActions } from "../project-setup/create-scan-actions.ts";
 import { hasBundle } from "../project-setup/has-bundle.ts";
 import { isOnItsWay } from "../project-setup/is-on-its-way.ts";
-import { createReviewChoices } from "../project-setup/review-choices.ts";
+import { createReviewChoices, type ReviewChoiceActions } from "../project-setup/review-choices.ts";
 import { reviewView } from "../project-setup/review-view.ts";
 import { scansView } from "../project-setup/scans-view.ts";
 import type { Actions } from "../state.ts";
@@ -94,7 +94,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
         { class: "sheet-content", "data-key": place },
         warnings.map(({ message, title }) => el("p", {}, el("strong", {}, title), ` ${message}`)),
         content,
-        place === "review" && [projectChoices(repo, { ask }), filesOutsideGit(snapshot)],
+        place === "review" && [projectChoices(repo, { ask }), filesOutsideGit(snapshot, choices)],
       ),
       (problem || footer) && el("footer", { class: "preview-end" }, problem && problemPanel(problem, { go }), footer),
     );
@@ -138,20 +138,21 @@ function describeProblem({ databaseDumpFailures, message, userMessage }: Redacte
   };
 }
 
-function filesOutsideGit({ dirtyWorktree, repo }: DesktopLocalPrepSnapshot): Child {
+function filesOutsideGit({ dirtyWorktree, repo }: DesktopLocalPrepSnapshot, choices: ReviewChoiceActions): Child {
+  const isLeftOut = dirtyWorktree?.copyLocalChanges === false;
   return [
     el(
       "section",
       {},
-      el("h2", {}, "Files that aren't in git"),
+      el("h2", {}, "Files that git leaves alone"),
       el(
         "p",
         {},
-        dirtyWorktree?.copyLocalChanges === false
+        isLeftOut
           ? "They stay on this computer, as you left out what isn't committed."
-          : "They travel too, but for those that you untick above or that say why they stay here.",
+          : "They travel too, but for those that you untick here or above.",
       ),
     ),
-    untrackedFiles(repo),
+    untrackedFiles(repo, isLeftOut ? null : choices),
   ];
 }

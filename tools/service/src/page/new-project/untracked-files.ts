@@ -5,6 +5,8 @@ import { client } from "../client.ts";
 import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { describeFailure } from "../format.ts";
+import { excludeFiles, liesInExcluded, toChoicePath } from "../project-setup/file-choices.ts";
+import type { ReviewChoiceActions } from "../project-setup/review-choices.ts";
 import { showName } from "../show-name.ts";
 
 type Page = Pick<UntrackedTreeChildrenPage, "children" | "nextOffset">;
@@ -12,36 +14,68 @@ type Page = Pick<UntrackedTreeChildrenPage, "children" | "nextOffset">;
 /** Of a folder that is shown open from the start. */
 const MAX_OPENED = 20;
 
+interface Surroundings {
+  repo: RepoIdentity;
+  /** Null where none of the files travels. */
+  choices: Pick<ReviewChoiceActions, "chooseFile" | "read"> | null;
+}
+
+/** What the entries share. */
+interface Tree extends Surroundings {
+  /** What stays here by default. */
+  defaults: readonly string[];
+}
+
 /** Fills itself once it stands in the page, which then leaves it alone: thousands of files are drawn only once. */
 class UntrackedFiles extends HTMLElement {
-  repo!: RepoIdentity;
+  surroundings!: Surroundings;
 
   connectedCallback(): void {
     if (this.childElementCount > 0) return;
-    const { repo } = this;
+    const tree: Tree = { ...this.surroundings, defaults: [] };
+    const { repo } = tree;
     const summary = el("p", { role: "status" });
     const loadRoots = async () => {
-      const { roots, sizeApproximate, totalFileCount, totalSizeBytes } =
+      const { defaultExclusions, roots, sizeApproximate, totalFileCount, totalSizeBytes } =
         await client.desktopInit!.enumerateUntrackedFileTree({ repo });
+      tree.defaults = defaultExclusions.excludedPaths;
       const listed = roots.reduce((sum, { descendantFileCount }) => sum + descendantFileCount, 0);
       summary.textContent =
         roots.length === 0 ? "None." : describeSize(totalFileCount, totalSizeBytes, sizeApproximate);
       if (listed < totalFileCount) summary.append(". These are the biggest:");
       return { children: roots, nextOffset: null };
     };
-    this.append(summary, el("ul", { class: "files", onkeydown: moveInTree }, listEnd(loadRoots, repo, true)));
+    const onchange = ({ target }: Event) => {
+      const { checked, dataset } = target as HTMLInputElement;
+      tree.choices!.chooseFile(dataset.path!, checked);
+      tickBoxes(this, tree);
+    };
+    this.append(summary, el("ul", { class: "files", onchange, onkeydown: moveInTree }, listEnd(loadRoots, tree, true)));
   }
 }
 
 customElements.define("untracked-files", UntrackedFiles);
 
-/** The files of a project that git neither tracks nor ignores, and which of them stay at home. */
-export function untrackedFiles(repo: RepoIdentity): Child {
-  return Object.assign(el("untracked-files", { "data-foreign": true, "data-key": repo.projectId }), { repo });
+/** A project's new files, and those whose changes git is told to pass over, for the person to say which of them travel. */
+export function untrackedFiles(repo: RepoIdentity, choices: Surroundings["choices"]): Child {
+  const key = `${repo.projectId} ${choices !== null}`;
+  return Object.assign(el("untracked-files", { "data-foreign": true, "data-key": key }), {
+    surroundings: { repo, choices },
+  });
+}
+
+/** Each box tells what its file or folder does. One in a folder that stays here can't do otherwise. */
+function tickBoxes(within: Element, { choices, defaults }: Tree): void {
+  const excluded = choices && excludeFiles(defaults, choices.read().files);
+  for (const box of within.querySelectorAll("input")) {
+    const path = box.dataset.path!;
+    box.disabled = !excluded || liesInExcluded(path, excluded);
+    box.checked = !box.disabled && !excluded!.has(path);
+  }
 }
 
 /** The last entry of a list: puts the next ones before itself, the first at once, and goes when nothing is left. */
-function listEnd(load: (offset: number) => Promise<Page>, repo: RepoIdentity, isTop = false): HTMLElement {
+function listEnd(load: (offset: number) => Promise<Page>, tree: Tree, isTop = false): HTMLElement {
   let offset = 0;
   const button = el("button", { onclick: showNext });
   const failure = el("small", { role: "alert" });
@@ -56,7 +90,9 @@ function listEnd(load: (offset: number) => Promise<Page>, repo: RepoIdentity, is
     failure.textContent = "";
     try {
       const { children, nextOffset } = await load(offset);
-      end.before(...children.map((node) => entry(node, repo, isTop)));
+      const entries = children.map((node) => entry(node, tree, isTop));
+      for (const each of entries) tickBoxes(each, tree);
+      end.before(...entries);
       if (nextOffset === null) end.remove();
       else offset = nextOffset;
       button.textContent = "Show more";
@@ -68,25 +104,27 @@ function listEnd(load: (offset: number) => Promise<Page>, repo: RepoIdentity, is
   }
 }
 
-function entry(node: UntrackedTreeNode, repo: RepoIdentity, isTop = false): HTMLElement {
-  const { autoExclude, children, childrenTruncated, heavyReason, kind, label, path } = node;
+function entry(node: UntrackedTreeNode, tree: Tree, isTop = false): HTMLElement {
+  const { children, childrenTruncated, heavyReason, kind, label, path } = node;
   const { descendantFileCount, sizeApproximate, sizeBytes } = node;
   const isFile = kind === "file";
   const facts = [
+    el("input", { type: "checkbox", "aria-label": label, "data-path": toChoicePath(node) }),
     showName(label),
-    heavyReason && el("small", { class: "reason" }, autoExclude ? `Stays here: ${heavyReason}` : heavyReason),
+    heavyReason && el("small", { class: "reason" }, heavyReason),
     el("small", { class: "size" }, describeSize(isFile ? 0 : descendantFileCount, sizeBytes, sizeApproximate)),
   ];
-  if (isFile) return el("li", { class: "file" }, facts);
+  if (isFile) return el("li", {}, el("label", { class: "file" }, facts));
 
   const list = el("ul");
   // From the start, where not all is here: pages have an order of their own.
   const loadPage = (offset: number) =>
-    client.desktopInit!.enumerateUntrackedTreeChildren({ repo, dirPath: path, offset });
+    client.desktopInit!.enumerateUntrackedTreeChildren({ repo: tree.repo, dirPath: path, offset });
   const fill = () => {
     if (list.childElementCount > 0) return;
-    if (childrenTruncated) list.append(listEnd(loadPage, repo));
-    else list.append(...children.map((child) => entry(child, repo)));
+    if (childrenTruncated) list.append(listEnd(loadPage, tree));
+    else list.append(...children.map((child) => entry(child, tree)));
+    tickBoxes(list, tree);
   };
   const isOpen = isTop && !childrenTruncated && children.length <= MAX_OPENED;
   return el("li", {}, el("details", { open: isOpen, ontoggle: fill }, el("summary", { class: "file" }, facts), list));

@@ -5,10 +5,13 @@ import type {
   SetupReviewState,
 } from "@orvane/init-prep/plan/setup-review-state";
 
+import type { FileChoices } from "./file-choices.ts";
+
 /** What a person decides in the review. The page keeps it until a machine is made of the project. */
 export interface ReviewChoices {
   /** Items of which the person decided whether they travel, by `keyOf`. */
   travels: Readonly<Record<string, boolean>>;
+  files: FileChoices;
   /** What they tell the machine's agents. */
   instructions: string;
   approval: Approval | null;
@@ -20,7 +23,7 @@ export interface Approval {
   setupReviewState: SetupReviewState;
 }
 
-export function travels(item: SetupReviewItem, choices: ReviewChoices): boolean {
+export function travels(item: SetupReviewItem, choices: Pick<ReviewChoices, "travels">): boolean {
   return choices.travels[keyOf(item)] ?? item.included;
 }
 
@@ -34,7 +37,10 @@ export function isApproved({ updatedAt }: SetupReviewState, { approval }: Review
   return approval?.setupReviewState.updatedAt === updatedAt;
 }
 
-export function buildApproval(review: SetupReviewState, choices: ReviewChoices): Approval {
+export function buildApproval(
+  review: SetupReviewState,
+  choices: Pick<ReviewChoices, "instructions" | "travels">,
+): Approval {
   const approvedAt = new Date().toISOString();
   const sections = review.sections.map((section) => ({
     ...section,

@@ -5,12 +5,12 @@ import { buildApproval, keyOf, type ReviewChoices } from "./approval.ts";
 export type ReviewChoiceActions = ReturnType<typeof createReviewChoices>;
 
 const draftOf = (projectId: string) => `review of ${projectId}`;
-const NO_CHOICES: ReviewChoices = { travels: {}, instructions: "", approval: null };
+const NO_CHOICES: ReviewChoices = { travels: {}, files: {}, instructions: "", approval: null };
 
 /** Keeps what a person decides in a project's review, also for the next page. Every change takes the approval back. */
 export function createReviewChoices(projectId: string, onChange: () => void) {
   const id = draftOf(projectId);
-  const read = (): ReviewChoices => JSON.parse(readDraft(id) || "null") ?? NO_CHOICES;
+  const read = (): ReviewChoices => ({ ...NO_CHOICES, ...JSON.parse(readDraft(id) || "null") });
   const change = (patch: Partial<ReviewChoices>) => {
     saveDraft(id, JSON.stringify({ ...read(), approval: null, ...patch }));
     onChange();
@@ -19,6 +19,8 @@ export function createReviewChoices(projectId: string, onChange: () => void) {
     read,
     choose: (item: SetupReviewItem, travels: boolean) =>
       change({ travels: { ...read().travels, [keyOf(item)]: travels } }),
+    /** Takes the path as `toChoicePath` gives it. */
+    chooseFile: (path: string, travels: boolean) => change({ files: { ...read().files, [path]: travels } }),
     instruct: (instructions: string) => change({ instructions }),
     approve(review: SetupReviewState): void {
       change({ approval: buildApproval(review, read()) });
