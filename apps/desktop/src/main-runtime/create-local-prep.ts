@@ -6,6 +6,7 @@ import type { Platform } from "../platform/platform.ts";
 import { reportLocalPrepError } from "../projects/report-local-prep-error.ts";
 import { resolvePostgresToolsDir } from "../projects/resolve-postgres-tools-dir.ts";
 import { createDesktopLocalScanExecutionPreparer } from "../scans/execution/create-desktop-local-scan-execution-preparer.ts";
+import { storeRenewedCodexAuth } from "../scans/execution/store-renewed-codex-auth.ts";
 import { runDesktopLocalCodexScans } from "../scans/run-desktop-local-codex-scans.ts";
 import type { WindowAccess } from "../windows/window-access.ts";
 import type { Accounts } from "./create-accounts.ts";
@@ -35,7 +36,8 @@ export function createLocalPrep({
     databaseDumpToolResolver: createManagedPostgresDumpToolResolver({ resourceRoot }),
     homeDir,
     isPackaged,
-    localScanRunner: runDesktopLocalCodexScans,
+    localScanRunner: (request) =>
+      runDesktopLocalCodexScans(request).finally(() => void storeRenewedCodexAuth({ ...request, controlPlaneClient })),
     // Pages show that updates wait.
     onActiveLocalWorkChange: () => getWindowRuntime().broadcastDesktopUpdaterState(),
     onEvent: (snapshot) => sendMainWindowEvent("desktop-init:local-prep-snapshot", snapshot),

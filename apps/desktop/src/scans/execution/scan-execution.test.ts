@@ -5,6 +5,7 @@ import { buildCodexChatGptAuthJson } from "@orvane/forgebay-core/codex-chatgpt-a
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDesktopLocalScanExecutionPreparer } from "./create-desktop-local-scan-execution-preparer.ts";
 import { prepareDesktopLocalScanProxyCodexHome } from "./prepare-desktop-local-scan-proxy-codex-home.ts";
+import { storeRenewedCodexAuth } from "./store-renewed-codex-auth.ts";
 
 let homeDir: string;
 beforeEach(() => {
@@ -48,12 +49,13 @@ test("scans take the person's own sign-in where there is one, else a pass for th
   }
 });
 
+function signIn(accountId: string, now: number): string {
+  const claims = { "https://api.openai.com/auth": { chatgpt_account_id: accountId } };
+  const idToken = `x.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.x`;
+  return buildCodexChatGptAuthJson({ idToken, accessToken: "a", refreshToken: `${accountId}-${now}`, now });
+}
+
 test("scans keep a sign-in that Codex has renewed since the service got it", async () => {
-  const signIn = (accountId: string, now: number) => {
-    const claims = { "https://api.openai.com/auth": { chatgpt_account_id: accountId } };
-    const idToken = `x.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.x`;
-    return buildCodexChatGptAuthJson({ idToken, accessToken: "a", refreshToken: `${accountId}-${now}`, now });
-  };
   const authPath = join(homeDir, "auth.json");
   const prepare = async (present: string, stored: string) => {
     writeFileSync(authPath, present);
@@ -71,6 +73,23 @@ test("scans keep a sign-in that Codex has renewed since the service got it", asy
   for (const present of [other, "damaged", '{"OPENAI_API_KEY":"k"}'])
     expect(await prepare(present, stored)).toBe(stored);
   expect(await prepare(stored, renewed)).toBe(renewed);
+});
+
+test("the service gets a sign-in that scans have renewed, and keeps any other", async () => {
+  writeFileSync(join(homeDir, "auth.json"), signIn("mira", 2));
+  const storeCodexAuthCache = vi.fn(async () => ({ updatedAt: 3 }));
+  const finish = (authJson: string | null, executionPath: "direct" | "proxy" = "direct") => {
+    const fetchCodexAuthCache = async () => ({ authJson, hasAuth: authJson !== null, updatedAt: null });
+    const controlPlaneClient = { fetchCodexAuthCache, storeCodexAuthCache };
+    return storeRenewedCodexAuth({ codexAuthHome: homeDir, controlPlaneClient, executionPath });
+  };
+  for (const stored of [null, signIn("ana", 1), signIn("mira", 2), signIn("mira", 3)]) await finish(stored);
+  await finish(signIn("mira", 1), "proxy");
+  expect(storeCodexAuthCache).not.toHaveBeenCalled();
+
+  storeCodexAuthCache.mockRejectedValueOnce(new Error("offline"));
+  for (let batch = 0; batch < 2; batch += 1) await finish(signIn("mira", 1));
+  expect(storeCodexAuthCache.mock.calls).toEqual([[signIn("mira", 2)], [signIn("mira", 2)]]);
 });
 
 test("the relay's Codex home trusts no project and hides the pass from commands", async () => {
