@@ -31,6 +31,7 @@ export function buildCodexExecHeadArgs(model: string): string[] {
 export const CODEX_EXEC_GUARD_ARGS: readonly string[] = [
   ...["--config", "web_search=disabled"],
   ...["--config", "features.apps=false"],
+  ...["--config", "features.plugins=false"],
   ...["--config", "project_doc_max_bytes=0"],
   ...["--config", "skills.include_instructions=false"],
 ];
