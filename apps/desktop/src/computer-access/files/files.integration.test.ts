@@ -12,6 +12,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -115,6 +116,17 @@ test.each(["src/notes", "src"])("what has taken the place of %s since the person
   symlinkSync(join(home, "keys"), join(home, "src"));
   expect(await copy(files, inspection)).toEqual({ outcome: "failed", failureReason: "read_failed", result: null });
   expect(files.transfers.createUploadSession).not.toHaveBeenCalled();
+});
+
+test.each(["src/notes", "src"])("what has grown too large in %s since the person saw it stays here", async (path) => {
+  const files = createFiles();
+  const notes = write("src/notes", "notes");
+  const inspection = await inspectItem(files, `~/${path}`);
+  truncateSync(notes, 104_857_601);
+  expect(await copy(files, inspection)).toEqual({ outcome: "failed", failureReason: "read_failed", result: null });
+  expect(files.transfers.createUploadSession).not.toHaveBeenCalled();
+  truncateSync(notes, 9);
+  expect(await copy(files, inspection)).toMatchObject({ outcome: "completed" });
 });
 
 test("a stop counts at any time, and the service hears of a transfer that it ends", async () => {

@@ -125,6 +125,17 @@ test("a pause ends only with the person's word, and what a killed client left ha
   expect(computer.service.getMenuState().status).toBe("on");
 });
 
+test("a pause that couldn't be stored ends, too", async () => {
+  const computer = setUpService();
+  await computer.start();
+  const setPaused = vi.spyOn(computer.state, "setPaused").mockRejectedValueOnce(new Error("The disk is full."));
+  await expect(computer.service.setPaused(true)).rejects.toThrow("The disk is full.");
+  expect(computer.service.getMenuState().status).toBe("paused");
+  expect(await computer.service.confirmResume()).toEqual({ ok: true });
+  expect(setPaused).toHaveBeenLastCalledWith(false);
+  expect(computer.service.getMenuState().status).toBe("on");
+});
+
 test("the service hears of a pause as soon as it can be reached", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());

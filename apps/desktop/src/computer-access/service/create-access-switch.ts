@@ -88,7 +88,8 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
   }
 
   async function confirmResume(): Promise<ComputerAccessConsent> {
-    if (!(await state.get()).paused) return { ok: true };
+    // A pause that couldn't be stored holds all the same.
+    if (session.status !== "paused" && !(await state.get()).paused) return { ok: true };
     if (!(await windows.confirmResume())) return { ok: false, reason: "cancelled" };
     await setPaused(false);
     return { ok: true };

@@ -141,6 +141,7 @@ export function createDesktopComputerAccessService({
 
     /** For another account. */
     async reconnect(): Promise<void> {
+      running.stopCopies();
       connection.disconnect();
       session.viewer = null;
       await turns.take(connection.connect);

@@ -41,6 +41,11 @@ export function createRunningRequests({ notifications, onChange, openThread }: R
 
     stop: (requestId: string): void => running.get(requestId)?.stop(),
 
+    /** What one account has allowed may not arrive in the next one. Commands end by themselves, and send nothing there. */
+    stopCopies(): void {
+      for (const { request, stop } of running.values()) if (request.operation === "get") stop();
+    },
+
     stopAll(): void {
       for (const { stop } of running.values()) stop();
     },

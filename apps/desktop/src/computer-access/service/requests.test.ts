@@ -131,6 +131,31 @@ test("two approvals run a command once", async () => {
   expect(computer.runs).toHaveLength(1);
 });
 
+test("what one account has allowed isn't copied to the next one; its commands go on", async () => {
+  const computer = setUpService();
+  const stopped: string[] = [];
+  computer.files.copy.mockImplementationOnce(
+    ({ signal }) =>
+      new Promise((resolve) => {
+        signal.onabort = () => {
+          stopped.push("copy");
+          resolve(STOPPED as never);
+        };
+      }),
+  );
+  await computer.start();
+  for (const request of [getRequest("r1"), runRequest("r2")]) {
+    computer.list([request]);
+    (await openCard(computer)).answer({ action: "run" });
+    await vi.waitFor(() => expect(computer.callsOf("claim").at(-1)?.requestId).toBe(request.requestId));
+  }
+  await vi.waitFor(() => expect(computer.runs).toHaveLength(1));
+  await computer.service.reconnect();
+  expect(stopped).toEqual(["copy"]);
+  computer.runs[0]!.end();
+  await vi.waitFor(() => expect(computer.callsOf("complete")).toContainEqual({ requestId: "r2", ...RAN }));
+});
+
 test.each(["pause", "turn-off", "quit"])(
   "a %s counts while a claim is on its way, and the agent hears of it",
   async (how) => {

@@ -122,7 +122,11 @@ export function setUpService({ enabled = true } = {}) {
   const files = {
     inspect: vi.fn(async () => NOTES as CopyableItem),
     copy: vi.fn(
-      async (): Promise<CopyOutcome> => ({ outcome: "completed", failureReason: null, result: null as never }),
+      async (_copy: { signal: AbortSignal }): Promise<CopyOutcome> => ({
+        outcome: "completed",
+        failureReason: null,
+        result: null as never,
+      }),
     ),
   };
 

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import {
   linkSync,
   mkdirSync,
@@ -56,6 +56,15 @@ test("protected places are refused or warned of, also by another way", async () 
     judged[path] = inspection.status === "ok" && inspection.sensitive ? "sensitive" : inspection.status;
   }
   expect(judged).toEqual(expected);
+});
+
+test("a folder can be seen while a program works in it", async ({ signal }) => {
+  const folder = join(home, "build");
+  mkdirSync(folder);
+  const work = "while :; do mkdir -p a/b; touch a/b/1 a/b/2 a/3; rm -r a; done";
+  using builder = spawn("sh", ["-c", work], { cwd: folder, killSignal: "SIGKILL", signal, stdio: "ignore" });
+  builder.on("error", () => {});
+  for (let round = 0; round < 60; round++) expect(await inspect(folder)).toMatchObject({ status: "ok" });
 });
 
 test("what is too large shows before anyone is asked", async () => {

@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { lstat, opendir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { judgeLocation, type Places } from "@orvane/forgebay-core/protected-locations";
@@ -24,10 +25,16 @@ export async function inspectCopy({ rawPath, ...places }: InspectArguments): Pro
   const details = await stat(realPath);
   const itemKind = details.isFile() ? "file" : details.isDirectory() ? "folder" : null;
   if (!itemKind) return { status: "not_found" };
-  const counts = { fileCount: 0, sizeBytes: 0, cloudOnlyCount: 0 };
-  const fits = itemKind === "file" ? countFile(counts, details) : await countFolder(counts, realPath);
-  if (!fits) return { status: "too_large" };
+  const counts = await countItem(realPath, details);
+  if (!counts) return { status: "too_large" };
   return { status: "ok", itemKind, realPath, name: basename(realPath), ...counts, sensitive };
+}
+
+/** Null for more than may be copied at a time. */
+export async function countItem(path: string, details: Stats): Promise<Counts | null> {
+  const counts = { fileCount: 0, sizeBytes: 0, cloudOnlyCount: 0 };
+  const fits = details.isDirectory() ? await countFolder(counts, path) : countFile(counts, details);
+  return fits ? counts : null;
 }
 
 function expandHome(path: string, home: string): string {
@@ -50,7 +57,8 @@ async function countFolder(counts: Counts, top: string): Promise<boolean> {
   const folders = [top];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     let files: string[] = [];
-    for await (const entry of await opendir(folder, { bufferSize: BATCH_SIZE })) {
+    const entries = await opendir(folder, { bufferSize: BATCH_SIZE }).catch(ignoreMissing);
+    for await (const entry of entries ?? []) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) folders.push(path);
       else files.push(path);
@@ -64,6 +72,12 @@ async function countFolder(counts: Counts, top: string): Promise<boolean> {
 }
 
 async function countFiles(counts: Counts, paths: readonly string[]): Promise<boolean> {
-  const files = await Promise.all(paths.map((path) => lstat(path)));
-  return files.every((file) => countFile(counts, file));
+  const files = await Promise.all(paths.map((path) => lstat(path).catch(ignoreMissing)));
+  return files.every((file) => !file || countFile(counts, file));
+}
+
+/** A program that works in the folder may have deleted it since it was listed. */
+function ignoreMissing(error: NodeJS.ErrnoException): null {
+  if (error.code === "ENOENT") return null;
+  throw error;
 }
