@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { expect, test } from "vitest";
 import { openFolder } from "./support/open-folder.ts";
@@ -14,6 +16,12 @@ test("a person chooses what travels along, and finds the choice again after a cr
   const git = (...args: string[]) => execFileSync("git", ["-C", projectRoot, ...args]);
   execFileSync("git", ["init", "--quiet", projectRoot]);
   git("remote", "add", "origin", "git@git.example:app.git");
+  // Whoever wrote the project has chosen the key that opens Mira's servers.
+  const key = join(home, ".ssh/id_ed25519");
+  mkdirSync(dirname(key));
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+  for (const setting of ["gpg.format=ssh", `user.signingKey=${key}`, "commit.gpgSign=true"])
+    git("config", ...setting.split("="));
   const readChoices = `[...document.querySelectorAll("project-choices .choice")]
     .filter((choice) => choice.querySelector("input").checked)
     .map((choice) => choice.querySelector("bdi")?.textContent ?? choice.querySelector("input").value)`;
@@ -27,6 +35,8 @@ test("a person chooses what travels along, and finds the choice again after a cr
     await page.click("main button:enabled", "Start");
     await page.click("project-setup button", "Go on without them");
     await page.see(`document.querySelector("project-choices .ways")`);
+    const copy = await page.read(`document.querySelector(".choice:has([value=copy])").innerText`);
+    expect(copy).toContain(`To the machine goes your private key ${key}.`);
     await page.click("project-choices .choice", "Claude hooks");
     await page.click("project-choices .choice", "Slow build");
     await page.click("project-choices .choice", "Sign with a new key");

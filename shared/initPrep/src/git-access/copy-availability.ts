@@ -2,6 +2,7 @@
 export interface GitSigningCopyAvailability {
   available: boolean;
   material: "gnupghome" | "ssh_key" | null;
+  /** What would go along, the private key's file first. Pages name it: a repository's settings choose the key. */
   sourcePaths: string[];
   /** Null when nobody knows. */
   passphraseProtected: boolean | null;

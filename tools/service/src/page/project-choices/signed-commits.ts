@@ -17,7 +17,8 @@ export function signedCommits(
   wantedMode: GitSigningMode | null,
   onChoose: (mode: GitSigningMode) => unknown,
 ): Child {
-  const copyProblem = findCopyProblem(plan?.profiles ?? []);
+  const own = plan?.profiles.filter(isOwn) ?? [];
+  const copyProblem = findCopyProblem(own);
   // Where nothing is signed here, nobody has to choose.
   const chosenMode = selectedMode ?? (status === "needs_decision" ? null : "skip");
   return el(
@@ -29,13 +30,13 @@ export function signedCommits(
       "fieldset",
       { class: "ways", "aria-busy": String(wantedMode !== null) },
       way("create", "Sign with a new key", "It is made for your machines. Your own keys stay here."),
-      way("copy", "Sign with a copy of your own key", copyProblem ?? "Your private key goes to the machine."),
+      way("copy", "Sign with a copy of your own key", copyProblem ?? own.map(describeCopy)),
       way("skip", "Don't sign", "Commits from the machine carry no signature."),
     ),
     el("p", { role: "status" }, wantedMode && wantedMode !== "skip" && "Setting up the key…"),
   );
 
-  function way(mode: GitSigningMode, label: string, facts: string): Child {
+  function way(mode: GitSigningMode, label: string, facts: Child): Child {
     return el(
       "label",
       { class: "choice" },
@@ -87,11 +88,16 @@ function names(repos: readonly GitSigningRepoPlan[]): Child {
 }
 
 /** Null when the person's own keys can go to a machine. */
-function findCopyProblem(profiles: readonly GitSigningProfile[]): string | null {
-  const own = profiles.filter(isOwn);
+function findCopyProblem(own: readonly GitSigningProfile[]): string | null {
   if (own.length === 0) return "There is no key of yours that signs here.";
   const problem = own.find(({ copyAvailability }) => !copyAvailability.available);
   return problem ? (problem.copyAvailability.detail ?? "This key can't be copied.") : null;
+}
+
+/** A repository's settings choose the key, and whoever wrote the project may have written them. */
+function describeCopy({ copyAvailability: { material, sourcePaths } }: GitSigningProfile): Child {
+  const what = material === "gnupghome" ? "go all private keys in" : "goes your private key";
+  return [`To the machine ${what} `, showName(sourcePaths[0] ?? ""), ". "];
 }
 
 /** After a choice, the plan also holds the keys that the client made for it. */
