@@ -2,11 +2,12 @@ import { realpathSync } from "node:fs";
 import { relative } from "node:path";
 
 /**
- * The AppImage that this client runs from. `APPIMAGE` alone doesn't tell: whatever an AppImage starts, an editor's terminal
- * say, finds that one's path in it.
+ * The AppImage that this client runs from. Whatever another AppImage starts, an editor's terminal say, finds that one's path in
+ * `APPIMAGE`, and its files in `APPDIR`.
  */
 export function findOwnAppImage(env = process.env, resourcesPath = process.resourcesPath): string | null {
-  if (!env.APPIMAGE || !env.APPDIR) return null;
+  if (!env.APPIMAGE) return null;
+  if (!env.APPDIR) return env.APPIMAGE;
   try {
     const way = relative(realpathSync(env.APPDIR), realpathSync(resourcesPath));
     return way.startsWith("..") ? null : env.APPIMAGE;

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { createWriteStream, renameSync } from "node:fs";
+import { createWriteStream, existsSync, renameSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
@@ -21,8 +21,11 @@ export interface AppImageSelfUpdater {
   findUpdate(): Promise<AppImageRelease | null>;
   /** Keeps the release beside the running AppImage; fails when it is not exactly what was published. */
   download(release: AppImageRelease): Promise<void>;
-  /** Puts the downloaded release in the place of the running AppImage. Quitting can't wait: synchronous. */
-  install(): void;
+  /**
+   * Puts the downloaded release in the place of the running AppImage. Quitting can't wait: synchronous. False where the person
+   * has deleted that one, unless they want the new one.
+   */
+  install(options: { isWanted: boolean }): boolean;
 }
 
 export function createAppImageSelfUpdater({
@@ -75,10 +78,15 @@ export function createAppImageSelfUpdater({
     isDownloaded = true;
   }
 
-  function install(): void {
+  function install({ isWanted }: { isWanted: boolean }): boolean {
     if (!isDownloaded) throw new UpdateError("There is no downloaded update to install.", "not_downloaded");
+    if (!isWanted && !existsSync(appImagePath)) {
+      rmSync(downloadPath, { force: true });
+      return false;
+    }
     // Also where the name tells the old version: launchers, links and scripts know the file by it.
     renameSync(downloadPath, appImagePath);
+    return true;
   }
 }
 

@@ -115,6 +115,23 @@ test("a restart to update starts the new version with the same options", async (
   expect(execFileSync(appImagePath, { encoding: "utf8" })).toBe("2.0.0\n");
 });
 
+test.each([
+  ["a plain quit leaves nothing behind", false, []],
+  ["a restart to update installs it again", true, ["Orvane-1.0.0.AppImage"]],
+])("where the person has deleted the running AppImage, %s", async (_how, isWanted, left) => {
+  publish("2.0.0");
+  const { captureException, relaunch, updater } = runAppImage();
+  const ready = reach(updater, "ready");
+  updater.checkNow();
+  await ready;
+  rmSync(join(folder, "Orvane-1.0.0.AppImage"));
+  if (isWanted) updater.requestQuitAndInstall();
+  updater.prepareForQuit();
+  expect(readdirSync(folder)).toEqual(left);
+  expect(relaunch).toHaveBeenCalledTimes(left.length);
+  expect(captureException).not.toHaveBeenCalled();
+});
+
 test("a download that was tampered with is discarded, and the next check tries again", async () => {
   publish("2.0.0", { content: buildRelease("evil") });
   const { captureException, updater } = runAppImage();
@@ -222,4 +239,10 @@ test("an unknown package type is refused, and an rpm's command fits the system",
   );
   expect(resolveSystemUpdateCommand("rpm", true)).toContain("zypper");
   expect(resolveSystemUpdateCommand("rpm", false)).toContain("dnf");
+});
+
+test("an AppImage that doesn't name its folder updates itself, too", () => {
+  const env = { APPIMAGE: join(folder, "Orvane.AppImage") };
+  const app = { getVersion: () => "1.0.0", isPackaged: true };
+  expect(createDesktopLinuxUpdater({ app, argv: [], env, resourcesPath: folder }).isAvailable()).toBe(true);
 });

@@ -27,7 +27,7 @@ export interface DesktopLinuxUpdaterDeps {
 export function createDesktopLinuxUpdater(deps: DesktopLinuxUpdaterDeps): DesktopUpdater {
   const { app, env = process.env, feedUrl = buildSettings.updateFeedUrl, resourcesPath = process.resourcesPath } = deps;
   const appImagePath = findOwnAppImage(env, resourcesPath);
-  const installKind = resolveLinuxInstallKind({ appImagePath, isPackaged: app.isPackaged, resourcesPath });
+  const installKind = resolveLinuxInstallKind({ env, isPackaged: app.isPackaged, resourcesPath });
   const systemUpdateCommand = resolveSystemUpdateCommand(installKind);
   if (installKind !== "appimage" || !appImagePath) {
     return createUnavailableDesktopUpdater({ ...UNAVAILABLE_UPDATER_STATE, systemUpdateCommand });
@@ -123,8 +123,7 @@ function createAppImageUpdater({
 
   function install(): boolean {
     try {
-      selfUpdater.install();
-      return true;
+      return selfUpdater.install({ isWanted: installOnQuitRequested });
     } catch (error) {
       fail(error);
       return false;

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { findOwnAppImage } from "../foundation/find-own-app-image.ts";
 
 /** How the client came onto this computer, which decides who updates it. */
 export type LinuxInstallKind = "appimage" | "deb" | "rpm" | "unpackaged";
@@ -9,16 +10,16 @@ export const ZYPPER_SYSTEM_UPDATE_COMMAND = "sudo zypper refresh && sudo zypper 
 export const DNF_SYSTEM_UPDATE_COMMAND = "sudo dnf upgrade --refresh orvane";
 
 export function resolveLinuxInstallKind({
-  appImagePath,
+  env,
   isPackaged,
   resourcesPath,
 }: {
-  appImagePath: string | null;
+  env: NodeJS.ProcessEnv;
   isPackaged: boolean;
   resourcesPath: string;
 }): LinuxInstallKind {
   if (!isPackaged) return "unpackaged";
-  if (appImagePath) return "appimage";
+  if (findOwnAppImage(env, resourcesPath)) return "appimage";
   // Packages carry this file; an unpacked folder has none.
   const kindFile = join(resourcesPath, "package-type");
   if (!existsSync(kindFile)) return "unpackaged";
