@@ -1,8 +1,12 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { type Service, startService } from "@orvane/service/service";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { followLink, reachProviders } from "../../agent-auth/testing/reach-providers.ts";
 import { authorizeMcpOAuth, type McpOAuthAuthorizeOptions, type McpOAuthLogEvent } from "./authorize-mcp-oauth.ts";
 import type { McpOAuthGrant } from "./build-canonical-grant.ts";
+import { readMcpOAuthChallenge } from "./read-mcp-oauth-challenge.ts";
 
 let service: Service;
 let events: McpOAuthLogEvent[];
@@ -99,6 +103,31 @@ test.each([
   const openAuthorizationUrl = vi.fn(async () => {});
   await expect(authorize({ openAuthorizationUrl })).rejects.toMatchObject({ code });
   expect(openAuthorizationUrl).not.toHaveBeenCalled();
+});
+
+test("a server sends the client to no program on this computer, but to others of its own", async () => {
+  const visits: unknown[] = [];
+  const local = createServer(({ method, url }, response) => {
+    visits.push(`${method} ${url}`);
+    const location = url === "/mcp" ? "https://mcp.tickets.example/mcp" : "/shutdown";
+    response.writeHead(307, { location }).end();
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void local.close());
+  await once(local, "listening");
+  const origin = `http://127.0.0.1:${(local.address() as AddressInfo).port}`;
+  const { signal } = new AbortController();
+  expect(await readMcpOAuthChallenge(`${origin}/mcp`, signal)).toMatchObject({ scope: "tickets:write" });
+  expect(await readMcpOAuthChallenge(`${origin}/inward`, signal)).toEqual({});
+
+  const issuer = "https://mcp.tickets.example";
+  const body = {
+    ...{ resource: `${issuer}/mcp`, authorization_servers: [issuer], issuer, response_types_supported: ["code"] },
+    ...{ authorization_endpoint: `${issuer}/authorize`, token_endpoint: `${issuer}/token` },
+    ...{ registration_endpoint: `${origin}/shutdown`, code_challenge_methods_supported: ["S256"] },
+  };
+  await service.control.providers.fail({ kind: "answer", status: 200, body });
+  await expect(authorize()).rejects.toMatchObject({ code: "sdk_protocol_error" });
+  expect(visits).toEqual(["POST /mcp", "POST /inward"]);
 });
 
 test("a person can cancel while a provider hangs, and the time limit holds there as well", async () => {

@@ -1,6 +1,7 @@
 import { auth } from "@modelcontextprotocol/client";
 import { createRandomText } from "../../sign-in/pkce.ts";
 import { untilBrowserReturns } from "../../sign-in/start-callback-listener.ts";
+import { askOnlyByHttps } from "./ask-only-by-https.ts";
 import { buildCanonicalGrant, type McpOAuthGrant } from "./build-canonical-grant.ts";
 import { createBoundedOAuthFetch, McpOAuthResponseTooLargeError } from "./create-bounded-oauth-fetch.ts";
 import { createTransientMcpOAuthProvider } from "./create-transient-mcp-oauth-provider.ts";
@@ -79,7 +80,7 @@ export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Prom
     const { callback, redirectUri } = listener;
     const provider = createTransientMcpOAuthProvider({ profile, redirectUri, serverName, serverUrl, state });
     const anyEnd = AbortSignal.any([signal, ending.signal]);
-    const fetchFn = leaveOutNulls(createBoundedOAuthFetch(anyEnd));
+    const fetchFn = askOnlyByHttps(leaveOutNulls(createBoundedOAuthFetch(anyEnd)));
     const prepare = async () =>
       auth(provider, { serverUrl, fetchFn, ...(await readMcpOAuthChallenge(serverUrl, anyEnd)) });
 

@@ -21,15 +21,26 @@ export async function readMcpOAuthChallenge(serverUrl: string, signal: AbortSign
       clientInfo: { name: "orvane", version: "1.0.0" },
     },
   };
-  const response = await fetchWithSystemTrust(serverUrl, {
+  const request: RequestInit = {
     method: "POST",
     headers: { accept: "application/json, text/event-stream", "content-type": "application/json" },
     body: JSON.stringify(greeting),
+    redirect: "manual",
     signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
-  }).catch(() => null);
+  };
+  const response = await askOnceMoreElsewhere(serverUrl, request).catch(() => null);
   if (!response) return {};
   response.body?.cancel().catch(() => {});
   const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(response);
   // Servers behind a proxy may know themselves by an inner address, which leads nowhere from here.
   return { scope, ...(resourceMetadataUrl?.protocol === "https:" && { resourceMetadataUrl }) };
+}
+
+/** Many servers lead from "/mcp" to "/mcp/". None may lead to programs on this computer and in its network. */
+async function askOnceMoreElsewhere(url: string, request: RequestInit): Promise<Response> {
+  const response = await fetchWithSystemTrust(url, request);
+  const next = URL.parse(response.headers.get("location") ?? "", url);
+  if (response.status < 300 || response.status > 399 || next?.protocol !== "https:") return response;
+  response.body?.cancel().catch(() => {});
+  return fetchWithSystemTrust(next, request);
 }
