@@ -1,4 +1,5 @@
-import { chmod, lstat, mkdir, readFile, rm } from "node:fs/promises";
+import { lstatSync } from "node:fs";
+import { chmod, mkdir, readFile, rm } from "node:fs/promises";
 import { CodedError } from "./coded-error.ts";
 import { type ReplaceFileOptions, replaceFile } from "./replace-file.ts";
 
@@ -12,21 +13,21 @@ export async function ensurePrivateFolder(path: string): Promise<string> {
   return path;
 }
 
-/** False for what someone else has put there first, a link too: everyone may write where temporary files go. */
-export async function isOwnFolder(path: string): Promise<boolean> {
-  const folder = await lstat(path);
-  return folder.isDirectory() && folder.uid === (process.getuid?.() ?? folder.uid);
+/** False where nothing is, and for what someone else has put there, a link too: everyone may write in `tmpdir()`. */
+export function isOwnFolder(path: string, owner = process.getuid?.()): boolean {
+  const folder = lstatSync(path, { throwIfNoEntry: false });
+  return !!folder?.isDirectory() && folder.uid === (owner ?? folder.uid);
 }
 
 export const FOREIGN_FOLDER_CODE = "FOREIGN_FOLDER";
 
 export async function requireOwnFolder(path: string): Promise<void> {
-  if (!(await isOwnFolder(path))) throw new CodedError(`${path} belongs to another user.`, FOREIGN_FOLDER_CODE);
+  if (!isOwnFolder(path)) throw new CodedError(`${path} belongs to another user.`, FOREIGN_FOLDER_CODE);
 }
 
 /** Leaves what isn't ours: its owner could lead away into our files while it is being emptied. */
 export async function removeOwnFolder(path: string): Promise<void> {
-  if (await isOwnFolder(path)) await rm(path, { recursive: true, force: true });
+  if (isOwnFolder(path)) await rm(path, { recursive: true, force: true });
 }
 
 /** Replaces a file as a whole; only its owner can read it. */

@@ -4,6 +4,7 @@ import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { isOwnFolder } from "@orvane/forgebay-core/private-file";
 import { withAbsolutePath } from "@orvane/forgebay-core/start-program";
 
 /** What a shell answers where a program or its folder is missing. */
@@ -39,6 +40,9 @@ interface Listener {
 let shell: GitShell | undefined;
 
 export function useGitShell(): GitShell {
+  // The system clears away what lies among its temporary files for days. Whoever makes the folder anew could lead git's
+  // answers elsewhere.
+  if (shell && !isOwnFolder(shell.folder)) shell.leave();
   shell ??= openShell();
   return shell;
 }
@@ -60,7 +64,7 @@ function openShell(): GitShell {
   const close = () => {
     process.removeListener("exit", endRuns);
     leave();
-    rmSync(folder, { recursive: true, force: true });
+    if (isOwnFolder(folder)) rmSync(folder, { recursive: true, force: true });
     for (const { end } of running.values()) end(NOT_STARTED);
   };
   child.on("error", close).on("exit", leave).on("close", close).unref();
@@ -76,7 +80,7 @@ function openShell(): GitShell {
     for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
   }
   // However this process ends, it leaves nothing behind. Ctrl+C reaches both of them.
-  write(`trap 'wait; rm -rf "$1"' EXIT; trap : HUP INT\n`);
+  write(`trap 'wait; [ ! -O "$1" ] || rm -rf "$1"' EXIT; trap : HUP INT\n`);
   const opened: GitShell = { env, folder, leave, start };
   return opened;
 

@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { readdirSync, readFileSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { chownSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { mountSmallDisk } from "../testing/mount-small-disk.ts";
@@ -55,12 +55,27 @@ test.runIf(isLinux)(
     const clearAway = () => readdirSync(root).forEach((name) => void rmSync(join(root, name), { recursive: true }));
     expect(await start()).toBe(true);
     clearAway();
-    expect([await start(), await start()]).toEqual([null, true]);
+    expect(await start()).toBe(true);
     clearAway();
     vi.stubEnv("TMPDIR", join(root, "gone"));
     expect([await start(), await start()]).toEqual([null, null]);
   },
 );
+
+test.runIf(isLinux && process.getuid!() === 0)("what another user has put in that place stays as it is", async () => {
+  const { root } = createTestProject();
+  const runIt = await beginAnew(root);
+  const findFolder = () => runIt(["--version"], { cwd: root }, ({ outputPath }) => dirname(outputPath));
+  const folder = (await findFolder())!;
+  rmSync(folder, { recursive: true });
+  mkdirSync(join(folder, "theirs"), { recursive: true });
+  chownSync(folder, 65_534, 65_534);
+  expect(await findFolder()).not.toBe(folder);
+  const shell = `/bin/sh -s ${folder}`;
+  await vi.waitFor(() => expect(execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })).not.toContain(shell));
+  await findFolder();
+  expect(readdirSync(folder)).toEqual(["theirs"]);
+});
 
 test.runIf(isLinux)("git whose answer has no room on the disk is left to the usual way", async ({ skip }) => {
   const { root } = createTestProject();

@@ -45,7 +45,7 @@ export async function runInGitShell<Result>(
   } catch {
     return null;
   }
-  const { folder, leave, start } = shell;
+  const { folder, start } = shell;
   const settings = describeChanges(shell.env, withAbsolutePath(env));
   const git = [...(ownGroup ? ["setsid"] : []), "git", ...args].map(quote).join(" ");
   // The usual start says what is wrong with them.
@@ -60,9 +60,8 @@ export async function runInGitShell<Result>(
   try {
     writeFileSync(inputPath, input ?? "", PRIVATE_FILE);
   } catch {
-    // The disk is full, or the system has cleared away what lay among its temporary files for days.
+    // The disk is full.
     removeFiles();
-    leave();
     return null;
   }
   const { begun, ended, signal } = start(id, `${settings} cd -P ${quote(cwd)} && exec ${git}`, {

@@ -27,7 +27,7 @@ export async function openRelay({
 }: RelayOptions) {
   await mkdir(runtimeDirectory, { recursive: true, mode: 0o700 });
   // Whoever owns the folder could put a socket of their own in the place of ours.
-  const parent = (await isOwnFolder(runtimeDirectory)) ? runtimeDirectory : tmpdir();
+  const parent = isOwnFolder(runtimeDirectory) ? runtimeDirectory : tmpdir();
   const folder = await mkdtemp(join(parent, FOLDER_PREFIX));
   const isWindows = platform === "win32";
   const socketPath = isWindows ? `\\\\.\\pipe\\${FOLDER_PREFIX}${randomUUID()}` : join(folder, "relay.sock");
