@@ -2,13 +2,13 @@ import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, readlinkSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
-import { request } from "node:http";
+import { createServer, request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { readTcpSockets } from "@orvane/shell/read-tcp-sockets";
 import { captureException, close, init } from "@sentry/node";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type Service, startService } from "./service.ts";
 import type { WebFault } from "./web/web-application.ts";
 
@@ -133,6 +133,16 @@ test.skipIf(process.platform !== "linux" || process.getuid?.() !== 0)(
     }
   },
 );
+
+test("whoever listens where localhost may lead as well doesn't get the client's window", async () => {
+  const { port } = new URL(service.addresses.web);
+  const stranger = createServer((_request, response) => response.end("Another page")).listen(Number(port), "::1");
+  onTestFinished(() => void stranger.close());
+  await once(stranger, "listening");
+  const asBrowsersDo = ["--silent", "--resolve", `localhost:${port}:[::1]`];
+  const { stdout } = await run("curl", [...asBrowsersDo, `${service.addresses.web}/desktop`]);
+  expect(stdout).toContain("Orvane");
+});
 
 test("a sign-in never sends the browser to a stranger", async () => {
   const started = await post("/auth/signin/start", { redirect_to: "https://elsewhere.example/callback" });

@@ -198,7 +198,8 @@ export async function startService({
   memory.ports ??= { web: web.port, backend: backend.port, controlPlane: controlPlane.port, storage: storage.port };
 
   const addresses = {
-    web: packaged ? buildSettings.webOrigin : `http://localhost:${web.port}`,
+    // At "localhost", browsers first ask ::1, where another user of this computer may listen.
+    web: packaged ? buildSettings.webOrigin : `http://127.0.0.1:${web.port}`,
     backend: packaged ? `https://${hosts.backend}` : `http://127.0.0.1:${backend.port}`,
     controlPlane: packaged ? `https://${hosts.controlPlane}` : `http://127.0.0.1:${controlPlane.port}`,
     identityProvider: `http://127.0.0.1:${plainProviders.port}/${IDENTITY_PROVIDER_HOST}`,
