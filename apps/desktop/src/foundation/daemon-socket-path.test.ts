@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { resolveDesktopDaemonSocketPath } from "./daemon-socket-path.ts";
 
 test.each([
@@ -9,6 +12,22 @@ test.each([
 ] as const)("the socket on %s with runtime folder %j in %s", (platform, runtimeDir, runtimeProfile, expected) => {
   const env = { XDG_RUNTIME_DIR: runtimeDir };
   expect(resolveDesktopDaemonSocketPath({ runtimeProfile, env, platform, uid: 501 })).toBe(expected);
+});
+
+test("the runtime folder of another user, whose environment is still there, is passed over", () => {
+  const runtimeDir = mkdtempSync(join(tmpdir(), "runtime-"));
+  const resolve = () => resolveDesktopDaemonSocketPath({ runtimeProfile: "prod", platform: "linux" });
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    vi.restoreAllMocks();
+  });
+  vi.stubEnv("XDG_RUNTIME_DIR", runtimeDir);
+  expect(resolve()).toBe(join(runtimeDir, "forgebayd.sock"));
+  vi.spyOn(process, "getuid").mockReturnValue(4242);
+  expect(resolve()).toBe("/tmp/forgebay-4242/forgebayd.sock");
+  // The family's other programs go by it in any case, and may make it.
+  rmSync(runtimeDir, { recursive: true });
+  expect(resolve()).toBe(join(runtimeDir, "forgebayd.sock"));
 });
 
 test("refuses an unknown profile", () => {

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { assertDesktopRuntimeProfile } from "./runtime-profile.ts";
 
@@ -11,7 +12,7 @@ export interface DaemonSocketPathOptions {
 /** Names the family daemon's socket; its folder is the one that the ports and the embedded IDE share. */
 export function resolveDesktopDaemonSocketPath({
   runtimeProfile,
-  env = process.env,
+  env = isForeign(process.env.XDG_RUNTIME_DIR) ? {} : process.env,
   platform = process.platform,
   uid = process.getuid?.() ?? 0,
 }: DaemonSocketPathOptions): string {
@@ -19,4 +20,13 @@ export function resolveDesktopDaemonSocketPath({
   const runtimeDir = platform === "linux" ? env.XDG_RUNTIME_DIR?.trim() : undefined;
   if (runtimeDir) return join(runtimeDir, isDevelopment ? "forgebay-dev" : "", "forgebayd.sock");
   return `/tmp/forgebay-${uid}${isDevelopment ? "-dev" : ""}/forgebayd.sock`;
+}
+
+/** After `su`, the variable still names the former user's folder. */
+function isForeign(runtimeDir = ""): boolean {
+  try {
+    return statSync(runtimeDir.trim()).uid !== process.getuid?.();
+  } catch {
+    return false;
+  }
 }
