@@ -1,4 +1,4 @@
-import { lstatSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync } from "node:fs";
 import { chmod, mkdir, readFile, rm } from "node:fs/promises";
 import { CodedError } from "./coded-error.ts";
 import { type ReplaceFileOptions, replaceFile } from "./replace-file.ts";
@@ -13,10 +13,31 @@ export async function ensurePrivateFolder(path: string): Promise<string> {
   return path;
 }
 
-/** False where nothing is, and for what someone else has put there, a link too: everyone may write in `tmpdir()`. */
+/**
+ * False where nothing is or nobody gets, and for what someone else has put there, a link too: everyone may write where
+ * temporary files go.
+ */
 export function isOwnFolder(path: string, owner = process.getuid?.()): boolean {
-  const folder = lstatSync(path, { throwIfNoEntry: false });
-  return !!folder?.isDirectory() && folder.uid === (owner ?? folder.uid);
+  try {
+    const folder = lstatSync(path);
+    return folder.isDirectory() && folder.uid === (owner ?? folder.uid);
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Makes a folder where only this user can write. Others get through, as what root runs as somebody else has to. Never fails:
+ * whoever then writes there is told.
+ */
+export function prepareOwnFolder(path: string): string {
+  try {
+    mkdirSync(path, { recursive: true });
+    chmodSync(path, 0o711);
+  } catch {
+    // The disk may be full.
+  }
+  return path;
 }
 
 export const FOREIGN_FOLDER_CODE = "FOREIGN_FOLDER";

@@ -1,10 +1,11 @@
 import { execFile } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { getCACertificates } from "node:tls";
 import { promisify } from "node:util";
+import { findOwnTemporaryFolder } from "@orvane/forgebay-core/find-own-temporary-folder";
+import { makeRunFolder } from "./make-run-folder.ts";
 
 export interface Certificates {
   /** For every TLS listener of the service. */
@@ -21,7 +22,7 @@ const openssl = (args: string[]) => run("openssl", args);
 
 /** A certificate for the given hosts, signed by an authority made for this run. No key stays on disk. */
 export async function createCertificates(hosts: string[]): Promise<Certificates> {
-  const folder = await mkdtemp(join(tmpdir(), "orvane-service-"));
+  const folder = await makeRunFolder(findOwnTemporaryFolder(), "orvane-service");
   const file = (name: string) => join(folder, name);
   const names = hosts.map((host) => `${/^[\d.]+$/.test(host) ? "IP" : "DNS"}:${host}`).join(",");
   const newKey = ["-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"];

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { readRecord } from "@orvane/forgebay-core/read-value";
@@ -20,6 +19,7 @@ import { createSampleModel } from "./model/sample-model.ts";
 import { createStore, type Store } from "./model/store.ts";
 import type { PeerServer } from "./peer-server.ts";
 import { createPracticeMachines, type PracticeMachines } from "./practice-machine/create-practice-machines.ts";
+import { findMachineFolder, findMachinesFolder } from "./practice-machine/find-machine-folder.ts";
 import { createAnthropic } from "./providers/anthropic.ts";
 import { createAskProvider } from "./providers/ask-provider.ts";
 import { createAws } from "./providers/aws.ts";
@@ -166,6 +166,7 @@ export async function startService({
   });
   const codex = createMachineCodex({
     addressOf: (machine) => machines.addressOf(machine),
+    findFolder: memoryFile ? findMachinesFolder : tmpdir,
     findHome: (machine) => practiceMachines.homeOf(machine),
     installCodex,
     relay,
@@ -179,8 +180,7 @@ export async function startService({
   });
   const practiceMachines = createPracticeMachines({
     addressOf: machines.addressOf,
-    // It outlives a restart of the computer, and the machines' own user can reach it.
-    folder: memoryFile && (existsSync("/var/tmp") ? "/var/tmp" : tmpdir()),
+    findFolder: memoryFile ? findMachineFolder : undefined,
     storage,
     store,
   });

@@ -1,6 +1,6 @@
-import { chmodSync, copyFileSync, existsSync, lstatSync, mkdirSync, renameSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, copyFileSync, existsSync, renameSync } from "node:fs";
 import { join } from "node:path";
+import { findOwnTemporaryFolder } from "@orvane/forgebay-core/find-own-temporary-folder";
 
 /** Where the build puts the library. Only Linux has addresses for it. */
 export const OWN_LOCALHOST_LIBRARY = join(import.meta.dirname, "../../build/own-localhost");
@@ -15,19 +15,16 @@ export function preloadOwnLocalhost(address: string): NodeJS.ProcessEnv {
 }
 
 /**
- * Gives a copy: the machines' user may not be allowed to read this folder, and the variable takes no blanks. That user can't
- * replace the copy either, which agents' programs may load with more rights.
+ * Gives a copy: the machines' user may not be allowed to read this folder. That user can't replace the copy either, which
+ * agents' programs may load with more rights.
  */
 function shareLibrary(): string | null {
-  const uid = process.getuid!();
-  const folder = join(tmpdir(), `own-localhost-${uid}`);
-  mkdirSync(folder, { recursive: true });
-  // Anybody could have made it.
-  if (lstatSync(folder).uid !== uid) return null;
-  const library = join(folder, "library");
+  const library = join(findOwnTemporaryFolder(), "own-localhost");
+  // The variable would take it for several.
+  if (/[\s:]/.test(library)) return null;
   const copy = `${library}.${process.pid}`;
   copyFileSync(OWN_LOCALHOST_LIBRARY, copy);
-  for (const path of [folder, copy]) chmodSync(path, 0o755);
+  chmodSync(copy, 0o755);
   // Programs that run have the one from before in use.
   renameSync(copy, library);
   return library;

@@ -10,6 +10,7 @@ import type { InitJob, Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 import type { MachineThread } from "./describe-threads.ts";
+import { markPrograms } from "./kill-programs.ts";
 import {
   type MachineReport,
   PROJECT_FILE,
@@ -35,14 +36,14 @@ interface Takeover extends PracticeMachine {
 /** Gives each init job whose bundle was committed a machine of its own, for as long as the project has one. */
 export function createPracticeMachines({
   addressOf,
-  folder,
+  findFolder,
   storage,
   store,
 }: {
   /** Where a machine's programs listen. */
   addressOf(machine: Pick<Machine, "instanceId">): string;
-  /** Where machines rest until the next service takes them over. Without one they end with this service. */
-  folder: string | undefined;
+  /** Where a machine rests until the next service takes it over. Without this, machines end with their service. */
+  findFolder: ((instanceId: string) => string) | undefined;
   storage: ObjectStorage;
   store: Store;
 }): PracticeMachines {
@@ -73,7 +74,7 @@ export function createPracticeMachines({
       const isRemote = isComplete || isDesktopInitWorkflowOwnedPhase(job.phase as DesktopInitPhase);
       const needsMachine = isRemote && !!job.uploadManifest;
       const place = takeover ? undefined : findPlace(job);
-      if (place && findMarkedProcesses(place).length > 0) {
+      if (place && findMarkedProcesses(markPrograms(join(place, "home"))).length > 0) {
         // An earlier service still ends it, or one beside this has it.
         clearTimeout(timer);
         timer = setTimeout(follow, LOOK_MS).unref();
@@ -115,7 +116,7 @@ export function createPracticeMachines({
       address: addressOf({ instanceId }),
       alias: job.alias,
       onReport,
-      place: folder && join(folder, `orvane-${instanceId}`),
+      place: findFolder?.(instanceId),
     });
     const takeover: Takeover = { ...machine, instanceId, keyId: null, isStopped: false };
     takeovers.set(job.jobId, takeover);
@@ -191,7 +192,7 @@ export function createPracticeMachines({
   /** Of a machine that rests. */
   function findPlace(job: InitJob): string | undefined {
     const machine = job.phase === "complete" && findMachine(job);
-    const place = folder && machine && join(folder, `orvane-${machine.instanceId}`);
+    const place = machine && findFolder?.(machine.instanceId);
     return place && existsSync(join(place, PROJECT_FILE)) ? place : undefined;
   }
 

@@ -10,7 +10,7 @@ import type { MachinePort } from "../model/model.ts";
 import { createPortFinder } from "./create-port-finder.ts";
 import { describeConnections } from "./describe-connections.ts";
 import { describeConversation, describeSetup } from "./describe-threads.ts";
-import { killPrograms } from "./kill-programs.ts";
+import { killPrograms, markPrograms } from "./kill-programs.ts";
 import { openBundle } from "./open-bundle.ts";
 import { type RebuiltProject, rebuildProject } from "./rebuild-project.ts";
 import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts";
@@ -62,7 +62,7 @@ async function receiveProject(): Promise<RebuiltProject> {
 
 /** Runs for as long as the machine does. */
 async function runProject(project: RebuiltProject): Promise<never> {
-  const findPorts = createPortFinder({ address, mark: folder });
+  const findPorts = createPortFinder({ address, mark: markPrograms(homeDir) });
   let lastOrder = startPrograms(project, findPorts);
   process.on("message", (order: MachineOrder) => {
     lastOrder = lastOrder.then(() => (order === "stop" ? stopPrograms() : startPrograms(project, findPorts)));
@@ -112,7 +112,7 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
 async function stopPrograms(): Promise<void> {
   await server?.[Symbol.asyncDispose]();
   server = undefined;
-  killPrograms(folder);
+  killPrograms(homeDir);
 }
 
 function reportFailure(error: unknown): void {
@@ -142,7 +142,7 @@ async function removeFolder(): Promise<void> {
 /** Comes with the end of the service, also of one that was killed: nobody else is left then. */
 async function end(): Promise<void> {
   await server?.[Symbol.asyncDispose]();
-  killPrograms(folder);
+  killPrograms(homeDir);
   if (!existsSync(projectFile)) await removeFolder();
   // Where nobody can list them, programs go with the group that this process leads.
   process.kill(-process.pid, "SIGKILL");

@@ -84,7 +84,7 @@ export function startPracticeMachine({
     if (!child.pid) exited.resolve();
   });
   const ended = exited.promise.then(async () => {
-    killPrograms(folder);
+    killPrograms(homeDir);
     const stays = isResting && existsSync(join(folder, PROJECT_FILE));
     if (!stays) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     onReport({ kind: "failed", message: `The machine has ended. ${log}`.trim() });

@@ -1,11 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { hash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
 import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
+import { makeRunFolder } from "../../make-run-folder.ts";
 import type { Machine } from "../../model/model.ts";
 import { buildMachineEnvironment } from "../build-machine-environment.ts";
 import { prepareProject } from "../prepare-project.ts";
@@ -29,6 +29,8 @@ export interface MachineCodex {
 
 export interface MachineCodexOptions {
   addressOf(machine: Machine): string;
+  /** Where the samples' disks lie. */
+  findFolder(): string;
   /** The home folder of a machine that has taken a project over. The others get a disk with a sample. */
   findHome(machine: Machine): string | undefined;
   /** Gives the entry script of the real CLI, unless the signal ends that first. */
@@ -37,7 +39,8 @@ export interface MachineCodexOptions {
 }
 
 /** A real Codex for each machine, with the practice model behind it. */
-export function createMachineCodex({ addressOf, findHome, installCodex, relay }: MachineCodexOptions): MachineCodex {
+export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
+  const { addressOf, findFolder, findHome, installCodex, relay } = options;
   const servers = new Map<string, Promise<RunningCodex & { program: ChildProcess }>>();
   const closing = new AbortController();
   let disks: Promise<string> | undefined;
@@ -69,7 +72,7 @@ export function createMachineCodex({ addressOf, findHome, installCodex, relay }:
   async function resolveDisk(machine: Machine): Promise<string> {
     const home = findHome(machine);
     if (home) return home;
-    disks ??= mkdtemp(join(tmpdir(), "machines-"));
+    disks ??= makeRunFolder(findFolder(), "samples");
     return join(await disks, machine.alias);
   }
 

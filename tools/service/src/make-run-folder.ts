@@ -1,0 +1,13 @@
+import { mkdtemp, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
+import { removeOwnFolder } from "@orvane/forgebay-core/private-file";
+
+/** Makes a folder for this process, and removes those of processes that were killed: nobody else clears up there. */
+export async function makeRunFolder(parent: string, name: string): Promise<string> {
+  for (const entry of await readdir(parent)) {
+    const [, pid] = new RegExp(`^${name}-(\\d+)-`).exec(entry) ?? [];
+    if (pid && !isProcessRunning(Number(pid))) await removeOwnFolder(join(parent, entry));
+  }
+  return mkdtemp(join(parent, `${name}-${process.pid}-`));
+}
