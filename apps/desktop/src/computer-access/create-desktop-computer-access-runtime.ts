@@ -1,4 +1,3 @@
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Platform } from "../platform/platform.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
@@ -75,7 +74,6 @@ export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRu
       forkWorker: () => utilityProcess.fork(workerPath, [], { serviceName: "orvane computer access files" }),
       log,
       powerSaveBlocker,
-      tempDir: join(tmpdir(), "orvane-computer-access"),
       transfers: createCopyTransfers({ controlPlaneClient, uploadFile }),
       userDataPath,
     }),

@@ -6,7 +6,7 @@ import type { PlatformPowerSaveBlocker } from "../../platform/system.ts";
 import type { ComputerAccessCopyInspection, CopyableItem } from "../computer-access-copy-inspection.ts";
 import { logLine } from "../log-line.ts";
 import type { CopyFailureReason, CopyOutcome } from "./computer-access-copy.ts";
-import { ensureCopiesFolder, removeStaleCopies } from "./copies-folder.ts";
+import { ensureCopiesFolder, findCopiesFolder, removeStaleCopies } from "./copies-folder.ts";
 import { type FileStepOptions, runFileStep, STEP_TIMED_OUT } from "./run-file-step.ts";
 import type { PreparedCopy } from "./worker/prepare-copy.ts";
 
@@ -15,8 +15,6 @@ export interface FilesDeps extends Pick<FileStepOptions, "forkWorker"> {
   log(message: string): void;
   powerSaveBlocker: PlatformPowerSaveBlocker;
   stepTimeoutMs?: number;
-  /** Where copies lie until they are uploaded. */
-  tempDir: string;
   transfers: CopyTransfers;
   userDataPath: string;
 }
@@ -47,11 +45,10 @@ export function createComputerAccessFiles({
   log,
   powerSaveBlocker,
   stepTimeoutMs: timeoutMs = 600_000,
-  tempDir,
   transfers,
   userDataPath,
 }: FilesDeps) {
-  void removeStaleCopies(tempDir);
+  void removeStaleCopies(findCopiesFolder());
   return { copy, inspect };
 
   /** Rejects when something is there and can't be read. */
@@ -64,6 +61,8 @@ export function createComputerAccessFiles({
     const startedAt = performance.now();
     const { fileCount, itemKind, name, realPath } = inspection;
     const ending = itemKind === "folder" ? ".tar.gz" : "";
+    // Another user can take its usual name at any time.
+    const tempDir = findCopiesFolder();
     const outputPath = join(tempDir, randomUUID() + ending);
     const blocker = powerSaveBlocker.start("prevent-app-suspension");
     const discard = () => removeFile(outputPath);

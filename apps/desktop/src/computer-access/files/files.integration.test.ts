@@ -20,7 +20,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { utilityProcess } from "@orvane/shell/system/utility-process";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 import { type CopyTransfers, createComputerAccessFiles } from "./create-computer-access-files.ts";
 
@@ -32,10 +32,12 @@ const log = vi.fn();
 const blockers = new Set<number>();
 beforeEach(() => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "files-")));
-  tempDir = join(home, "tmp/copies");
+  tempDir = join(home, "tmp/orvane-computer-access");
+  vi.stubEnv("TMPDIR", dirname(tempDir));
   log.mockClear();
 });
 afterEach(() => {
+  vi.unstubAllEnvs();
   expect(blockers.size).toBe(0);
   expect(existsSync(tempDir) ? readdirSync(tempDir) : []).toEqual([]);
   rmSync(home, { recursive: true });
@@ -69,7 +71,6 @@ function createFiles(change: Partial<CopyTransfers> = {}, options: { stepTimeout
     home,
     log,
     powerSaveBlocker: { start: () => blockers.add(1).size, stop: (id) => blockers.delete(id) },
-    tempDir,
     transfers,
     userDataPath: join(home, "data"),
   });
@@ -86,7 +87,7 @@ const copy = (files: ReturnType<typeof createFiles>, inspection: CopyableItem, s
   files.copy({ inspection, signal });
 
 test("a file and a folder arrive as they are", async () => {
-  utimesSync(write("tmp/copies/left by a killed client"), 0, 0);
+  utimesSync(write("tmp/orvane-computer-access/left by a killed client"), 0, 0);
   const files = createFiles();
   write("src/a b.txt", "hello");
   write("src/deep/.env", "X=1");
@@ -152,7 +153,6 @@ test("a stop also ends the programs that pack the copy", async () => {
   const tar = write("bin/tar", `#!/bin/sh\necho $$ > ${home}/packing\nexec sleep 60\n`);
   chmodSync(tar, 0o755);
   vi.stubEnv("PATH", `${dirname(tar)}:${process.env.PATH}`);
-  onTestFinished(() => void vi.unstubAllEnvs());
   const files = createFiles();
   const stop = new AbortController();
   const copying = copy(files, await inspectItem(files, write("src/a").slice(0, -2)), stop.signal);
@@ -183,5 +183,9 @@ test("each failure has its reason", async () => {
   utimesSync(inspection.realPath, 0, 0);
   expect(await explain(createFiles())).toBe("read_failed");
   expect(existsSync(inspection.realPath)).toBe(true);
+  // Where everyone may write, that must not keep the person from copies.
+  vi.stubEnv("HOME", home);
+  chmodSync(dirname(tempDir), 0o1777);
+  expect(await explain(createFiles())).toBeNull();
   rmSync(tempDir);
 });
