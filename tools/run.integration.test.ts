@@ -1,13 +1,13 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { findMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 /** Runs the script "start" of a small repository, whose npm has a helper that outlives it. */
-function start({ isInstalled }: { isInstalled: boolean }) {
+function start({ claim, isInstalled }: { claim?: string; isInstalled: boolean }) {
   const root = mkdtempSync(join(tmpdir(), "run-"));
   const write = (path: string, text: string) => {
     mkdirSync(join(root, path, ".."), { recursive: true });
@@ -26,6 +26,10 @@ function start({ isInstalled }: { isInstalled: boolean }) {
     log("started");`,
   );
   write("log", "");
+  if (claim) {
+    write(".orvane-installation", claim);
+    utimesSync(join(root, ".orvane-installation"), 0, 0);
+  }
   // The shell stands for the npm that runs the script.
   const npm = spawn("sh", ["-c", `"${process.execPath}" tools/run.mjs start; exit $?`], {
     cwd: root,
@@ -57,4 +61,9 @@ test.each([
   npm.kill("SIGKILL");
   await vi.waitFor(() => expect(processes()).toEqual([]));
   expect(log()).toEqual(lines);
+});
+
+test("an installation that ended with the computer holds up no other", async () => {
+  const { log } = start({ claim: String(process.pid), isInstalled: false });
+  await vi.waitFor(() => expect(log()).toEqual(["installing"]));
 });

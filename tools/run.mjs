@@ -2,8 +2,8 @@
 // It is itself run by whatever Node the computer has, so it has no dependencies and no TypeScript.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -73,16 +73,15 @@ function arePackagesInstalled() {
 }
 
 function hashLockFile() {
-  return sha256(readFileSync(join(root, "package-lock.json")));
-}
-
-function sha256(data) {
-  return createHash("sha256").update(data).digest("hex");
+  return createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
 }
 
 /** Waits its turn: two installations at once delete each other's packages. Resolves to the file that holds the place. */
 async function claimInstallation() {
-  const claim = join(tmpdir(), `orvane-installation-${sha256(root).slice(0, 12)}`);
+  // Not among the packages, which npm deletes first.
+  const claim = join(root, ".orvane-installation");
   for (;;) {
     try {
       writeFileSync(claim, String(process.pid), { flag: "wx" });
@@ -97,7 +96,10 @@ async function claimInstallation() {
 
 function isOwnerAlive(claim) {
   try {
-    return readFileSync(claim, "utf8").split(" ").some(isAlive);
+    // Since the computer or its container has started anew, other programs have these numbers, or this one.
+    if (statSync(claim).mtimeMs < Date.now() - uptime() * 1000) return false;
+    const pids = readFileSync(claim, "utf8").split(" ").map(Number);
+    return !pids.includes(process.pid) && pids.some(isAlive);
   } catch {
     // It has just been given back.
     return true;
@@ -106,7 +108,7 @@ function isOwnerAlive(claim) {
 
 function isAlive(pid) {
   try {
-    return process.kill(Number(pid), 0);
+    return process.kill(pid, 0);
   } catch (error) {
     return error.code !== "ESRCH";
   }

@@ -1,6 +1,6 @@
 import Module from "node:module";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { findOwnTemporaryFolder } from "@orvane/forgebay-core/find-own-temporary-folder";
 import { announceRun } from "./announce-run.ts";
 import { readAppManifest } from "./app-manifest.ts";
 import { createBrowser } from "./browser/create-browser.ts";
@@ -36,7 +36,8 @@ export function runClient(launch: LaunchArguments): void {
   if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
   // A test stands in for the person; else there is one, at the live page.
   const person = createPerson(electron as never, { isAlone: !!ORVANE_SHELL_SOCKET && !ORVANE_SHELL_ATTENDED });
-  serveControls({ ...person, ...controls }, ORVANE_SHELL_SOCKET ?? join(tmpdir(), `shell-${process.pid}`));
+  const socket = ORVANE_SHELL_SOCKET ?? join(findOwnTemporaryFolder(), `shell-${process.pid}`);
+  serveControls({ ...person, ...controls }, socket);
   announceRun(outside, controls);
 
   provideElectron(electron);
