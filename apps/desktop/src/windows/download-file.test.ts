@@ -37,6 +37,7 @@ test.each([
   ["notes", "notes (1)"],
   ["/workspace/data/report.csv", "report (2).csv"],
   ["C:\\workspace\\new.csv", "new.csv"],
+  ["holiday\u202egpj.\ncommand", "holiday_gpj._command"],
   [LONG, `${"潮".repeat(82)} (1).md`],
   [`Kap. ${LONG}`, `Kap. ${"潮".repeat(82)}.md`],
   [`Kap. ${"a".repeat(300)}`, `Kap. ${"a".repeat(250)}`],

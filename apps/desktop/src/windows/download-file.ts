@@ -56,7 +56,10 @@ export async function downloadDesktopUrlToFile({
   return path;
 }
 
-/** The last part of a path as any operating system writes it. */
+/** Signs that have "holidaygpj.command" shown as a picture, and others that nobody sees. */
+const MISLEADING = /[\p{Cc}\p{Bidi_Control}]/gu;
+
+/** The last part of a path as any operating system writes it, as it shows. */
 export function normalizeDesktopDownloadFileName(value: string): string {
   if (!value.trim()) throw new Error("Desktop download filename is required.");
   const name = value
@@ -65,7 +68,7 @@ export function normalizeDesktopDownloadFileName(value: string): string {
     .filter(Boolean)
     .at(-1);
   if (!name || name === "." || name === "..") throw new Error("Desktop download filename is invalid.");
-  return name;
+  return name.replace(MISLEADING, "_");
 }
 
 /** Creates the file at once, so that two downloads of one name never share it. */
