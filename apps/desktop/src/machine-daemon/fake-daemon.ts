@@ -17,7 +17,7 @@ export type FakeDaemon = Awaited<ReturnType<typeof startFakeDaemon>>;
 
 /** A machine's daemon whose every word is the test's. */
 export async function startFakeDaemon() {
-  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: true });
   await once(server, "listening");
   return {
     /** Leads a client here. */

@@ -13,7 +13,7 @@ import { TTY_CONTROL_REQUIRED_CAPABILITIES } from "@orvane/forgebay-core/machine
 import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
 import { UpgradeRequiredError } from "@orvane/forgebay-core/upgrade-required";
-import { WebSocket } from "ws";
+import { type ClientOptions, WebSocket } from "ws";
 import { type DaemonFrame, parseDaemonFrame } from "../../machine-daemon/daemon-frames.ts";
 import { endWhenSilent } from "../../machine-daemon/end-when-silent.ts";
 import type { DesktopPasskeyTarget } from "../desktop-passkey-target.ts";
@@ -21,9 +21,13 @@ import { createPromptDesk, type PromptDeskDeps } from "./create-prompt-desk.ts";
 import { readAnnouncedPrompt } from "./prompt-frames.ts";
 
 const REMOTE_BROWSER_PASSKEY_CHANNEL = "passkey";
-const OPENING_TIMEOUT_MS = 60_000;
-/** Far more than a site's options need. */
-const LARGEST_FRAME = 1024 * 1024;
+const SOCKET_OPTIONS = {
+  handshakeTimeout: 60_000,
+  // Far more than a site's options need.
+  maxPayload: 1024 * 1024,
+  // A few bytes could unpack to that, again and again.
+  perMessageDeflate: false,
+};
 
 export interface PasskeyChannelDeps extends Omit<PromptDeskDeps, "onPromptFinished" | "send"> {
   /** Lets this computer in at the machine, as the account that is signed in. */
@@ -31,7 +35,7 @@ export interface PasskeyChannelDeps extends Omit<PromptDeskDeps, "onPromptFinish
     grantScope: ManagedDaemonControlGrantScope;
     request: ManagedDaemonControlGrantRequest;
   }): Promise<ManagedDaemonControlGrant>;
-  createSocket?(url: string): WebSocket;
+  createSocket?(url: string, options: ClientOptions): WebSocket;
 }
 
 export interface PasskeyChannel {
@@ -48,8 +52,7 @@ interface PasskeyChannelEvents {
 }
 
 const PasskeyWebSocket = withSystemTrustWebSocket(WebSocket);
-const openSocket = (url: string) =>
-  new PasskeyWebSocket(url, { handshakeTimeout: OPENING_TIMEOUT_MS, maxPayload: LARGEST_FRAME });
+const openSocket = (url: string, options: ClientOptions) => new PasskeyWebSocket(url, options);
 
 /** One connection to the browser of a machine, for what its sites want of passkeys. */
 export function openPasskeyChannel(
@@ -65,7 +68,7 @@ export function openPasskeyChannel(
     requestId: randomUUID(),
     target: machine,
   });
-  const socket = createSocket(url);
+  const socket = createSocket(url, SOCKET_OPTIONS);
   const prompts = createPromptDesk({ ...deps, onPromptFinished, send });
   let isReady = false;
   let isSupported = true;

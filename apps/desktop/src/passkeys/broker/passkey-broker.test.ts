@@ -46,9 +46,9 @@ function createBroker(choice: boolean | null = true) {
   };
   const created = createDesktopPasskeyBroker({
     ...spies,
-    createSocket(url) {
+    createSocket(url, options) {
       sockets.push(url);
-      return new WebSocket(daemon.describe().wsUrl);
+      return new WebSocket(daemon.describe().wsUrl, options);
     },
     isEnabled: () => state.choice === true,
     log: () => {},
@@ -91,6 +91,8 @@ const closing = async (socket: Socket) => {
 test("prompts are dealt with one after the other, and each gets its own answer", async () => {
   const machine = await connect();
   expect(broker.sockets).toEqual(["wss://8788-box-1.ports.example/.glimmet/ws/browser"]);
+  // Nothing is compressed.
+  expect(machine.socket.extensions).toBe("");
   const [{ grantScope, request }] = broker.issueGrant.mock.calls[0]!;
   expect([grantScope, Object.keys(request)]).toEqual(["viewer", expect.not.arrayContaining(["grantScope"])]);
 
