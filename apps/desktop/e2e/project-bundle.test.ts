@@ -68,3 +68,22 @@ test("an approved project travels to its machine, past failures of the service",
   await expect.poll(findBundles).toEqual([]);
   expect(store.model.initJobs).toMatchObject([{ phase: "complete" }]);
 });
+
+test("who leaves out what isn't committed sends nothing of a repository without commits", async () => {
+  const { git, root, write } = createTestProject();
+  write({ "harbor/new.txt": "Not in git\n", "harbor/staged.txt": "Not committed\n" });
+  git("harbor", "init", "--quiet");
+  git("harbor", "add", "staged.txt");
+  await using client = await startClient({ home: join(root, "home") });
+  const page = visitPage(client, await client.presented());
+  await signIn(client, page);
+  await openFolder(page, join(root, "harbor"));
+  await page.click("label.choice", "Take it along");
+  await page.click("main button:enabled", "Start");
+  await page.click("project-setup button", "Go on without them");
+  await page.click("project-setup footer button:enabled", "Approve");
+  await page.click("project-setup footer button:enabled", "Make the bundle");
+  await page.see(`document.querySelector("project-setup")?.innerText.includes("The bundle is ready")`);
+  const staged = globSync(join(client.home, ".forgebay-dev/accounts/**/bundle-staging/**/*.txt"));
+  expect(staged).toEqual([]);
+});
