@@ -69,6 +69,7 @@ test("stashes of a submodule stay here with a file that is left out, found by it
   expect(await copy((path) => path === join(root, "shop/.env"))).toEqual([]);
   expect(ask("stash", "list")).toContain("stash@{0}");
   rmSync(join(root, "payload"), { recursive: true });
+  rmSync(join(root, "shop/libs/a"), { recursive: true });
   expect(await copy((path) => path === join(root, "shop/libs/a/.env"))).toEqual(["libs/a"]);
   expect(ask("stash", "list")).toBe("");
   expect(ask("rev-list", "--all", "--reflog", "--count")).toBe("1\n");

@@ -12,7 +12,8 @@ export async function readStorageSettings(gitDir: string): Promise<Map<string, s
   // Few have any, and git takes a start for the question.
   if (!isFile(path) || !/objectformat|refstorage/i.test(readFileSync(path, "latin1"))) return new Map();
   const query = ["config", "--file", path, "-z", "--get-regexp", "^extensions\\.(objectformat|refstorage)$"];
-  const settings = (await runGit(gitDir, query).catch(ignoreExit(1)))?.split("\0") ?? [];
+  // In the git directory itself, git fails once a submodule's folder is deleted.
+  const settings = (await runGit("/", query).catch(ignoreExit(1)))?.split("\0") ?? [];
   return new Map(
     settings.filter(Boolean).map((setting) => {
       const [key = "", ...value] = setting.split("\n");
