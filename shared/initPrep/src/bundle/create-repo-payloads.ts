@@ -3,7 +3,7 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
 import { inspectGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
-import { readStashes, type Stashes } from "../git/read-stashes.ts";
+import { type IsLeftOut, readStashes, type Stashes } from "../git/read-stashes.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { chooseWork, type WorkDecisions } from "../local-work/choose-work.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
@@ -11,6 +11,7 @@ import type { FolderWork } from "../local-work/local-work.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
 import { createLfsWorktreePayloads } from "./create-lfs-worktree-payloads.ts";
+import { createStashCheck } from "./create-stash-check.ts";
 import { directorySize } from "./directory-size.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";
@@ -30,14 +31,19 @@ export async function createRepoPayloads(
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
   const repoHead = await readGitHeadInfo(repo.repoRoot);
   const headCommit = repoHead.commit;
+  const isKeptFromStashes = createStashCheck(repo, options.untrackedExclusionMatcher);
   const history = headCommit
-    ? { headCommit, shallowFile: await captureShallowBoundary(repo), stashes: await findStashes(repo) }
+    ? {
+        headCommit,
+        shallowFile: await captureShallowBoundary(repo),
+        stashes: await findStashes(repo, isKeptFromStashes),
+      }
     : null;
   const isLeftOut = (path: string) => repo.leftOut.has(join(repo.repoRoot, path));
   const chosen = chooseWork(work, { ...options, displayPrefix: repo.displayPrefix, isLeftOut });
   const [hasLfsManifest] = await runTogether(
     () => createLfsWorktreePayloads(repo, work, chosen),
-    () => stageMetadata(repo, history?.stashes ?? null),
+    () => stageMetadata(repo, history?.stashes ?? null, isKeptFromStashes),
     async () => {
       // A partial clone fetches with it what its changes build on.
       if (history) await stageHistory(repo, history);
@@ -51,11 +57,11 @@ export async function createRepoPayloads(
   return { hasLfsManifest, repoHead };
 }
 
-async function findStashes({ leftOut, name, repoRoot, totals }: RepoPayload): Promise<Stashes> {
+async function findStashes({ name, repoRoot, totals }: RepoPayload, isLeftOut: IsLeftOut | null): Promise<Stashes> {
   const stashes = await readStashes({
     git: (args, input) => inspectGit(repoRoot, args, { input }),
     gitDir: locateGitDir(repoRoot).commonDir,
-    isLeftOut: leftOut.paths.length > 0 ? (path) => leftOut.has(join(repoRoot, path)) : null,
+    isLeftOut,
   });
   if (stashes.stayHere) totals.leftHere.stashes.push(name);
   return stashes;
@@ -96,14 +102,15 @@ async function stageUnbornFiles(
 
 /** Without a history, `stashes` is null. */
 async function stageMetadata(
-  { displayPrefix, keepAuthor, leftOut, payloadRoot, repoRoot, totals }: RepoPayload,
+  { displayPrefix, keepAuthor, payloadRoot, repoRoot, totals }: RepoPayload,
   stashes: Stashes | null,
+  isLeftOut: IsLeftOut | null,
 ): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
   const withoutStashes = await copyRepositoryGitMetadata({
     hasHistory: stashes !== null,
     hasStashes: !stashes?.stayHere,
-    isLeftOut: leftOut.paths.length > 0 ? leftOut.has : null,
+    isLeftOut,
     repoRoot,
     metadataRoot,
   });

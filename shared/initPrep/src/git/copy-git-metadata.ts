@@ -6,10 +6,12 @@ import { dropDiskSettings } from "./drop-disk-settings.ts";
 import { findEntry } from "./find-entry.ts";
 import { readGit } from "./inspection-git.ts";
 import { isBehindLink } from "./is-behind-link.ts";
-import { listSubmodules, readSubmoduleNames } from "./list-submodules.ts";
+import { readSubmoduleNames } from "./list-submodules.ts";
 import { locateGitDir, resolveCheckoutConfig } from "./locate-git-dir.ts";
 import { maySettingsHold } from "./may-settings-hold.ts";
 import { type ModuleOptions, packModule, packModules } from "./pack-module.ts";
+import { readIndexFacts } from "./read-index-facts.ts";
+import type { IsLeftOut } from "./read-stashes.ts";
 import { resolveGitPaths } from "./resolve-git-paths.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
@@ -44,8 +46,8 @@ export async function copyRepositoryGitMetadata({
   hasHistory?: boolean;
   /** Whether their stashes do, too. */
   hasStashes?: boolean;
-  /** Gets the place of a file on this computer; null where all may travel. */
-  isLeftOut?: ((path: string) => boolean) | null;
+  /** Null where all may travel. */
+  isLeftOut?: IsLeftOut | null;
   repoRoot: string;
   metadataRoot: string;
 }): Promise<string[]> {
@@ -91,7 +93,7 @@ export async function copyRepositoryGitMetadata({
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
   if (!hasStashes) await removeStashes(metadataRoot);
-  await copyEmbeddedGitDirs(metadataRoot, modules);
+  await copyEmbeddedGitDirs(repoRoot, metadataRoot, modules);
   return withoutStashes;
 }
 
@@ -124,19 +126,18 @@ async function writeStashLog(repoRoot: string, logsRoot: string): Promise<void> 
   if (lines.length > 0) await writeFile(resolve(logsRoot, "refs/stash"), lines.join(""), { mode: 0o600 });
 }
 
-/** Submodules that were cloned before they were added keep their git directory in their own folder. */
-async function copyEmbeddedGitDirs(metadataRoot: string, options: ModuleOptions): Promise<void> {
-  const { repoRoot } = options;
-  const modulesRoot = resolve(metadataRoot, "modules");
-  const names = await readSubmoduleNames(repoRoot);
-  for (const { folder, path } of names.size > 0 ? await listSubmodules(repoRoot) : []) {
-    const gitDir = resolve(folder, ".git");
+/** Submodules that were cloned before they were added keep their git directory in their own folder, at any depth. */
+async function copyEmbeddedGitDirs(folder: string, gitDirCopy: string, options: ModuleOptions): Promise<void> {
+  const modulesRoot = resolve(gitDirCopy, "modules");
+  const names = await readSubmoduleNames(folder);
+  for (const path of names.size > 0 ? (await readIndexFacts(folder)).submodules : []) {
+    const gitDir = resolve(folder, path, ".git");
     const copy = resolve(modulesRoot, names.get(path) ?? "");
     // The name may lead anywhere, as may a link, also one that has just been copied.
-    if (!copy.startsWith(modulesRoot + sep) || isBehindLink(repoRoot, `${path}/.git`)) continue;
-    if (isBehindLink(metadataRoot, relative(metadataRoot, `${copy}/HEAD`))) continue;
-    if (!lstatSync(gitDir).isDirectory()) continue;
-    await packModule(gitDir, copy, options);
+    if (!copy.startsWith(modulesRoot + sep) || isBehindLink(folder, `${path}/.git`)) continue;
+    if (isBehindLink(gitDirCopy, relative(gitDirCopy, `${copy}/HEAD`))) continue;
+    if (findEntry(gitDir)?.isDirectory()) await packModule(gitDir, copy, options);
+    await copyEmbeddedGitDirs(resolve(folder, path), copy, options);
   }
 }
 

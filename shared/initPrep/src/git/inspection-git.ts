@@ -14,7 +14,7 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 const CONTENT_FREE_COMMANDS = [
   ["check-ignore"],
   ["config"],
-  ["diff-tree", "--name-only"],
+  ["diff-tree", "--name-status"],
   ["ls-files", "--cached"],
   ["ls-files", "--others"],
   ["ls-tree"],

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
+import type { IsLeftOut } from "./read-stashes.ts";
 
 /** A repository with the submodule "libs/a", and what a machine gets of that. */
 function createProjectWithSubmodule(...options: string[]) {
@@ -16,7 +17,7 @@ function createProjectWithSubmodule(...options: string[]) {
   return {
     ...project,
     copied,
-    copy: (isLeftOut: ((path: string) => boolean) | null = null) =>
+    copy: (isLeftOut: IsLeftOut | null = null) =>
       copyRepositoryGitMetadata({ isLeftOut, repoRoot: join(root, "shop"), metadataRoot: join(root, "payload") }),
     /** Runs git in the copy, as a machine has it. */
     ask: (...args: string[]) => git(copied, `--git-dir=${root}/${copied}`, `--work-tree=${root}/${copied}`, ...args),
@@ -66,11 +67,11 @@ test("stashes of a submodule stay here with a file that is left out, found by it
   write({ "shop/libs/a/.env": "secret\n" });
   git("shop/libs/a", "stash", "--quiet", "--all");
   git("shop/libs/a", "pack-refs", "--all");
-  expect(await copy((path) => path === join(root, "shop/.env"))).toEqual([]);
+  expect(await copy((path) => path === ".env")).toEqual([]);
   expect(ask("stash", "list")).toContain("stash@{0}");
   rmSync(join(root, "payload"), { recursive: true });
   rmSync(join(root, "shop/libs/a"), { recursive: true });
-  expect(await copy((path) => path === join(root, "shop/libs/a/.env"))).toEqual(["libs/a"]);
+  expect(await copy((path) => path === "libs/a/.env")).toEqual(["libs/a"]);
   expect(ask("stash", "list")).toBe("");
   expect(ask("rev-list", "--all", "--reflog", "--count")).toBe("1\n");
   expect(ask("fsck", "--full")).toBe("");

@@ -1,11 +1,11 @@
 import { globSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { dirname, join, relative, resolve } from "node:path";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { dropDiskSettings } from "./drop-disk-settings.ts";
 import { findEntry } from "./find-entry.ts";
-import { mayHaveStashes, readStashes } from "./read-stashes.ts";
+import { type IsLeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
@@ -22,8 +22,8 @@ const MAX_LIST_BYTES = 500 * 1024 ** 2;
 export interface ModuleOptions {
   /** The repository that has the submodules. */
   repoRoot: string;
-  /** Gets the place of a file on this computer; null where all may travel. */
-  isLeftOut: ((path: string) => boolean) | null;
+  /** Gets paths from that repository's root; null where all may travel. */
+  isLeftOut: IsLeftOut | null;
   /** Gets the path of a submodule from the repository's root, whose stashes stay here. */
   onStashesLeftHere(path: string): void;
 }
@@ -98,11 +98,12 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     const gitDir = await realpath(source);
     const readPlace = ["config", "--get", "core.worktree"];
     const place = await runGit(gitDir, readPlace, { env: { ...env, GIT_DIR: gitDir } }).catch(ignoreExit(1));
-    const path = relative(await realpath(repoRoot), place ? resolve(gitDir, place) : dirname(gitDir));
+    const folder = place ? resolve(gitDir, place) : dirname(gitDir);
+    const path = relative(await realpath(repoRoot), folder).replaceAll(sep, "/");
     const { stayHere } = await readStashes({
       git,
       gitDir: copy,
-      isLeftOut: (file) => isLeftOut(join(repoRoot, path, file)),
+      isLeftOut: (file, isNew) => isLeftOut(`${path}/${file}`, isNew),
     });
     if (!stayHere) return;
     // With their log.

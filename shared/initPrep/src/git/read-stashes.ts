@@ -1,6 +1,9 @@
 import { join } from "node:path";
 import { findEntry } from "./find-entry.ts";
 
+/** Whether a file may not travel. Gets its path from the repository's root, and whether the commit below didn't have it. */
+export type IsLeftOut = (path: string, isNew: boolean) => boolean;
+
 export interface Stashes {
   /** The newest first. */
   commits: string[];
@@ -17,8 +20,8 @@ export async function readStashes({
   /** Runs git there, and gives what it prints. */
   git(args: readonly string[], input?: string): Promise<string>;
   gitDir: string;
-  /** Gets paths from the repository's root; null where all may travel. */
-  isLeftOut: ((path: string) => boolean) | null;
+  /** Null where all may travel. */
+  isLeftOut: IsLeftOut | null;
 }): Promise<Stashes> {
   const list = mayHaveStashes(gitDir) ? await git(["stash", "list", "--no-show-signature", "--format=%H %P"]) : "";
   const stashes = list.split("\n").filter(Boolean);
@@ -29,9 +32,13 @@ export async function readStashes({
     const [commit, base, staged, untracked] = stash.split(" ");
     return [`${commit} ${base}`, staged && `${staged} ${base}`, untracked].filter(Boolean);
   });
-  const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--name-only", "--no-commit-id"];
-  const files = await git([...compare, "--no-renames", "--diff-filter=d"], `${comparisons.join("\n")}\n`);
-  return { commits, stayHere: files.split("\0").some((path) => path && isLeftOut(path)) };
+  const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--name-status", "--no-commit-id"];
+  const answer = await git([...compare, "--no-renames", "--diff-filter=d"], `${comparisons.join("\n")}\n`);
+  const items = answer.split("\0");
+  return {
+    commits,
+    stayHere: items.some((path, index) => index % 2 === 1 && isLeftOut(path, items[index - 1] === "A")),
+  };
 }
 
 /** Git has a log of them, or a table of references with all logs. */

@@ -10,8 +10,8 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { createDesktopInitUntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { createProjectRepoPayloads } from "@orvane/init-prep/bundle/create-project-repo-payloads";
-import type { LeftOutFiles } from "@orvane/init-prep/bundle/find-left-out-files";
 import { claimDesktopProjectLayout } from "@orvane/init-prep/project/project-layout";
 import { createTestProject, type TestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test, vi } from "vitest";
@@ -103,35 +103,39 @@ test("a machine gets the file in whose place a program has put a pipe", async ()
   expect(readTree(join(root, "machine"))).toMatchObject({ "/a.txt": "644 2\n", "/settings.env": "644 A=1\n" });
 });
 
-test("stashes stay here with a file that is left out, and the machine's history is whole", async () => {
+test.each([
+  ["one that was unticked in the review", { leftOut: ["shop/.env"] }, false],
+  ["one that was unticked among the new files", { excludedPaths: [".env"] }, false],
+  ["none of those", { leftOut: ["shop/lib/.env"], excludedPaths: ["dist/"] }, true],
+])("stashes travel unless one has a file that is left out: %s", async (_place, choices, travels) => {
   const { createRepo, git, root, write } = createTestProject();
   createRepo("shop", { ".gitignore": ".env\n", "a.txt": "1\n" });
   write({ "shop/a.txt": "2\n" });
   git("shop", "stash", "--quiet");
-  write({ "shop/.env": "secret\n" });
+  write({ "shop/.env": "secret\n", "shop/dist/a.js": "" });
   git("shop", "stash", "--quiet", "--all");
   git("shop", "pack-refs", "--all");
-  const env = join(root, "shop/.env");
-  const { repoPayloads, ...bundle } = await stage(root, { paths: [env], has: (path) => path === env });
-  expect(repoPayloads.leftHere.stashes).toEqual(["shop"]);
+  const stashes = git("shop", "stash", "list");
+  const { repoPayloads, ...bundle } = await stage(root, choices);
+  expect(repoPayloads.leftHere.stashes).toEqual(travels ? [] : ["shop"]);
   await rebuildRepository({ ...bundle, repoRoot: join(root, "machine") });
-  expect(git("machine", "stash", "list")).toBe("");
+  expect(git("machine", "stash", "list")).toBe(travels ? stashes : "");
   expect(git("machine", "fsck", "--full")).toBe("");
-  expect(git("machine", "rev-list", "--all", "--reflog", "--count")).toBe("1\n");
 });
 
 /** Makes a bundle of the project "shop". */
-async function stage(root: string, leftOut?: LeftOutFiles) {
+async function stage(root: string, { excludedPaths = [], leftOut = [] }: Record<string, string[]> = {}) {
+  const paths = leftOut.map((path) => join(root, path));
   const bundleRoot = join(root, "bundle");
   const { projectRepos, repoPayloads } = await createProjectRepoPayloads({
-    leftOut,
+    leftOut: { paths, has: (path) => paths.includes(path) },
     dirtyWorktree: { copyLocalChanges: true },
     gitSigningSetup: null,
     includeUntrackedArchives: true,
     projectLayout: await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") }),
     repoSshSetup: null,
     stagingRoot: bundleRoot,
-    untrackedExclusionMatcher: null,
+    untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths }),
   });
   return { bundleRoot, repo: projectRepos[0]!, repoPayloads };
 }
@@ -289,6 +293,9 @@ function changeSubmodules({ createRepo, git, root, write }: TestProject) {
   for (const path of ["lib", "early", "deleted"]) {
     git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, path);
   }
+  git("shop/lib", "clone", "--quiet", `${root}/lib`, "inner");
+  git("shop/lib", "submodule", "--quiet", "add", `${root}/lib`, "inner");
+  git("shop/lib", "commit", "--quiet", "--message=Inner");
   createRepo("shop/nameless", { "lib.c": "1\n" });
   git("shop", "add", "nameless");
   git("shop", "commit", "--quiet", "--message=Second");
