@@ -89,7 +89,8 @@ export function createAccountConnection(deps: {
     const previous = entry;
     entry = connectSession(session, use);
     onReplaced(entry.connection);
-    await previous?.connection.close();
+    // One that is dead without a word takes half a minute to close.
+    void previous?.connection.close();
   }
 
   /** Live values would stay silent until the next use. */

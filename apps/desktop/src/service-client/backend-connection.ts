@@ -3,6 +3,7 @@ import { delay } from "@orvane/forgebay-core/time-limit";
 import { type ConnectionState, ConvexClient } from "convex/browser";
 import type { FunctionReference } from "convex/server";
 import { WebSocket } from "ws";
+import { createConnectionCheck } from "./create-connection-check.ts";
 
 export type BackendFunctionKind = "query" | "mutation" | "action";
 export type { ConnectionState };
@@ -43,24 +44,21 @@ export interface BackendConnectionOptions {
 export function connectBackend(options: BackendConnectionOptions): BackendConnection {
   const { loadToken, onAuthLost, onFailed, tokenRetryMs = 3_000, url } = options;
   let lastToken: string | null = null;
+  const check = createConnectionCheck({ isClosed: () => client.closed });
   const client = new ConvexClient(url, {
     // Else the token is renewed only after the server has dropped the connection, which fails every running action.
     initialAuthTokenReuse: true,
     logger: false,
     // The address has been checked, and the check would put it into an error.
     skipConvexDeploymentUrlCheck: true,
-    webSocketConstructor: createSocketClass(onFailed) as unknown as typeof globalThis.WebSocket,
+    webSocketConstructor: createSocketClass(check.follow, onFailed) as unknown as typeof globalThis.WebSocket,
   });
   client.setAuth(fetchToken, (isAuthenticated) => {
     if (!isAuthenticated) onAuthLost();
   });
 
   return {
-    call(kind, name, args) {
-      if (kind === "query") return client.query(reference<"query">(name), args);
-      if (kind === "mutation") return client.mutation(reference<"mutation">(name), args);
-      return client.action(reference<"action">(name), args);
-    },
+    call: (kind, name, args) => check.during(call(kind, name, args)),
     watchQuery(name, args, onValue, onError) {
       const query = client.onUpdate(reference<"query">(name), args, onValue, onError);
       return { end: () => query.unsubscribe(), read: () => readHeldValue(query) };
@@ -69,6 +67,12 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
     readState,
     close: () => client.close(),
   };
+
+  function call(kind: BackendFunctionKind, name: string, args: object): Promise<unknown> {
+    if (kind === "query") return client.query(reference<"query">(name), args);
+    if (kind === "mutation") return client.mutation(reference<"mutation">(name), args);
+    return client.action(reference<"action">(name), args);
+  }
 
   function readState(): ConnectionState {
     return client.connectionState();
@@ -92,8 +96,13 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
  * Sockets that report what their listeners throw. The realtime client throws there when the backend gives up on it, and
  * that would end the whole process.
  */
-function createSocketClass(onFailed: (error: unknown) => void) {
+function createSocketClass(onMade: (socket: WebSocket) => void, onFailed: (error: unknown) => void) {
   return class extends withSystemTrustWebSocket(WebSocket) {
+    constructor(url: string) {
+      super(url);
+      onMade(this);
+    }
+
     override emit(event: string | symbol, ...args: unknown[]): boolean {
       try {
         return super.emit(event, ...args);

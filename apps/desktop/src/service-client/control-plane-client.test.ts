@@ -27,12 +27,14 @@ function begin(answers?: Parameters<typeof fakeBackend>[0]) {
   return { ...backend, client, storage, stored, switchAccount };
 }
 
-test("live values follow the account: the new connection takes over before the old one ends", async () => {
+test("live values follow the account: the new connection takes over before the old one ends, if ever", async () => {
   const { client, connections, events, stored, switchAccount } = begin();
   const onUpdate = vi.fn();
   const onError = vi.fn();
   const states = vi.fn();
   const ports = await client.subscribeInstancePorts({ instanceId: " i1 ", onUpdate, onError });
+  const { close } = connections[0]!;
+  connections[0]!.close = () => close().then(() => new Promise(() => {}));
   const state = await client.subscribeToConnectionState({ onUpdate: states });
   const [anna] = connections;
   anna!.queries[0]!.send(null);

@@ -1,11 +1,11 @@
 import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect as connectTcp, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { connect } from "node:tls";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { type Service, startService } from "../../../../tools/service/src/service.ts";
 import { createDesktopAuthStorage, type DesktopAuthStorage } from "../sign-in/auth-storage.ts";
@@ -16,6 +16,7 @@ import {
   CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY,
 } from "./account-namespace.ts";
 import { connectBackend } from "./backend-connection.ts";
+import { callWithTimeLimit } from "./call-convex-viewer-function.ts";
 import { createDesktopControlPlaneClient, type DesktopControlPlaneClient } from "./control-plane-client.ts";
 import {
   type ManagedDaemonConnectInfo,
@@ -145,6 +146,32 @@ test("a backend that gives up on a connection does not take the client down", as
   expect(await failure.promise).toMatchObject({ message: expect.stringContaining("Protocol violation") });
   await connection.close();
   server.close();
+});
+
+test("a call is answered though its connection has died without a word", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const sockets: Socket[] = [];
+  const relay = createServer((socket) => {
+    const onward = connectTcp(Number(new URL(service.addresses.backend).port), "127.0.0.1");
+    sockets.push(socket, onward);
+    socket.pipe(onward).pipe(socket);
+  }).listen(0, "127.0.0.1");
+  await once(relay, "listening");
+  const connection = connectBackend({
+    url: `http://127.0.0.1:${(relay.address() as AddressInfo).port}`,
+    loadToken: client.loadControlPlaneToken,
+    onAuthLost: () => {},
+    onFailed: () => {},
+  });
+  await connection.call("query", "hello:getViewer", {});
+  for (const socket of sockets) socket.unpipe().pause();
+  const answer = callWithTimeLimit(connection, "query", "userSettings:getForViewer", {});
+  vi.advanceTimersByTime(6_000);
+  expect(await answer).toEqual({});
+  await connection.close();
+  for (const socket of sockets) socket.destroy();
+  relay.close();
 });
 
 test("a refused client hears that it must be upgraded", async () => {

@@ -40,7 +40,8 @@ export function fakeBackend(answers: Record<string, Answer> = {}) {
     const id = connections.length + 1;
     const queries: FakeConnection["queries"] = [];
     const stateListeners: FakeConnection["stateListeners"] = [];
-    const connection: BackendConnection = {
+    const connection: FakeConnection = {
+      ...{ options, queries, stateListeners },
       async call(kind, name, args) {
         events.push(`${id}: ${kind} ${name}`);
         return answers[name]?.(args) ?? null;
@@ -59,7 +60,7 @@ export function fakeBackend(answers: Record<string, Answer> = {}) {
         events.push(`${id}: close`);
       },
     };
-    connections.push({ ...connection, options, queries, stateListeners });
+    connections.push(connection);
     return connection;
   }
 
