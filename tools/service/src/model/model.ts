@@ -96,6 +96,8 @@ export interface Machine {
   stoppedPorts?: MachinePort[];
   /** By which its programs, and its agents' own, find the project's databases. */
   connections?: Record<string, string>;
+  /** Where one that was made of a project rests until the next service takes it over. */
+  folder?: string;
   /** The practice site in the machine's browser: who is signed in there, and what it says about the last attempt. */
   site?: { signedInAs: string | null; remark: string | null };
 }

@@ -10,6 +10,7 @@ import type { InitJob, Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 import type { MachineThread } from "./describe-threads.ts";
+import { isForeignMachine } from "./find-machine-folder.ts";
 import { markPrograms } from "./kill-programs.ts";
 import {
   type MachineReport,
@@ -28,6 +29,7 @@ const LOOK_MS = 500;
 
 interface Takeover extends PracticeMachine {
   instanceId: string;
+  place: string | undefined;
   /** Of the key that opens the bundle's; null once the bundle is on its way. */
   keyId: string | null;
   isStopped: boolean;
@@ -42,7 +44,7 @@ export function createPracticeMachines({
 }: {
   /** Where a machine's programs listen. */
   addressOf(machine: Pick<Machine, "instanceId">): string;
-  /** Where a machine rests until the next service takes it over. Without this, machines end with their service. */
+  /** Where a new machine rests until the next service takes it over. Without this, machines end with their service. */
   findFolder: ((instanceId: string) => string) | undefined;
   storage: ObjectStorage;
   store: Store;
@@ -74,6 +76,8 @@ export function createPracticeMachines({
       const isRemote = isComplete || isDesktopInitWorkflowOwnedPhase(job.phase as DesktopInitPhase);
       const needsMachine = isRemote && !!job.uploadManifest;
       const place = takeover ? undefined : findPlace(job);
+      // It rests for somebody else who uses this service, such as root.
+      if (place === null) continue;
       if (place && findMarkedProcesses(markPrograms(join(place, "home"))).length > 0) {
         // An earlier service still ends it, or one beside this has it.
         clearTimeout(timer);
@@ -83,7 +87,7 @@ export function createPracticeMachines({
       // It was deleted, or ended with an earlier service after it had taken the only bundle.
       const isLost = needsMachine && (takeover ? isComplete && !findMachine(job) : !place && !readBundle(job));
       if (job.phase === "destroying" || isLost) void destroy(job);
-      else if (needsMachine && !takeover) start(job);
+      else if (needsMachine && !takeover) start(job, place);
       else if (takeover?.keyId && takeover.keyId === job.keyEnvelope?.remotePublicKeyId) deliver(job, takeover);
       else if (takeover) stopOrStart(takeover, findMachine(job));
     }
@@ -98,7 +102,7 @@ export function createPracticeMachines({
     if (isStopped) machine.stoppedPorts = [];
   }
 
-  function start(job: InitJob): void {
+  function start(job: InitJob, restingPlace: string | undefined): void {
     // Each machine needs a loopback address of its own, and /proc to see what listens there.
     if (process.platform !== "linux") {
       store.change(() => fail(job, "Only on Linux can this service make a machine of a project."));
@@ -112,13 +116,9 @@ export function createPracticeMachines({
       // Others have been given up.
       if (takeovers.get(job.jobId) === takeover) store.change(() => hear(job, takeover, report));
     };
-    const machine = startPracticeMachine({
-      address: addressOf({ instanceId }),
-      alias: job.alias,
-      onReport,
-      place: findFolder?.(instanceId),
-    });
-    const takeover: Takeover = { ...machine, instanceId, keyId: null, isStopped: false };
+    const place = restingPlace ?? findFolder?.(instanceId);
+    const machine = startPracticeMachine({ address: addressOf({ instanceId }), alias: job.alias, onReport, place });
+    const takeover: Takeover = { ...machine, instanceId, place, keyId: null, isStopped: false };
     takeovers.set(job.jobId, takeover);
   }
 
@@ -134,6 +134,7 @@ export function createPracticeMachines({
       machine.ports = report.ports;
       if (report.kind === "ready") {
         machine.connections = report.connections;
+        machine.folder = takeover.place;
         renewSetup(machine, report.threads);
       }
     } else if (report.kind === "phase") {
@@ -189,11 +190,14 @@ export function createPracticeMachines({
     return model.machines.find(({ instanceId }) => instanceId === providerState?.instanceId);
   }
 
-  /** Of a machine that rests. */
-  function findPlace(job: InitJob): string | undefined {
+  /** Of a machine that rests; null where that isn't this user's to see. */
+  function findPlace(job: InitJob): string | null | undefined {
     const machine = job.phase === "complete" && findMachine(job);
-    const place = machine && findFolder?.(machine.instanceId);
-    return place && existsSync(join(place, PROJECT_FILE)) ? place : undefined;
+    if (!machine || !findFolder) return undefined;
+    // Earlier ones have no note of it.
+    const place = machine.folder ?? `/var/tmp/orvane-${machine.instanceId}`;
+    if (isForeignMachine(place)) return null;
+    return existsSync(join(place, PROJECT_FILE)) ? place : undefined;
   }
 
   function readBundle({ uploadManifest }: InitJob): AsyncIterable<Buffer> | null {
@@ -209,7 +213,7 @@ function fail(job: InitJob, message: string): void {
 
 function describeMachine(
   { alias, ownerId, projectFingerprint: fingerprint, projectId }: InitJob,
-  { instanceId }: Takeover,
+  { instanceId, place }: Takeover,
   { branch, connections, ports }: Extract<MachineReport, { kind: "ready" }>,
 ): Machine {
   return {
@@ -224,5 +228,6 @@ function describeMachine(
     initStatus: "complete",
     ports,
     connections,
+    folder: place,
   };
 }

@@ -1,3 +1,4 @@
+import { lstatSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { isOwnFolder, prepareOwnFolder } from "@orvane/forgebay-core/private-file";
@@ -5,12 +6,8 @@ import { NOBODY } from "./start-postgres.ts";
 
 const isRoot = () => process.getuid?.() === 0;
 
-/** The folder of a machine that outlives its service. */
+/** Gives a new machine's folder. Its name is short: projects have sockets deep in it, whose paths can't be long. */
 export function findMachineFolder(instanceId: string): string {
-  // Earlier machines lie here, and their files hold paths to it.
-  const former = `/var/tmp/orvane-${instanceId}`;
-  if (isOwnFolder(former, isRoot() ? NOBODY : undefined)) return former;
-  // Projects have sockets deep in it, whose paths can't be long.
   return join(findMachinesFolder(), instanceId.slice(0, 13));
 }
 
@@ -20,4 +17,14 @@ export function findMachineFolder(instanceId: string): string {
  */
 export function findMachinesFolder(): string {
   return prepareOwnFolder(join(isRoot() ? "/var/lib" : homedir(), "orvane-machines"));
+}
+
+/** Whether another user has a machine's folder, or may have: it can't be seen. */
+export function isForeignMachine(folder: string): boolean {
+  if (isOwnFolder(folder, isRoot() ? NOBODY : undefined)) return false;
+  try {
+    return !!lstatSync(folder, { throwIfNoEntry: false });
+  } catch {
+    return true;
+  }
 }
