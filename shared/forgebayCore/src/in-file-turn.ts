@@ -1,13 +1,14 @@
-import { rm, stat, writeFile } from "node:fs/promises";
+import { rm, stat, utimes, writeFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { PRIVATE_FILE } from "./private-file.ts";
 
-/** A turn takes milliseconds. After this time, its process was killed. */
+/** Whoever has the turn renews its file. After this time without that, the process was killed. */
 const TURN_LIMIT_MS = 5_000;
+const TURN_RENEWAL_MS = 1_000;
 const TURN_POLL_MS = 5;
 
 /**
- * Runs a short step while every program that asks at the same path waits: two that remove an abandoned lock at a time
+ * Runs a step while every program that asks at the same path waits: two that remove an abandoned lock at a time
  * would remove each other's next one.
  */
 export async function inFileTurn<Result>(path: string, step: () => Promise<Result>): Promise<Result> {
@@ -16,9 +17,11 @@ export async function inFileTurn<Result>(path: string, step: () => Promise<Resul
     if (Math.abs(Date.now() - startedMs) > TURN_LIMIT_MS) await rm(path, { force: true });
     else await sleep(TURN_POLL_MS);
   }
+  const renewal = setInterval(() => void utimes(path, new Date(), new Date()).catch(() => {}), TURN_RENEWAL_MS);
   try {
     return await step();
   } finally {
+    clearInterval(renewal);
     await rm(path, { force: true });
   }
 }

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createGpgTestHome } from "../testing/create-gpg-test-home.ts";
 import {
   hasGitSigningHostVerification,
@@ -48,6 +48,18 @@ test("uses at the same time make one key, which gathers their identities", async
   await expect(ensureGitSigningOpenPgpKey({ ...place, ...mira })).rejects.toThrow(
     `Expected exactly one Orvane OpenPGP signing key in ${gpgHome}, found 2.`,
   );
+});
+
+test("a key is made where the home's path has no room for the sockets of gpg's agent", async () => {
+  const root = createGpgTestHome();
+  const [homeDir, temporary] = [join(root, "n".repeat(100)), join(root, "t")];
+  mkdirSync(temporary);
+  vi.stubEnv("TMPDIR", temporary);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const ensure = (userName: string) => ensureGitSigningOpenPgpKey({ homeDir, userName, userEmail: "mira@example.com" });
+  const { fingerprint } = await ensure("Mira");
+  expect(await ensure("M. Okafor")).toMatchObject({ fingerprint, userIds: expect.objectContaining({ length: 2 }) });
+  expect(readdirSync(temporary)).toEqual([]);
 });
 
 test("an identity can't add to gpg's parameters", async () => {

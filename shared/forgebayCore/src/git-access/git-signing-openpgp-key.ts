@@ -7,8 +7,14 @@ import { uniqueSuffix } from "../replace-file.ts";
 import { resolveForgebayDir } from "../state-directory.ts";
 import type { GitKeyPlace } from "./git-remote-ssh-key.ts";
 import { LIST_SECRET_KEYS, type ListedOpenPgpKey, parseListedOpenPgpKeys } from "./listed-openpgp-keys.ts";
-import { assertGpgSuccess, type GpgPlace, releaseGpgHome, runGpg, stopGpgServices } from "./run-gpg.ts";
-import { takeTurnAt } from "./take-turn-at.ts";
+import {
+  assertGpgSuccess,
+  type GpgPlace,
+  releaseGpgHome,
+  runGpg,
+  stopGpgServices,
+  takeGpgHomeTurn,
+} from "./run-gpg.ts";
 
 export interface GitSigningIdentity {
   userName: string;
@@ -33,7 +39,7 @@ export async function ensureGitSigningOpenPgpKey({
   const identity = normalizeIdentity({ userName, userEmail });
   const signingDir = await ensurePrivateFolder(resolveGitSigningDir({ accountScope, homeDir }));
   const gpgHome = join(signingDir, "gpg");
-  return takeTurnAt(gpgHome, async () => {
+  return takeGpgHomeTurn(gpgHome, async () => {
     const place = { gpgHome, env };
     try {
       if (!(await exists(gpgHome))) await createGpgHome({ ...place, ...identity });
@@ -59,8 +65,8 @@ export async function ensureGitSigningOpenPgpKey({
 }
 
 /**
- * Puts a home into place together with its key. Another program of the family may do so at the same time: the first to
- * be there stays.
+ * Puts a home into place together with its key. A program of the family that knows of no turns may do so at the same time:
+ * the first to be there stays.
  */
 async function createGpgHome({ gpgHome, ...options }: GpgPlace & GitSigningIdentity): Promise<void> {
   // A short name: the home's path also goes into that of its sockets.

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { ensureGitRemoteSshKey } from "@orvane/forgebay-core/git-access/git-remote-ssh-key";
 import type { GitSigningFormat } from "@orvane/forgebay-core/git-access/git-signing-hosts";
 import { ensureGitSigningOpenPgpKey } from "@orvane/forgebay-core/git-access/git-signing-openpgp-key";
-import { takeTurnAt } from "@orvane/forgebay-core/git-access/take-turn-at";
+import { takeGpgHomeTurn } from "@orvane/forgebay-core/git-access/run-gpg";
 import type { GitSigningCopyAvailability } from "./copy-availability.ts";
 import { copyFileStrict, copyGpgHome, createSourceMissingError } from "./copy-signing-files.ts";
 import type { GitSigningMode, GitSigningProfile } from "./git-signing-plan.ts";
@@ -54,7 +54,7 @@ async function prepareOpenPgpProfile({
   if (mode === "create") {
     const key = await ensureGitSigningOpenPgpKey({ ...context, userName, userEmail });
     // Another project may be adding an identity to the key.
-    await takeTurnAt(key.gpgHome, () => copyGpgHome(key.gpgHome, target));
+    await takeGpgHomeTurn(key.gpgHome, () => copyGpgHome(key.gpgHome, target));
     return {
       ...prepared,
       material: "generated_openpgp",
