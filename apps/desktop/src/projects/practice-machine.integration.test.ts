@@ -12,9 +12,12 @@ import { startService } from "../../../../tools/service/src/service.ts";
 import { signIn } from "../../../../tools/service/src/testing.ts";
 import { createTestClient } from "./testing.ts";
 
-/** Tells in which environment it runs. */
+/** Tells in which environment it runs, until it is asked for something else. */
 const APP = `require("node:http")
-  .createServer((_request, response) => response.end(JSON.stringify(process.env)))
+  .createServer((request, response) => {
+    if (request.url !== "/") throw new Error("There is no " + request.url);
+    response.end(JSON.stringify(process.env));
+  })
   .listen(0, "localhost");`;
 
 test("a machine refuses a key for another one, runs the project after a retry, and leaves nothing when it goes", async () => {
@@ -69,13 +72,26 @@ test("a machine refuses a key for another one, runs the project after a retry, a
   const machine = store.model.machines.at(-1)!;
   const address = machines.addressOf(machine);
   const home = machines.homeOf(machine)!;
-  const environment = await (await fetch(`http://${address}:${machine.ports[0]!.port}`)).json();
+  const visit = (path: string) => fetch(`http://${address}:${machine.ports[0]!.port}${path}`);
+  const environment = await (await visit("/")).json();
   expect(environment).toMatchObject({ HOME: home, MACHINE_ADDRESS: address });
   expect(environment).not.toHaveProperty("VITEST");
-  expect(store.model.threads.at(-1)).toMatchObject({
-    status: "waiting",
-    entries: [{ kind: "command", exitCode: 3 }, { kind: "answer" }],
-  });
+
+  const setup = store.model.threads.at(-1)!;
+  const tells = (state: object) => vi.waitFor(() => expect(setup).toMatchObject(state));
+  const worker = { kind: "command", exitCode: 3 };
+  await tells({ status: "ready", entries: [worker, { exitCode: null }, { kind: "answer" }] });
+  const request = { kind: "request", at: Date.now(), text: "Thank you." } as const;
+  store.change(() => void setup.entries.push(request));
+  await expect(visit("/end")).rejects.toThrow();
+  const crashed = { exitCode: 1, output: expect.stringContaining("There is no /end") };
+  await tells({ status: "waiting", entries: [worker, crashed, { kind: "answer" }, request] });
+  const setPower = (power: typeof machine.power) => store.change(() => Object.assign(machine, { power }));
+  setPower("sleeping");
+  await vi.waitFor(() => expect(findMarkedProcesses(home)).toHaveLength(1));
+  setPower("waking");
+  await tells({ status: "ready", entries: [worker, { exitCode: null }, { kind: "answer" }, request] });
+
   store.change((model) => void model.machines.pop());
   await reach({ phase: "destroyed" });
   expect(existsSync(home)).toBe(false);

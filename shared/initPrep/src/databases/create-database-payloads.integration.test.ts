@@ -62,7 +62,8 @@ test("a machine gets the databases as they are here", async () => {
   for (const name of ["shop", "Stock = 2"]) {
     await server.query("postgres", `alter database "${name}" rename to "${name} before"`);
   }
-  await restoreDatabases({ databaseDir, server });
+  const { keptDumps } = await restoreDatabases({ databaseDir, homeDir: stagingRoot, startServer: async () => server });
+  expect(keptDumps).toEqual([]);
   expect(await server.query("shop", summary)).toBe(before);
   expect(await server.query("Stock = 2", "select count from items")).toBe("7");
 });

@@ -142,6 +142,8 @@ export interface Thread {
   queue?: ThreadRequest[];
   /** What the machine's Codex calls it, once it has begun in a terminal. */
   codex?: { threadId: string; sessionPath: string };
+  /** It begins with how the project's programs are doing, for as long as its machine runs. */
+  isSetup?: true;
 }
 
 export interface ThreadRequest {
@@ -154,7 +156,8 @@ export interface ThreadRequest {
 export type ThreadEntry =
   | ThreadRequest
   | { kind: "answer"; at: number; text: string }
-  | { kind: "command"; at: number; command: string; output: string; exitCode: number }
+  /** Its exit code is null while it runs. */
+  | { kind: "command"; at: number; command: string; output: string; exitCode: number | null }
   | { kind: "file"; at: number; name: string; storageId: string }
   | { kind: "edit"; at: number; path: string; added: number; removed: number };
 

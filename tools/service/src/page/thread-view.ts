@@ -144,7 +144,7 @@ function entryContent(entry: ThreadEntry, actions: Actions): Child {
           "summary",
           {},
           el("code", {}, entry.command),
-          entry.exitCode !== 0 && el("small", {}, `exit ${entry.exitCode}`),
+          entry.exitCode !== 0 && el("small", {}, entry.exitCode === null ? "runs" : `exit ${entry.exitCode}`),
         ),
         el("pre", {}, entry.output || "No output"),
       );

@@ -94,12 +94,12 @@ export function createPracticeMachines({
   }
 
   function stopOrStart(takeover: Takeover, machine: Machine | undefined): void {
-    const isStopped = !!machine?.stoppedPorts;
+    const isStopped = !!machine?.stoppedPorts || machine?.power === "sleeping";
     if (isStopped === takeover.isStopped) return;
     takeover.isStopped = isStopped;
     takeover.tell(isStopped ? "stop" : "start");
     // It says itself what listens then.
-    if (isStopped) machine.stoppedPorts = [];
+    if (machine?.stoppedPorts) machine.stoppedPorts = [];
   }
 
   function start(job: InitJob, restingPlace: string | undefined): void {
@@ -135,8 +135,9 @@ export function createPracticeMachines({
       if (report.kind === "ready") {
         machine.connections = report.connections;
         machine.folder = takeover.place;
-        renewSetup(machine, report.threads);
       }
+    } else if (report.kind === "setup") {
+      renewSetup(findMachine(job)!, report.thread);
     } else if (report.kind === "phase") {
       // One that rested has been through them.
       if (job.phase !== "complete") enterInitPhase(job, report.phase, { storage, store });
@@ -163,12 +164,17 @@ export function createPracticeMachines({
     }
   }
 
-  /** Commands that had ended may run now that the machine has started again. */
-  function renewSetup({ instanceId }: Machine, [setup]: MachineThread[]): void {
-    const known = model.threads.find((thread) => thread.instanceId === instanceId && thread.title === setup?.title);
-    // Whoever has answered keeps the conversation.
-    const isAnswered = known?.entries.some(({ kind }) => kind === "request");
-    if (known?.status === "waiting" && !isAnswered) Object.assign(known, setup);
+  /** The thread begins with it; what the person and the agent have said since stays below. */
+  function renewSetup({ instanceId }: Machine, setup: MachineThread): void {
+    const thread = model.threads.find((each) => each.instanceId === instanceId && each.isSetup);
+    if (!thread) return;
+    const firstRequest = thread.entries.findIndex(({ kind }) => kind === "request");
+    if (firstRequest < 0) return void Object.assign(thread, setup);
+    // No later than the request.
+    const { at } = thread.entries[0]!;
+    thread.entries.splice(0, firstRequest, ...setup.entries.map((entry) => ({ ...entry, at })));
+    const isNews = setup.updatedAt > thread.updatedAt && thread.status !== "working";
+    if (isNews) Object.assign(thread, { status: setup.status, updatedAt: setup.updatedAt });
   }
 
   async function destroy(job: InitJob): Promise<void> {

@@ -1,28 +1,38 @@
 import type { ManifestThread } from "@orvane/init-prep/conversations/staging/agent-thread-history-manifest";
 import type { Thread, ThreadEntry } from "../model/model.ts";
-import type { RunningCommand } from "./run-commands.ts";
+import type { RebuiltProject } from "./rebuild-project.ts";
+import type { ProjectRun } from "./start-project.ts";
 
-const ENDED = "Some of the plan's commands have ended; above is what they wrote.";
+const RUNNING = "Open a command to read what it writes.";
+const ENDED =
+  "Some of the plan's commands have ended; above is what they wrote. “Reboot” in the menu “Machine” starts them again.";
 
 export type MachineThread = Omit<Thread, "id" | "instanceId">;
 
-/** Tells how the project's commands are doing. */
-export function describeSetup(commands: readonly RunningCommand[], at = Date.now()): MachineThread {
-  const ended = commands.filter(({ exitCode }) => exitCode !== null);
-  const running = commands.filter((each) => !ended.includes(each)).map(({ command }) => `${command}\n`);
-  const failure = ended.length > 0 ? `\n\n${ENDED}` : "";
-  const rest = running.length > 0 ? ` These run:\n\n${running.join("")}` : "";
+/** Tells how the project's commands are doing. The same for as long as they do the same. */
+export function describeSetup(
+  { apps, services, startedAt: at }: ProjectRun,
+  { keptDumps = [] }: Pick<RebuiltProject, "keptDumps">,
+): MachineThread {
+  const commands = [...services, ...apps];
+  // Services come from Compose, which can't run here. The app may do without them.
+  const hasEnded = (apps.length > 0 ? apps : services).some(({ exitCode }) => exitCode !== null);
+  const texts = ["Everything that came with the bundle is in its place."];
+  for (const { name, reason } of keptDumps) texts.push(`~/${name} wasn't restored, or not all of it: ${reason}`);
+  if (hasEnded) texts.push(ENDED);
+  else if (commands.length > 0) texts.push(RUNNING);
   return {
     title: "Set up the project",
     agent: "codex",
-    status: ended.length > 0 ? "waiting" : "ready",
-    updatedAt: at,
+    status: hasEnded ? "waiting" : "ready",
+    updatedAt: Math.max(at, ...commands.map(({ changedAt }) => changedAt)),
     entries: [
-      ...ended.map(
-        ({ command, exitCode, output }): ThreadEntry => ({ kind: "command", at, command, output, exitCode: exitCode! }),
+      ...commands.map(
+        ({ command, exitCode, output }): ThreadEntry => ({ kind: "command", at, command, output, exitCode }),
       ),
-      { kind: "answer", at, text: `Everything that came with the bundle is in its place.${failure}${rest}` },
+      { kind: "answer", at, text: texts.join("\n\n") },
     ],
+    isSetup: true,
   };
 }
 

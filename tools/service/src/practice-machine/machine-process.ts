@@ -9,15 +9,17 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { MachinePort } from "../model/model.ts";
 import { createPortFinder } from "./create-port-finder.ts";
 import { describeConnections } from "./describe-connections.ts";
-import { describeConversation, describeSetup } from "./describe-threads.ts";
+import { describeConversation, describeSetup, type MachineThread } from "./describe-threads.ts";
 import { killPrograms, markPrograms } from "./kill-programs.ts";
 import { openBundle } from "./open-bundle.ts";
 import { type RebuiltProject, rebuildProject } from "./rebuild-project.ts";
+import type { RunningCommand } from "./run-commands.ts";
 import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts";
 import { type MachineOrder, type MachineReport, PROJECT_FILE } from "./start-practice-machine.ts";
-import { startProject } from "./start-project.ts";
+import { type ProjectRun, startProject, waitForApp } from "./start-project.ts";
 
-const LOOK_MS = 500;
+/** Between two looks at what runs: longer and longer, while nothing changes. */
+const [SHORTEST_PAUSE_MS, LONGEST_PAUSE_MS] = [500, 2_500];
 
 // This process is a machine: whatever runs here has its folder, its environment and its rights.
 const [address = "", alias = "", fate] = process.argv.slice(2);
@@ -27,8 +29,10 @@ const databaseDir = join(folder, "postgres");
 const homeDir = process.env.HOME!;
 const projectRoot = join(homeDir, alias);
 let server: PostgresServer | undefined;
+let run: ProjectRun;
 /** As the service knows them. */
 let toldPorts: MachinePort[] = [];
+let toldSetup: MachineThread | undefined;
 
 process.once("disconnect", end);
 // The system tells every program to end before it shuts down. This one waits for its service.
@@ -69,33 +73,45 @@ async function runProject(project: RebuiltProject): Promise<never> {
     lastOrder.catch(reportFailure);
   });
   await lastOrder;
+  let pauseMs = SHORTEST_PAUSE_MS;
   for (;;) {
-    await sleep(LOOK_MS);
+    await sleep(pauseMs);
+    pauseMs = Math.min(pauseMs * 1.5, LONGEST_PAUSE_MS);
     const ports = await findPorts();
-    if (isDeepStrictEqual(ports, toldPorts)) continue;
-    toldPorts = ports;
-    report({ kind: "ports", ports });
+    if (!isDeepStrictEqual(ports, toldPorts)) {
+      toldPorts = ports;
+      report({ kind: "ports", ports });
+      pauseMs = SHORTEST_PAUSE_MS;
+    }
+    const thread = describeSetup(run, project);
+    if (!isDeepStrictEqual(thread, toldSetup)) {
+      toldSetup = thread;
+      report({ kind: "setup", thread });
+      pauseMs = SHORTEST_PAUSE_MS;
+    }
   }
 }
 
 async function startPrograms(project: RebuiltProject, findPorts: () => Promise<MachinePort[]>): Promise<void> {
-  const { conversations, manifest, plan } = project;
+  const { conversations, databases, manifest, plan } = project;
   report({ kind: "phase", phase: "launching_setup_thread" });
-  if (existsSync(databaseDir)) server ??= await startPostgres({ host: address, place: databaseDir });
-  const connections = server && (await describeConnections({ ...project, homeDir, projectRoot, server }));
+  let connections: Record<string, string> | undefined;
+  if (databases.length > 0) {
+    server ??= await startPostgres({ host: address, place: databaseDir });
+    connections = await describeConnections({ databases, homeDir, projectRoot, server });
+  }
   report({ kind: "phase", phase: "remote_setup_running" });
-  const commands = await startProject({
+  run = startProject(plan.services, {
     cwd: projectRoot,
-    databasePort: server?.env.PGPORT,
     env: {
       ...process.env,
       ...connections,
       // There is none here. With the person's own, Compose would take over their containers of the same names.
       DOCKER_HOST: `unix://${folder}/docker.sock`,
     },
-    findPorts,
-    services: plan.services,
   });
+  const otherPorts = [Number(server?.env.PGPORT), ...plan.services.backgroundServices.map(({ httpPort }) => httpPort)];
+  await waitForApp({ ...run, findPorts, otherPorts });
   report({ kind: "phase", phase: "finalizing_remote_setup" });
   const { branch, commit } = manifest.repoHead;
   toldPorts = await findPorts();
@@ -105,11 +121,14 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
     branch: branch ?? commit?.slice(0, 8) ?? "",
     connections,
     ports: toldPorts,
-    threads: [describeSetup(commands), ...conversations.map(describeConversation)],
+    threads: [describeSetup(run, project), ...conversations.map(describeConversation)],
   });
 }
 
 async function stopPrograms(): Promise<void> {
+  // What the person stops hasn't failed.
+  const hasEnded = ({ exitCode }: RunningCommand) => exitCode !== null;
+  run = { ...run, apps: run.apps.filter(hasEnded), services: run.services.filter(hasEnded) };
   await server?.[Symbol.asyncDispose]();
   server = undefined;
   killPrograms(homeDir);

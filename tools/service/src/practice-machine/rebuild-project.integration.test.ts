@@ -74,7 +74,7 @@ test("a machine gets the project as it is here, with all that the person has app
   const machine = join(homeDir, "machine");
   const rebuilt = join(machine, "app");
   await server.query("postgres", "alter database shop rename to shop_before");
-  const { manifest, plan } = await rebuildProject({
+  const { keptDumps, manifest, plan } = await rebuildProject({
     bundleRoot: stagingRoot,
     homeDir: machine,
     projectRoot: rebuilt,
@@ -88,6 +88,7 @@ test("a machine gets the project as it is here, with all that the person has app
     }
   }
   expect(git("machine/app/api", "config", "user.email")).toBe("mira@work.example\n");
+  expect(keptDumps).toEqual([]);
   expect(await server.query("shop", "select count(*) from items")).toBe("100");
   expect(readFiles(join(machine, ".forgebay/staged-external"))).toEqual({
     "external_config/2-npm/.npmrc": "registry=https://npm.example.com\n",

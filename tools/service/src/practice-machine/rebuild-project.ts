@@ -9,7 +9,7 @@ import { installAgentFiles } from "./install-agent-files.ts";
 import { installGitAccess, installGitSettings } from "./install-git-access.ts";
 import { installSetupFiles } from "./install-setup-files.ts";
 import { rebuildRepository } from "./rebuild-repository.ts";
-import { type RestoredDatabase, restoreDatabases } from "./restore-databases.ts";
+import { type KeptDump, type RestoredDatabase, restoreDatabases } from "./restore-databases.ts";
 import type { PostgresServer } from "./start-postgres.ts";
 import { takeRepoPayload } from "./take-repo-payload.ts";
 
@@ -17,6 +17,8 @@ export interface RebuiltProject {
   manifest: InnerBundleManifest;
   plan: RemoteSetupPlan;
   databases: RestoredDatabase[];
+  /** Missing on machines that are older than this list. */
+  keptDumps?: KeptDump[];
   conversations: ManifestThread[];
 }
 
@@ -35,8 +37,8 @@ export async function rebuildProject({
   homeDir: string;
   /** A folder that isn't there yet. */
   projectRoot: string;
-  /** Only asked when there are databases. */
-  startServer(): Promise<Pick<PostgresServer, "env">>;
+  /** Only asked when there are databases for it. */
+  startServer(): Promise<Pick<PostgresServer, "env" | "query">>;
 }): Promise<RebuiltProject> {
   const bundle = readBundleFiles(bundleRoot);
   const manifest = bundle.takeManifest<InnerBundleManifest>("manifest.json");
@@ -58,12 +60,12 @@ export async function rebuildProject({
   if (includeDatabaseDumps && plan.databaseCopies.some(({ canAutomate }) => canAutomate) && !databaseManifestPath) {
     throw new Error("The plan has databases, and the bundle no manifest of them.");
   }
-  const databases = databaseManifestPath
-    ? await restoreDatabases({ databaseDir: bundle.take(dirname(databaseManifestPath)), server: await startServer() })
-    : [];
+  const { databases, keptDumps } = databaseManifestPath
+    ? await restoreDatabases({ databaseDir: bundle.take(dirname(databaseManifestPath)), homeDir, startServer })
+    : { databases: [], keptDumps: [] };
   const conversations = await installAgentFiles({ bundle, bundleRoot, homeDir, manifest, plan, projectRoot });
   await installGitAccess({ bundle, homeDir, manifest, projectRoot });
 
   bundle.assertAllTaken();
-  return { manifest, plan, databases, conversations };
+  return { manifest, plan, databases, keptDumps, conversations };
 }

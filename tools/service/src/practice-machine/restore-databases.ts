@@ -1,46 +1,109 @@
 import { execFile } from "node:child_process";
+import { copyFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { promisify } from "node:util";
+import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import type { DatabaseDumpsManifest } from "@orvane/init-prep/databases/create-database-payloads";
 import type { DatabaseCandidate } from "@orvane/init-prep/plan/setup-plan";
 import { findPostgresProgram } from "../../../find-postgres-program.ts";
 import { readBundleFiles } from "./bundle-files.ts";
 import type { PostgresServer } from "./start-postgres.ts";
 
-const run = promisify(execFile);
+const NO_MYSQL =
+  "practice machines have no MySQL or MariaDB. Your programs reach this computer's own there if it listens on all interfaces, as in a container.";
 
 export interface RestoredDatabase {
   name: string;
   candidate: DatabaseCandidate;
 }
 
+/** A dump that couldn't be restored, or not all of it. */
+export interface KeptDump {
+  /** In the home folder. */
+  name: string;
+  reason: string;
+}
+
+type Server = Pick<PostgresServer, "env" | "query">;
+
 /**
- * Restores the dumps that a bundle's folder "database" names, each under its database's own name, which must be free; only
- * "postgres", which every server has from the start, gives way.
+ * Restores what it can of the dumps that a bundle's folder "database" names, each under its database's own name, and keeps the
+ * others in the home folder.
  */
 export async function restoreDatabases({
   databaseDir,
-  server,
+  homeDir,
+  startServer,
 }: {
   databaseDir: string;
-  server: Pick<PostgresServer, "env">;
-}): Promise<RestoredDatabase[]> {
+  homeDir: string;
+  /** Its only database is the one that every server has from the start. */
+  startServer(): Promise<Server>;
+}): Promise<{ databases: RestoredDatabase[]; keptDumps: KeptDump[] }> {
   const bundle = readBundleFiles(databaseDir);
   const { candidates, entries } = bundle.takeManifest<DatabaseDumpsManifest>("database-dumps.json");
-  const env = { ...process.env, ...server.env };
   const databases: RestoredDatabase[] = [];
+  const keptDumps: KeptDump[] = [];
+  let server: Promise<Server> | undefined;
   for (const { candidate, dumpPath } of entries) {
-    const { commandFamily } = candidate.restoreHint;
-    if (commandFamily !== "pg_restore") throw new Error(`A practice machine has nothing to run ${commandFamily} on.`);
     const summary = candidates.find((each) => each.status === "prepared" && each.dumpPath === dumpPath);
     const dump = bundle.take(dumpPath, summary?.status === "prepared" ? summary.sizeBytes : undefined);
-    const { stdout: contents } = await run(findPostgresProgram("pg_restore"), ["--list", dump]);
-    const name = /^; +dbname: (.*)$/m.exec(contents)![1]!;
-    const replace = name === "postgres" ? ["--clean", "--if-exists"] : [];
-    // The users who own things here don't exist there.
-    const options = ["--create", ...replace, "--no-owner", "--no-privileges", "--exit-on-error", "--dbname=template1"];
-    await run(findPostgresProgram("pg_restore"), [...options, dump], { env });
-    databases.push({ name, candidate });
+    try {
+      if (candidate.restoreHint.commandFamily !== "pg_restore") throw new Error(NO_MYSQL);
+      const name = await readDatabaseName(dump);
+      if (databases.some((other) => other.name === name)) throw new Error(`another database is called ${name}, too.`);
+      server ??= startServer();
+      const failure = await restoreDump(dump, name, await server);
+      databases.push({ name, candidate });
+      if (failure) throw failure;
+    } catch (error) {
+      const name = basename(dump);
+      await copyFile(dump, join(homeDir, name));
+      keptDumps.push({ name, reason: readReason(error) });
+    }
   }
   bundle.assertAllTaken();
-  return databases;
+  return { databases, keptDumps };
+}
+
+async function readDatabaseName(dump: string): Promise<string> {
+  const { stdout: contents } = await run("pg_restore", ["--list", dump]);
+  return /^; +dbname: (.*)$/m.exec(contents)![1]!;
+}
+
+/** Makes the database in any case, and gives what went wrong with its content. */
+async function restoreDump(dump: string, name: string, { env, query }: Server): Promise<Error | null> {
+  // The users who own things here don't exist there.
+  const restore = (...options: string[]) =>
+    run("pg_restore", ["--no-owner", "--no-privileges", ...options, dump], env).then(
+      () => null,
+      (error: Error) => error,
+    );
+  const replace = name === "postgres" ? ["--clean", "--if-exists"] : [];
+  const failure = await restore("--create", ...replace, "--dbname=template1");
+  const isThere =
+    !failure ||
+    (await query(name, "select").then(
+      () => true,
+      () => false,
+    ));
+  if (isThere) return failure;
+  // Such as one with a locale that this computer lacks.
+  await run("createdb", ["--template=template0", "--", name], env);
+  // A name alone could pass for a whole address.
+  return restore(`--dbname=dbname='${name.replace(/['\\]/g, "\\$&")}'`);
+}
+
+function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}) {
+  return promisify(execFile)(findPostgresProgram(program), args, {
+    env: { ...process.env, ...env, LC_ALL: "C" },
+    // Whatever lacks its extension is an error of its own.
+    maxBuffer: Number.POSITIVE_INFINITY,
+  });
+}
+
+/** What a program says first, without its name and what it was about to do. */
+function readReason(error: unknown): string {
+  const text = (error as { stderr?: string }).stderr || errorMessage(error);
+  return /error: +(?:.*ERROR: +)?(.+)/.exec(text)?.[1] ?? text.split("\n")[0]!;
 }

@@ -7,6 +7,8 @@ export interface RunningCommand {
   output: string;
   /** Null while it runs. */
   exitCode: number | null;
+  /** When it has started, or ended. */
+  changedAt: number;
 }
 
 const KEPT_LENGTH = 4_000;
@@ -16,7 +18,7 @@ export function runCommands(
   place: { cwd: string; env: NodeJS.ProcessEnv },
 ): RunningCommand[] {
   return entries.map(({ command }) => {
-    const running: RunningCommand = { command, output: "", exitCode: null };
+    const running: RunningCommand = { command, output: "", exitCode: null, changedAt: Date.now() };
     const child = spawn("sh", ["-c", command], { ...place, stdio: ["ignore", "pipe", "pipe"] });
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding("utf8").on("data", (text: string) => {
@@ -24,7 +26,7 @@ export function runCommands(
       });
     }
     child.on("exit", (exitCode) => {
-      running.exitCode = exitCode ?? 1;
+      Object.assign(running, { exitCode: exitCode ?? 1, changedAt: Date.now() });
     });
     return running;
   });

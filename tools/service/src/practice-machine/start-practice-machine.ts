@@ -25,6 +25,8 @@ export type MachineReport =
     }
   /** They have changed since. */
   | { kind: "ports"; ports: MachinePort[] }
+  /** So has what its programs write, or whether they run. */
+  | { kind: "setup"; thread: MachineThread }
   | { kind: "failed"; message: string };
 
 /** For its programs, once its project has come. */

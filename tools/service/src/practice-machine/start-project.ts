@@ -3,29 +3,39 @@ import type { SetupServices } from "@orvane/init-prep/plan/setup-plan";
 import type { MachinePort } from "../model/model.ts";
 import { type RunningCommand, runCommands } from "./run-commands.ts";
 
-const LONGEST_START_MS = 60_000;
+/** Output and ports arrive later all the same. */
+const LONGEST_START_MS = 10_000;
 const LOOK_MS = 500;
 
-/** Starts what the plan names, and waits until the app listens, has ended or takes too long. Tells how all of it is doing. */
-export async function startProject({
-  databasePort,
+/** How a project's programs are doing. */
+export interface ProjectRun {
+  startedAt: number;
+  apps: RunningCommand[];
+  services: RunningCommand[];
+}
+
+/** Starts what the plan names. */
+export function startProject(
+  { appEntrypoints, backgroundServices }: SetupServices,
+  place: { cwd: string; env: NodeJS.ProcessEnv },
+): ProjectRun {
+  const startedAt = Date.now();
+  return { startedAt, services: runCommands(backgroundServices, place), apps: runCommands(appEntrypoints, place) };
+}
+
+/** Waits until the app listens, has ended or takes long. */
+export async function waitForApp({
+  apps,
   findPorts,
-  services: { appEntrypoints, backgroundServices },
-  ...place
-}: {
-  cwd: string;
-  databasePort: string | undefined;
-  env: NodeJS.ProcessEnv;
+  otherPorts,
+}: Pick<ProjectRun, "apps"> & {
   findPorts(): Promise<MachinePort[]>;
-  services: SetupServices;
-}): Promise<RunningCommand[]> {
-  const services = runCommands(backgroundServices, place);
-  const apps = runCommands(appEntrypoints, place);
-  const otherPorts = [Number(databasePort), ...backgroundServices.map(({ httpPort }) => httpPort)];
+  /** Of the programs beside it. */
+  otherPorts: readonly (number | null)[];
+}): Promise<void> {
   for (let leftMs = LONGEST_START_MS; leftMs > 0; leftMs -= LOOK_MS) {
-    if (apps.every(({ exitCode }) => exitCode !== null)) break;
-    if ((await findPorts()).some(({ port }) => !otherPorts.includes(port))) break;
+    if (apps.every(({ exitCode }) => exitCode !== null)) return;
+    if ((await findPorts()).some(({ port }) => !otherPorts.includes(port))) return;
     await sleep(LOOK_MS);
   }
-  return [...services, ...apps];
 }
