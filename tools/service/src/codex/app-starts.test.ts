@@ -24,6 +24,33 @@ test.each<[name: string, files: Record<string, string>, commands: string[]]>([
   ["a Makefile", { Makefile: "build:\n\tgo build\nrun: build\n\t./shop\n" }, ["make run"]],
   ["a Procfile", { Procfile: "web: bin/shop --port $PORT\n" }, ["export PORT=5000 && bin/shop --port $PORT"]],
   ["a script before a Procfile", { Procfile: "web: npm start", "package.json": DEV }, ["npm run dev"]],
+  [
+    "a workspace of pnpm",
+    {
+      "package.json": JSON.stringify({ packageManager: "pnpm@9.1.0+sha512.1a; rm", scripts: { dev: "pnpm -r dev" } }),
+      "pnpm-workspace.yaml": "",
+      "web/package.json": DEV,
+    },
+    ["npx --yes pnpm@9.1.0 install && npx --yes pnpm@9.1.0 run dev"],
+  ],
+  [
+    "packages of yarn and npm in a workspace without a script",
+    {
+      "package.json": JSON.stringify({ workspaces: ["*"], packageManager: "yarn@4.9.1" }),
+      "api/package-lock.json": "",
+      "api/package.json": DEV,
+      "web/package.json": JSON.stringify({ scripts: { dev: "vite" }, devDependencies: { vite: "7" } }),
+    },
+    [
+      "cd api && npm run dev",
+      "cd web && npx --yes @yarnpkg/cli-dist@4.9.1 install && npx --yes @yarnpkg/cli-dist@4.9.1 run dev",
+    ],
+  ],
+  [
+    "a lock file alone",
+    { "package.json": JSON.stringify({ workspaces: ["web"], scripts: { start: "node ." } }), "yarn.lock": "" },
+    ["npx --yes yarn install && npx --yes yarn run start"],
+  ],
 ])("how a project starts: %s", (_name, files, commands) => {
   const project = createTestProject();
   project.write(files);

@@ -1,5 +1,6 @@
 import type { AppEntrypoint } from "@orvane/init-prep/plan/setup-plan";
-import { findFiles, forEachFile, quote, readSections } from "./file-commands.ts";
+import { type FileLines, findFiles, folderOf, forEachFile, quote, readSections } from "./file-commands.ts";
+import { findPackageManager, LOCK_FILES } from "./find-package-manager.ts";
 
 interface AppStart extends AppEntrypoint {
   folder: string;
@@ -8,15 +9,17 @@ interface AppStart extends AppEntrypoint {
 }
 
 const PYTHON_APP = "= *(Flask|FastAPI)\\(";
+const STARTS = ["Makefile", "Procfile", "manage.py", "package.json", "requirements.txt"];
+const PACKAGE_MANAGERS = [...Object.keys(LOCK_FILES), "pnpm-workspace.yaml"];
 const PRINT_LINES = `case "$file" in
-  *package.json) sed -n -e '/"scripts"/,/}/p' -e '/ependencies"/p' "$file" ;;
+  *package.json) sed -n -e '/"scripts"/,/}/p' -e '/ependencies"/p' -e '/"packageManager"/p' -e '/"workspaces"/p' "$file" ;;
   *.py) grep -E ${quote(PYTHON_APP)} "$file" ;;
   *file) grep -E '^(dev|run|serve|start|web):' "$file" ;;
 esac`;
 
 /** Prints what `readAppStarts` reads. */
 export function printStartFiles(places: readonly string[]): string {
-  const named = findFiles(places, ["Makefile", "Procfile", "manage.py", "package.json", "requirements.txt"]);
+  const named = findFiles(places, [...STARTS, ...PACKAGE_MANAGERS]);
   return forEachFile(`{ ${named}; ${findFiles(places, ["*.py"], PYTHON_APP)}; }`, PRINT_LINES);
 }
 
@@ -42,27 +45,30 @@ export function readAppStarts(output: string): AppEntrypoint[] {
     }));
 }
 
-type Files = ReadonlyMap<string, string[]>;
-
 /** No dependencies travel. */
-function installPackages(folder: string, files: Files): string[] {
-  const scripts = files.get(`${folder}package.json`)?.join("\n") ?? "";
+function installPackages(folder: string, files: FileLines): string[] {
+  const text = files.get(`${folder}package.json`)?.join("\n") ?? "";
+  const hasPackages =
+    /"(?:dependencies|devDependencies)": *{ *(?:"|$)|"workspaces":/m.test(text) ||
+    files.has(`${folder}pnpm-workspace.yaml`);
   return [
-    ...(/"(?:dependencies|devDependencies)": *{ *(?:"|$)/m.test(scripts) ? ["npm install"] : []),
+    ...(hasPackages ? [`${findPackageManager(folder, files)} install`] : []),
     ...(files.has(`${folder}requirements.txt`) ? ["python3 -m pip install -r requirements.txt"] : []),
   ];
 }
 
-function findScript(path: string, text: string): AppStart | undefined {
+function findScript(path: string, text: string, files: FileLines): AppStart | undefined {
   if (nameOf(path) !== "package.json") return;
+  const folder = folderOf(path);
   for (const name of ["dev", "start", "serve"]) {
     const script = new RegExp(`"${name}": *("(?:[^"\\\\]|\\\\.)+")`).exec(text)?.[1];
-    if (script)
-      return { folder: folderOf(path), command: `npm run ${name}`, description: `Runs ${JSON.parse(script)}` };
+    if (!script) continue;
+    const command = `${findPackageManager(folder, files)} run ${name}`;
+    return { folder, command, description: `Runs ${JSON.parse(script)}` };
   }
 }
 
-function findPythonApp(path: string, text: string, files: Files): AppStart | undefined {
+function findPythonApp(path: string, text: string, files: FileLines): AppStart | undefined {
   const description = `Runs ${path}`;
   if (nameOf(path) === "manage.py") {
     return { folder: folderOf(path), command: "python3 manage.py runserver", description, startsItselfAlone: true };
@@ -77,7 +83,7 @@ function findPythonApp(path: string, text: string, files: Files): AppStart | und
 }
 
 /** From where the modules of a package have their names. */
-function findProject(folder: string, files: Files): string | undefined {
+function findProject(folder: string, files: FileLines): string | undefined {
   if (files.has(`${folder}requirements.txt`)) return folder;
   return folder ? findProject(folderOf(folder.slice(0, -1)), files) : undefined;
 }
@@ -97,10 +103,6 @@ function findProcess(path: string, text: string): AppStart | undefined {
     command: `export PORT=5000 && ${command}`,
     description: `Does what \`${path}\` says`,
   };
-}
-
-function folderOf(path: string): string {
-  return path.slice(0, path.lastIndexOf("/") + 1);
 }
 
 function nameOf(path: string): string {

@@ -139,8 +139,24 @@ test("the practice model finds what a project needs, and prints no secrets", asy
     ],
   });
   const feedback = "Retry feedback:\nStart it with `bin/shop --debug`.\n\nRe-run the scan and return corrected JSON.";
-  const { answer } = await talk(project.root, `${layout}\n${feedback}`, withFields("appEntrypoints"));
-  expect(JSON.parse(answer).appEntrypoints).toMatchObject([{ command: "bin/shop --debug" }]);
+  const told = await talk(project.root, `${layout}\n${feedback}`, withFields("appEntrypoints"));
+  expect(JSON.parse(told.answer).appEntrypoints).toMatchObject([{ command: "bin/shop --debug" }]);
+  // It can be told where nothing can be looked at.
+  expect(told.printed).toBe("");
+});
+
+test("databases that only containers know are found once, with the way to reach them", async () => {
+  const { root, write } = createTestProject();
+  write({
+    ".env": "SHOP_URL=postgres://shop:hidden@db:5432/shop\nSTATS_URL=mysql://shop:hidden@stats/visits\n",
+    "compose.yaml": `${COMPOSE}  stats:\n    image: mariadb:11\n`,
+  });
+  const { answer } = await talk(root, "", withFields("databaseCandidates"));
+  const found = JSON.parse(answer).databaseCandidates as { canAutomate: boolean; skipReason: string }[];
+  expect(found.map(({ skipReason }) => skipReason)).toEqual([
+    "Only containers know db. Have SHOP_URL lead to 127.0.0.1:5433, and scan again.",
+    "Only containers know stats. Publish its port in `compose.yaml`. Have STATS_URL lead to 127.0.0.1, and scan again.",
+  ]);
 });
 
 test("the model waits for a command that takes long, and then has all that it printed", async () => {
@@ -154,6 +170,13 @@ test("the model waits for a command that takes long, and then has all that it pr
   input.push({ ...call, output: "Process exited with code 0\nOutput:\nPORT\n1\n" });
   input.push({ ...call, output: "Process exited with code 0\nOutput:\n" });
   expect(await (await ask(input, schema)).text()).toContain("Sets PORT.");
+});
+
+test("a scan whose commands the CLI can't run fails with the reason", async () => {
+  const output = "Process exited with code 1\nOutput:\nbwrap: No permissions to create a new namespace\n";
+  const answer = await ask([{ type: "function_call_output", output }], withFields("envFiles"));
+  expect(answer.status).toBe(400);
+  expect(await answer.text()).toContain("Codex can't run commands here. bwrap: No permissions");
 });
 
 test("the relay refuses what the real one does", async () => {

@@ -71,6 +71,9 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
     const mistake = conversation.schema && findSchemaMistake(conversation.schema);
     if (mistake) return refuse(response, 400, `Invalid schema for the answer: ${mistake}`);
     onRequest?.(conversation);
+    // The CLI's sandbox says so itself, where a container or the like forbids it.
+    const failure = conversation.schema && conversation.outputs.find((output) => output.startsWith("bwrap: "));
+    if (failure) return refuse(response, 400, `Codex can't run commands here. ${failure}`);
 
     response.writeHead(200, { "content-type": "text/event-stream" });
     const turn = takePracticeTurn(conversation);

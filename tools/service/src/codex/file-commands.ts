@@ -29,6 +29,9 @@ export function readPaths(output: string): string[] {
   return readLines(output).map(stripDot).sort();
 }
 
+/** What was printed of files, by path. */
+export type FileLines = ReadonlyMap<string, string[]>;
+
 /** What `forEachFile` printed, by path. */
 export function readSections(output: string): [path: string, lines: string[]][] {
   const sections: [string, string[]][] = [];
@@ -37,6 +40,11 @@ export function readSections(output: string): [path: string, lines: string[]][] 
     else sections.at(-1)?.[1].push(line);
   }
   return sections.sort(([a], [b]) => (a < b ? -1 : 1));
+}
+
+/** With the slash at its end; nothing for the working directory. */
+export function folderOf(path: string): string {
+  return path.slice(0, path.lastIndexOf("/") + 1);
 }
 
 /** For a shell, and plain where it can be. */

@@ -35,7 +35,10 @@ export function* findDatabases({ places }: Assignment): Generator<ScanStep, Scan
 function describeAddress(file: string, variable: string, url: URL, servers: ComposeService[]): DatabaseCandidate {
   const engine = readEngine(url.protocol)!;
   const isLocal = ["localhost", "127.0.0.1"].includes(url.hostname);
-  const server = servers.find(({ image, port }) => readEngine(image) === engine && port === readPort(url, engine));
+  const server = servers.find(
+    ({ image, name, port }) =>
+      readEngine(image) === engine && (isLocal ? port === readPort(url, engine) : name === url.hostname),
+  );
   const database = decodeURIComponent(url.pathname.slice(1));
   return {
     ...describeEngine(engine),
@@ -47,11 +50,18 @@ function describeAddress(file: string, variable: string, url: URL, servers: Comp
       kind: "database_url",
       refs: [{ kind: "env_file", role: "url", value: `${file}:${variable}` }],
       resolvedNonSecret: { ...UNKNOWN, host: url.hostname, port: readPort(url, engine), database },
-      locality: isLocal ? (server ? "container" : "local") : "remote",
+      locality: server ? "container" : isLocal ? "local" : "remote",
     },
-    target: isLocal && server ? { mode: "docker_compose_exec", ref: server.name } : { mode: "tcp_url", ref: variable },
-    skipReason: isLocal ? null : `It runs on ${url.hostname}, which the machine reaches as this computer does.`,
+    target: server ? { mode: "docker_compose_exec", ref: server.name } : { mode: "tcp_url", ref: variable },
+    skipReason: isLocal ? null : explainHost(url.hostname, variable, server),
   };
+}
+
+function explainHost(host: string, variable: string, server: ComposeService | undefined): string {
+  if (!server) return `It runs on ${host}, which the machine reaches as this computer does.`;
+  const publish = server.port ? "" : `Publish its port in \`${server.file}\`. `;
+  const address = `127.0.0.1${server.port ? `:${server.port}` : ""}`;
+  return `Only containers know ${host}. ${publish}Have ${variable} lead to ${address}, and scan again.`;
 }
 
 function describeServer({ file, name, image, port }: ComposeService): DatabaseCandidate {

@@ -7,15 +7,19 @@ import type { Assignment, ScanStep } from "../scan.ts";
 const STORES = /postgres|mysql|mariadb|mongo|redis|valkey|memcached|kafka/;
 
 export function* findServices({ feedback, places }: Assignment): Generator<ScanStep, ScanOutputs["services"], string> {
-  const startFiles = yield {
-    say: "Looking for how the project starts: in package.json, Python apps, Makefiles and Procfiles.",
-    run: printStartFiles(places),
-  };
   const named = [...feedback.matchAll(/`([^`\n]+)`/g)].map(([, command = ""]) => ({
     command,
     description: "As you have said",
   }));
-  const appEntrypoints = named.length > 0 ? named : readAppStarts(startFiles);
+  // The person knows best, also where nothing can be looked at.
+  if (named.length > 0) {
+    return { schemaVersion: 2, appEntrypoints: named, backgroundServices: [], scanFullyCompleted: true };
+  }
+  const startFiles = yield {
+    say: "Looking for how the project starts: in package.json, Python apps, Makefiles and Procfiles.",
+    run: printStartFiles(places),
+  };
+  const appEntrypoints = readAppStarts(startFiles);
   const composeFiles = yield {
     say: `Ways to start the app found: ${appEntrypoints.length}. Now looking for services in Compose files.`,
     run: printComposeFiles(places),
