@@ -33,6 +33,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
     await client.waitFor(({ dialogs }) => dialogs.length > 0);
     await client.controls.answerDialog({ paths: [join(root, "empty")] });
     await shows("The selected project folder does not contain a supported Git repo.");
+    await shows("A new project becomes one with: git init");
     await page.click("#path");
     await page.type("~/no such folder");
     await page.press("Enter");

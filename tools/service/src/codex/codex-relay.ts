@@ -73,7 +73,11 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
     onRequest?.(conversation);
     // The CLI's sandbox says so itself, where a container or the like forbids it.
     const failure = conversation.schema && conversation.outputs.find((output) => output.startsWith("bwrap: "));
-    if (failure) return refuse(response, 400, `Codex can't run commands here. ${failure}`);
+    if (failure) {
+      // People read all of it in place of the scan's findings.
+      response.writeHead(400).end(`Codex can't run commands here. ${failure.trim()}`);
+      return;
+    }
 
     response.writeHead(200, { "content-type": "text/event-stream" });
     const turn = takePracticeTurn(conversation);

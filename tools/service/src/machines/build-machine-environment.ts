@@ -4,14 +4,17 @@ import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 /** What the programs of a machine find in their environment. Nothing else of the person's own comes along. */
 export function buildMachineEnvironment({ address, homeDir }: { address: string; homeDir: string }): NodeJS.ProcessEnv {
-  const { LANG, npm_config_cache, ORVANE_TEST_FILE, PATH } = process.env;
+  const { LANG, npm_config_cache, ORVANE_TEST_FILE, PATH, RUSTUP_HOME } = process.env;
   return {
     HOME: homeDir,
     LANG,
     // npm installs through a company's proxy, too.
     NODE_USE_SYSTEM_CA: "1",
     // What the person has installed before needn't come again; the user of root's machines may not read it.
-    ...(process.getuid?.() !== 0 && { npm_config_cache: npm_config_cache ?? join(homedir(), ".npm") }),
+    ...(process.getuid?.() !== 0 && {
+      npm_config_cache: npm_config_cache ?? join(homedir(), ".npm"),
+      RUSTUP_HOME: RUSTUP_HOME ?? join(homedir(), ".rustup"),
+    }),
     ORVANE_TEST_FILE,
     PATH,
     // Debian keeps pip from installing anything where packages of its own are.

@@ -160,7 +160,10 @@ export function createAgentTerminals() {
 
   function tellState(terminal: AgentTerminal, state: string, message: string | null): void {
     const { alias } = terminal.thread;
-    if (state === "ready") tell(terminal, `Codex on ${alias}`, { "End session": () => ask(terminal, inClient.close) });
+    if (state === "ready")
+      tell(terminal, `Codex on ${alias}. It runs what begins with “!” as a command there.`, {
+        "End session": () => ask(terminal, inClient.close),
+      });
     else if (PROGRESS[state]) tell(terminal, PROGRESS[state], { Cancel: () => ask(terminal, inClient.close) });
     else tell(terminal, message || "This session has ended.", { "Open again": () => open(terminal) });
   }

@@ -7,7 +7,16 @@ export function browserPane(machine: MachineSummary, state: PageState, actions: 
   return el(
     "section",
     { class: "browser-pane", "aria-label": "Browser" },
-    el("header", {}, el("code", {}, origin), el("small", {}, `in the browser of ${machine.alias}`)),
+    el(
+      "header",
+      {},
+      el("code", {}, origin),
+      el(
+        "small",
+        {},
+        `A sample in the browser of ${machine.alias}, to try passkeys. Your project's pages are under Ports.`,
+      ),
+    ),
     el("div", { class: "site" }, el("h2", {}, name), site(machine, state, actions)),
   );
 }

@@ -13,12 +13,12 @@ export function hasBegun({ localPrep, registryConflict, resumeDecision }: Accept
 /** What keeps a folder from becoming a machine now. */
 export function findObstacle(result: DesktopProjectValidationResult): Problem | null {
   if (!result.ok) {
-    const { action, details, message } = result.error;
-    const { reason } = details;
+    const { action, code, details, message } = result.error;
+    const detail = code === "no_supported_repos" ? "A new project becomes one with: git init" : details.reason;
     return {
       message,
       ...(action !== message && { action }),
-      ...(typeof reason === "string" && { detail: reason }),
+      ...(typeof detail === "string" && { detail }),
       isAboutName: result.aliasValidation?.ok === false,
     };
   }

@@ -68,6 +68,11 @@ export function reviewSection(
         showName(errorMessage ?? "The scan failed."),
         !isScanning && el("button", { class: "plain", onclick: () => scans.tryAgain(scanCategory) }, "Try again"),
       ),
+    name === "app_entrypoints" &&
+      items.length === 0 &&
+      !isScanning &&
+      !skippedAt &&
+      el("p", {}, "Say how your app starts under “Scan again…”, in backticks: `make run`"),
     el(
       "ul",
       {},

@@ -40,6 +40,7 @@ export function reviewView(
         { class: "review-section" },
         el("header", { class: "list-title" }, el("h2", {}, "What the machine gets")),
         el("p", {}, "Untick what stays here. Nothing goes to a machine before you approve."),
+        machineNotice(),
         !isScanning &&
           Object.values(scanState).some(({ skippedAt }) => !skippedAt) &&
           rescanForm({
@@ -56,7 +57,6 @@ export function reviewView(
         el("h2", {}, el("label", { for: "instructions" }, "What should the machine's agents know?")),
         instructions,
       ),
-      machineNotice(),
     ],
     footer: isApproved(review, choices.read())
       ? [
