@@ -68,7 +68,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
 
     await page.click("main button:enabled", "Start");
     await page.click("project-setup button", "Go on without them");
-    await shows("Stays here: Dependency, cache, or build directory");
+    await shows("Dependency, cache, or build directory");
     await page.click("summary", "drafts");
     await shows("1.5 kB");
     process.kill((await client.controls.state()).app.pid, "SIGKILL");
