@@ -244,6 +244,7 @@ test.each([
       createRepo(`${folder}/${name}`, { ".gitignore": ".env\n", "build/a.go": "" });
       write({ [`${folder}/${name}/.env`]: "secret", [`${folder}/${name}/build/b.go`]: "" });
       write({ [`${folder}/${name}/node_modules/x.js`]: "" });
+      createRepo(`${folder}/${name}/inner`, { "x.go": "" });
     }
     if (repo === "shop") git("shop", "add", "added");
     // What people see of it is theirs to choose.
@@ -251,7 +252,7 @@ test.each([
     const { stagingRoot } = await stage(project, {
       untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths }),
     });
-    const files = [".gitignore", "build/a.go", "build/b.go"];
+    const files = [".gitignore", "build/a.go", "build/b.go", "inner/x.go"];
     expect(listFiles(join(stagingRoot, payload))).toEqual(
       ["added", "cloned"].flatMap((name) => files.map((file) => `${name}/${file}`)),
     );
@@ -282,6 +283,16 @@ test("a partial clone fetches what it lacks, but not by settings of its own that
   const { stagingRoot } = await stage(project);
   git(".", "clone", "--quiet", join(stagingRoot, "repo/committed.git.bundle"), "copy");
   expect(git("copy", "show", "HEAD^:a")).toBe("1");
+});
+
+test("a change travels that lies where a sparse checkout has nothing", async () => {
+  const project = createTestProject();
+  const { createRepo, git, write } = project;
+  createRepo("shop", { ".gitattributes": "*.txt text\n", "art/a.txt": "1\n" });
+  git("shop", "sparse-checkout", "set", "--no-cone", "/*", "!/art/");
+  write({ "shop/art/a.txt": "2\n" });
+  const { stagingRoot } = await stage(project);
+  expect(readFileSync(join(stagingRoot, "repo/dirty/unstaged.patch"), "utf8")).toContain("+2");
 });
 
 test("changes of large files need no room among temporary ones, which may lie in memory", async ({ skip }) => {

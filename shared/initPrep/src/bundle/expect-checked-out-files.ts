@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { locateGitDir } from "../git/locate-git-dir.ts";
+import { maySettingsHold } from "../git/may-settings-hold.ts";
 import { runGit } from "../git/run-command.ts";
 
 /** Large files take git minutes. */
@@ -48,8 +49,12 @@ export async function expectCheckedOutFiles({
       input: paths.map((path) => `${path}\0`).join(""),
       timeoutMs: TIMEOUT_MS,
     });
-  const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
   const attributes = attributeFiles.filter(isFindable);
+  if (maySettingsHold(repoRoot, /sparsecheckout/i)) {
+    // Of what a sparse checkout leaves out, some may be here all the same.
+    await run(["update-index", "--no-skip-worktree", "-z", "--stdin"], [...attributes, ...changed]);
+  }
+  const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
   if (attributes.length > 0) await run(checkOut, attributes);
   await run(checkOut, changed);
   await run(["update-index", "-z", "--stdin"], changed);

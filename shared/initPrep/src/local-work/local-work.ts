@@ -128,13 +128,18 @@ export async function streamNewFiles(
 }
 
 /**
- * Gives the files of a repository that travels as a plain folder, with those of its submodules. What it ignores stays at
- * home, as its secrets mostly are, and so does what stays by default.
+ * Gives the files of a repository that travels as a plain folder, with those of all repositories in it. What they ignore stays
+ * at home, as their secrets mostly are, and so does what stays by default.
  */
 export async function streamPlainFolder(root: string, onFile: OnEntry): Promise<void> {
   for (const folder of await listWorkingFolders(root, "plain")) {
     const args = buildDefaultExcludeArgs(await findSourceFolders(folder.folder));
-    await streamNewFiles(folder, args, (path) => (isNestedRepoEntry(path) ? undefined : onFile(folder.prefix + path)));
+    await streamNewFiles(folder, args, (path) => {
+      const place = folder.prefix + path;
+      return isNestedRepoEntry(path)
+        ? streamPlainFolder(join(root, place), (file) => onFile(place + file))
+        : onFile(place);
+    });
   }
 }
 
