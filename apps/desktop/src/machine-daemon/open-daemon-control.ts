@@ -16,6 +16,7 @@ import { type RawData, WebSocket } from "ws";
 import type { ManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
 import { createPlaces } from "./create-places.ts";
 import { type DaemonFrame, parseDaemonFrame, readDaemonErrorText } from "./daemon-frames.ts";
+import { endWithItsAddress } from "./end-with-its-address.ts";
 
 export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;
 const KEEP_ALIVE_AFTER_MS = 30_000;
@@ -138,6 +139,7 @@ async function authorise(
   socket.on("upgrade", ({ socket: connection }) => {
     // An idle connection hears nothing of a machine that has vanished.
     connection.setKeepAlive(true, KEEP_ALIVE_AFTER_MS);
+    endWithItsAddress(connection);
     if (!(connection instanceof TLSSocket) || connection.isSessionReused()) return;
     const session = connection.getSession();
     if (session) tlsSessions.set(wsUrl, session);
