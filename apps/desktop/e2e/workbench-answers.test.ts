@@ -67,6 +67,22 @@ test("what a busy agent is told waits for its answer; with Ctrl it arrives at on
   expect(told).toEqual(["Slowly!", "answer", "Then the legend.", "answer"]);
 });
 
+test("what people write while the service is away stays in its field until they can send it", async () => {
+  const { backend } = client.service.control;
+  const readField = () => workbench.read(`document.querySelector(".composer textarea").value`);
+  await backend.fail({ kind: "refuse" });
+  await shows(".notice", "The service can't be reached.");
+  await workbench.click(".composer textarea");
+  await workbench.type("Later.");
+  await workbench.press("Enter");
+  expect(await readField()).toBe("Later.");
+  await backend.recover();
+  await workbench.see(`!document.querySelector(".notice")`);
+  await workbench.press("Enter");
+  await shows(".log", "Later.");
+  expect(await readField()).toBe("");
+});
+
 test("each method comes with an example that the client takes, and repeated events are one", async () => {
   await workbench.click("nav a", "Desktop");
   for (const item of ["Zoom In", "Zoom Out", "Actual Size"]) await choose("View", item);
@@ -87,6 +103,25 @@ test("each method comes with an example that the client takes, and repeated even
     return answers.filter((answer) => /invalid|requires?\\b|must/i.test(answer));
   })()`);
   expect(refusals).toEqual([]);
+});
+
+test("the menu means the machine that was chosen, and after a sign-out nothing of its person is left", async () => {
+  await workbench.click("nav a", "Glossary");
+  await choose("File", "Configure Agents…");
+  await choose("File", "Project Settings…");
+  await shows(".details", "ledger-docs");
+  await workbench.click("nav a", "Zoom the chart");
+  await client.waitFor(({ menu }) => JSON.stringify(menu).includes("tidewatch"));
+  await choose("Machine", "Reset (stop processes)…");
+  await workbench.click("dialog button", "Stop processes");
+  await client.waitFor(({ notifications }) => notifications.length > 0);
+  await choose("File", "Sign Out");
+  await client.waitFor(({ menu, notifications }) => {
+    const items = menu.flatMap(({ submenu = [] }) => submenu);
+    const canDelete = items.find(({ label }) => label === "Delete This Project…")?.enabled;
+    return notifications.length === 0 && canDelete === false;
+  });
+  await signIn(client, workbench);
 });
 
 test("a sign-in that can't be read is told, and the sample workspace shown", async () => {

@@ -17,6 +17,7 @@ export interface DesktopSurfacesDeps
     Pick<ApplicationMenuActionDeps, "embeddedIde"> {
   closeCodexTerminals(): Promise<unknown>;
   desktopUpdater: DesktopUpdater;
+  forgetSession(): Promise<void>;
   mainWindowServices: MainWindowServices;
   onSelectedAliasChange(alias: string | null): void;
   platform: Platform;
@@ -27,7 +28,7 @@ export interface DesktopSurfacesDeps
 /** Where the client meets the user outside its windows: menu, notifications and badge. */
 export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
   const { desktopUpdater, getWindowRuntime, mainWindowServices, onSelectedAliasChange, platform, quit } = deps;
-  const { closeCodexTerminals, embeddedIde, sendMainWindowEvent, settings } = deps;
+  const { closeCodexTerminals, embeddedIde, forgetSession, sendMainWindowEvent, settings } = deps;
   const { app, Menu, webContents } = platform;
   const notificationSettings = () => settings.buildDesktopSettingsState().settings.app.notifications;
 
@@ -54,6 +55,7 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
     closeCodexTerminals,
     debugOptions,
     embeddedIde,
+    forgetSession,
     getSelectedAlias: selectedAlias.getSelectedAlias,
     getWindowRuntime,
     mainWindowServices,
@@ -74,6 +76,7 @@ export function createDesktopSurfaces(deps: DesktopSurfacesDeps) {
         "applicationMenu.build": applicationMenu.buildApplicationMenu,
       },
       atQuit: { "notificationRuntime.clearThreadReadyNotifications": notifications.clearThreadReadyNotifications },
+      onAccountChange: notifications.clearThreadReadyNotifications,
     } satisfies RuntimePart,
   };
 }

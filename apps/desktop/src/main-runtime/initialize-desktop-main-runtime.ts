@@ -99,6 +99,7 @@ export function initializeDesktopMainRuntime(inputs: MainRuntimeInputs): Promise
         ownsWebContents: (page): boolean => embeddedIde.ownsWebContents(page),
         reload: (options): boolean => embeddedIde.reload(options),
       },
+      forgetSession: accounts.controlPlaneClient.forgetSession,
       mainWindowServices,
       onSelectedAliasChange: (alias) => ports.followSelectedAlias(alias),
       quit,

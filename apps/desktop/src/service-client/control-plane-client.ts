@@ -30,6 +30,8 @@ export interface DesktopControlPlaneClient extends BackendFunctionOperations, Li
   loadControlPlaneToken(): Promise<string | null>;
   /** An entry of the stored sign-in, as the page may use it. */
   readForPage(key: string): Promise<string | null>;
+  /** Signs the active account out on this computer. */
+  forgetSession(): Promise<void>;
   /** The signed-in user's id, without a request. */
   readStoredViewerUserId(): Promise<string | null>;
   callComputerAccess(name: ComputerAccessFunctionName, args?: object): Promise<unknown>;
@@ -70,6 +72,7 @@ export function createDesktopControlPlaneClient({
     ...subscriptions.operations,
     loadControlPlaneToken,
     readForPage: tokens.readForPage,
+    forgetSession: async () => tokens.forget(await resolveActiveAuthNamespace()),
     readStoredViewerUserId: async () =>
       readAccessTokenUserId(await tokens.readStored(await resolveActiveAuthNamespace())),
     async callComputerAccess(name, args = {}) {

@@ -150,6 +150,10 @@ test("a renewal that hangs holds nobody up, and its late answer still counts", a
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await hanging).toBe("Control plane refresh timed out after 15000ms.");
 
+  const readMeanwhile = readForPage(REFRESH);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await readMeanwhile).toBe("r1");
+
   // The control plane has spent the refresh token for the first one, and takes its time.
   const next = load();
   const readByPage = readForPage(REFRESH);

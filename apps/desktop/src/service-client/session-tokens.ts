@@ -1,4 +1,4 @@
-import { delay, withTimeout } from "@orvane/forgebay-core/time-limit";
+import { delay, within, withTimeout } from "@orvane/forgebay-core/time-limit";
 import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
 import { isInvalidRefreshTokenError } from "../sign-in/invalid-refresh-token.ts";
 import { isAccessTokenExpired, readAccessTokenUserId, shouldRefreshToken } from "./access-token.ts";
@@ -23,10 +23,15 @@ export interface SessionTokens {
    * instead, which passes.
    */
   load(namespace: string, refusedToken?: string | null): Promise<string | null>;
-  /** An entry of the store for the page. It renews the session, too, and would lose it with a token that is being spent. */
+  /**
+   * An entry of the store for the page. It renews the session, too, and would lose it with a token that is being spent: so it
+   * waits a while for renewals under way.
+   */
   readForPage(key: string): Promise<string | null>;
   /** The access token as it lies in the store, or an empty text. */
   readStored(namespace: string): Promise<string>;
+  /** Ends the session on this computer. */
+  forget(namespace: string): Promise<void>;
 }
 
 export function createSessionTokens({
@@ -43,7 +48,7 @@ export function createSessionTokens({
   /** The last one that looked due as soon as it came: this computer's clock is ahead, and the service tells its end. */
   let untimedToken: string | null = null;
 
-  return { load, readForPage, readStored };
+  return { load, readForPage, readStored, forget };
 
   async function load(namespace: string, refusedToken: string | null = null): Promise<string | null> {
     const token = await readStored(namespace);
@@ -60,7 +65,9 @@ export function createSessionTokens({
   }
 
   async function readForPage(key: string): Promise<string | null> {
-    if (key.startsWith(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY)) await Promise.allSettled(requests);
+    if (key.startsWith(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY)) {
+      await within(Promise.allSettled(requests), RENEWAL_TIMEOUT_MS);
+    }
     return storage.getItem(key);
   }
 
@@ -145,6 +152,13 @@ export function createSessionTokens({
     const writesBefore = writes;
     const refreshToken = await read(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace);
     return writesBefore === writes ? refreshToken : readRefreshToken(namespace);
+  }
+
+  async function forget(namespace: string): Promise<void> {
+    await storage.setItems({
+      [buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, namespace)]: null,
+      [buildConvexAuthStorageKey(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace)]: null,
+    });
   }
 
   async function readStored(namespace: string): Promise<string> {

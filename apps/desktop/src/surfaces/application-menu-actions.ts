@@ -13,6 +13,8 @@ export interface ApplicationMenuActionDeps {
   /** Ends the agents' terminals before a sign-out. */
   closeCodexTerminals?(): Promise<unknown>;
   debugOptions: DebugOptions;
+  /** Signs the person out where no page can. */
+  forgetSession?(): Promise<void>;
   embeddedIde?: {
     ownsWebContents(page: PlatformWebContents): boolean;
     reload(options: { ignoreCache: boolean }): boolean;
@@ -24,6 +26,7 @@ export interface ApplicationMenuActionDeps {
     | "reloadWindow"
     | "requestMainWindowEvent"
     | "showMainWindow"
+    | "showsWebApplication"
     | "syncMainWindowZoom"
   >;
   mainWindowServices: Pick<
@@ -76,12 +79,19 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
   };
 
   async function signOut(): Promise<void> {
-    try {
-      await deps.closeCodexTerminals?.();
-    } catch (error) {
-      console.warn(LOG_TAG, "closing terminals before sign-out failed", { error: errorMessage(error) });
-    }
+    await attempt("closing terminals before sign-out", deps.closeCodexTerminals);
+    const hasPage = getWindowRuntime().showsWebApplication();
     request("desktop-auth:request-sign-out");
+    // The request waits for the page, and only as long as the client runs. A page that is there needs the session to end it.
+    if (!hasPage) await attempt("sign-out without the page", deps.forgetSession);
+  }
+
+  async function attempt(what: string, step: (() => Promise<unknown>) | undefined): Promise<void> {
+    try {
+      await step?.();
+    } catch (error) {
+      console.warn(LOG_TAG, `${what} failed`, { error: errorMessage(error) });
+    }
   }
 
   function reload(window: PlatformWindow | null, { ignoreCache }: { ignoreCache: boolean }): void {

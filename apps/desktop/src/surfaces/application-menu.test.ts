@@ -11,11 +11,13 @@ const windows = {
   reloadWindow: vi.fn(),
   requestMainWindowEvent: vi.fn(),
   showMainWindow: vi.fn(),
+  showsWebApplication: vi.fn(() => true),
   syncMainWindowZoom: vi.fn(),
 };
 const updater = { ...createUnavailableDesktopUpdater(), isAvailable: () => true, requestQuitAndInstall: vi.fn() };
 const requestAppQuit = vi.fn();
 const closeCodexTerminals = vi.fn(async () => {});
+const forgetSession = vi.fn(async () => {});
 const embeddedIde = { ownsWebContents: vi.fn(() => false), reload: vi.fn(() => true) };
 const page = { zoomFactor: 1 };
 const shown = vi.fn<(menu: MenuItemTemplate[]) => void>();
@@ -33,6 +35,7 @@ beforeEach(() => {
       sendMainWindowEvent: () => {},
     }),
     embeddedIde,
+    forgetSession,
     getSelectedAlias: () => null,
     getWindowRuntime: () => windows,
     mainWindowServices: {
@@ -137,6 +140,20 @@ test("sign-out waits for the terminals, but not for their success", async () => 
   expect(windows.requestMainWindowEvent).not.toHaveBeenCalled();
   closing.reject(new Error("stuck"));
   await vi.waitFor(() => expect(windows.requestMainWindowEvent).toHaveBeenCalledWith("desktop-auth:request-sign-out"));
+});
+
+test("a sign-out counts also while the web application can't be reached", async () => {
+  menu.buildApplicationMenu();
+  const signOut = async () => {
+    choose(["File", "Sign Out"]);
+    await vi.waitFor(() => expect(windows.requestMainWindowEvent).toHaveBeenCalled());
+    windows.requestMainWindowEvent.mockClear();
+  };
+  await signOut();
+  expect(forgetSession).not.toHaveBeenCalled();
+  windows.showsWebApplication.mockReturnValueOnce(false);
+  await signOut();
+  expect(forgetSession).toHaveBeenCalledOnce();
 });
 
 test("a restart to update quits only when the updater takes it on", () => {

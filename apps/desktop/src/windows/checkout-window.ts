@@ -12,6 +12,7 @@ import {
   isAllowedDesktopBillingCheckoutWindowUrl,
   normalizeDesktopBillingCheckoutWindowRequest,
 } from "./checkout-request.ts";
+import { keepClosable } from "./keep-closable.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
@@ -52,10 +53,7 @@ export function createCheckoutWindow({
         if (current === window) current = null;
       });
       const hasLeft = guard(window);
-      // On macOS nobody could close what is left of it.
-      window.webContents.on("render-process-gone", () => {
-        if (!window.isDestroyed()) window.destroy();
-      });
+      keepClosable(window);
       // Nobody would ask the user, and a window that stays blocks the one below it.
       allowPreventUnload(window, { source: "billing-checkout" });
       void load(window, url, hasLeft);

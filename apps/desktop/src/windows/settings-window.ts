@@ -6,6 +6,7 @@ import { guardLocalPage } from "../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
 import type { DesktopSettingsState } from "../settings/settings-state.ts";
 import { allowPreventUnload } from "./allow-prevent-unload.ts";
+import { keepClosable } from "./keep-closable.ts";
 import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { reloadPage } from "./reload-main-window.ts";
@@ -87,6 +88,7 @@ export function createSettingsWindow({
       sendWindowEvent(window, "desktop-settings:changed", buildDesktopSettingsState()),
     );
     guardLocalPage(window.webContents);
+    keepClosable(window);
     allowPreventUnload(window, { source: "settings-window" });
     window.on("closed", () => {
       if (current === window) current = null;

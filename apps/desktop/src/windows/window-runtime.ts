@@ -78,6 +78,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     setMainWindowFindBarOpen,
     shouldRevealMainWindowOnActivate: () => shouldRevealWindowOnActivate(state.window),
     showMainWindow,
+    showsWebApplication: mainWindow.showsWebApplication,
     syncMainWindowZoom: mainWindow.syncZoom,
   };
 

@@ -149,8 +149,8 @@ export function createActions(deps: ActionDeps): Actions {
     setPortRules: ({ instanceId }, rules) => call("workbench:setPortRules", { instanceId, ...rules }),
     toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
     showDetails() {
-      const machine = selectedMachine(state);
-      if (state.route.view !== "thread") actions.go({ box: machine?.alias ?? null });
+      // The machine that the client's menu names.
+      if (state.route.view !== "thread") actions.go({ box: state.overview && recallPlace(state.overview).box });
       change({ detailsOpen: true });
       // Once it stands there; it may have stood there before.
       setTimeout(() => {

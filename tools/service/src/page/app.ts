@@ -216,6 +216,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     notifications.follow(state);
     newProject.follow();
     if (state.overview?.viewer) selectMachine(state.overview);
+    // Nobody is left for whom the client's menu could do something.
+    else if (state.overview) client.select(undefined);
     offerPasskeys();
   }
 

@@ -196,7 +196,8 @@ function composer(
     const input = form.elements.namedItem("text") as HTMLTextAreaElement;
     const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
     const text = input.value;
-    if (text.trim() === "" || !attachments.areReady) return;
+    // What waits in memory is lost with the page, and nothing would show it.
+    if (text.trim() === "" || !attachments.areReady || !state.online) return;
     input.value = "";
     saveDraft(draftKey, "");
     const isQueued = thread !== null && state.settings?.[thread.agent].followUpMode !== "steer";
