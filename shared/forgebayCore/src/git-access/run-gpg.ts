@@ -67,11 +67,10 @@ async function runTool(command: string, args: readonly string[], { gpgHome, env 
   const link = join(folder, "home");
   try {
     await symlink(gpgHome, link);
-    const result = await run(command, args, link);
-    // It would go on looking for the keys at this path.
-    await run("gpgconf", KILL_SERVICES, link).catch(() => {});
-    return result;
+    return await run(command, args, link);
   } finally {
+    // The agent would go on looking for its keys at this path.
+    await run("gpgconf", KILL_SERVICES, link).catch(() => {});
     await rm(folder, { recursive: true, force: true });
   }
 }
