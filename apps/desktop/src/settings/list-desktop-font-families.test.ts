@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 let programs: string;
 
@@ -53,6 +53,21 @@ test.each([
   const families = await listDesktopFontFamilies(platform);
   expect(families.slice(0, 20)).toContain("Menlo");
   expect(families.slice(20)).toEqual(detected);
+});
+
+test("fonts that the system takes long to list are there from the next question on", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  install("system_profiler", "      Family: Hack Mono\n");
+  const wait = `#!/bin/sh\nwhile [ ! -e "$0.done" ]; do :; done\n/bin/cat "$0.out"\n`;
+  writeFileSync(join(programs, "system_profiler"), wait, { mode: 0o755 });
+  const { listDesktopFontFamilies } = await import("./list-desktop-font-families.ts");
+  const first = listDesktopFontFamilies("darwin");
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(await first).toHaveLength(20);
+  writeFileSync(join(programs, "system_profiler.done"), "");
+  vi.useRealTimers();
+  await vi.waitFor(async () => expect(await listDesktopFontFamilies("darwin")).toContain("Hack Mono"));
 });
 
 test("a failing source offers nothing, and the fonts are looked up once", async () => {

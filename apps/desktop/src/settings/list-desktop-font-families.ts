@@ -1,4 +1,5 @@
 import { runProgram } from "@orvane/forgebay-core/run-program";
+import { within } from "@orvane/forgebay-core/time-limit";
 
 /** Offered whether installed or not, in this order, ahead of all others. */
 const COMMON_MONO_FONT_FAMILIES = [
@@ -37,16 +38,28 @@ $names = foreach ($root in 'HKLM:', 'HKCU:') {
 }
 ConvertTo-Json -Compress -InputObject @($names)`;
 
-let families: Promise<string[]> | undefined;
+/** Nobody waits longer. */
+const ANSWER_MS = 4_000;
+/** The one on macOS takes up to ten seconds. */
+const LOOKUP_MS = 30_000;
 
-/** The monospace families to choose from, looked up once in a run. */
+let lookup: { found: string[]; answering: Promise<unknown> } | undefined;
+
+/** The monospace families to choose from, looked up once in a run. What comes late is there from the next question on. */
 export async function listDesktopFontFamilies(platform: NodeJS.Platform = process.platform): Promise<string[]> {
-  families ??= detectFontFamilies(platform);
-  return [...(await families)];
+  lookup ??= startLookup(platform);
+  await lookup.answering;
+  return sortFontFamilies(lookup.found);
 }
 
-async function detectFontFamilies(platform: NodeJS.Platform): Promise<string[]> {
-  const detected = (await Promise.all(readSources(platform))).flat().map(cleanFontFamily).filter(isMonospaceFamily);
+function startLookup(platform: NodeJS.Platform): NonNullable<typeof lookup> {
+  const found: string[] = [];
+  const looking = readSources(platform).map(async (source) => void found.push(...(await source)));
+  return { found, answering: within(Promise.all(looking), ANSWER_MS) };
+}
+
+function sortFontFamilies(found: readonly string[]): string[] {
+  const detected = found.map(cleanFontFamily).filter(isMonospaceFamily);
   const distinct = new Map<string, string>();
   // The common spellings go first, so that they win.
   for (const family of [...COMMON_MONO_FONT_FAMILIES, ...detected]) {
@@ -71,7 +84,7 @@ function readSources(platform: NodeJS.Platform): Promise<string[]>[] {
 /** A source that is missing, fails or takes too long offers nothing. */
 async function run(command: string, args: string[], parse: (output: string) => string[]): Promise<string[]> {
   try {
-    const { exitCode, stdout } = await runProgram(command, args, { maxBuffer: 8 * 1024 * 1024, timeoutMs: 4000 });
+    const { exitCode, stdout } = await runProgram(command, args, { maxBuffer: 8 * 1024 * 1024, timeoutMs: LOOKUP_MS });
     return exitCode === 0 ? parse(stdout) : [];
   } catch {
     return [];

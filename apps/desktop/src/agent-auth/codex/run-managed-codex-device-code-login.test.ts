@@ -38,6 +38,13 @@ test("a code that arrives in pieces is shown whole", async () => {
   expect(onProgress.mock.calls).toEqual([[{ ...event, userCode: "ABCD-12345-WXYZ" }]]);
 });
 
+test("who may not sign in with a code is told to use the browser", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const refusal = "Error logging in with device code: device code login is not enabled for this Codex server.";
+  const { outcome } = login([], `console.error(${JSON.stringify(refusal)}); process.exitCode = 1`);
+  await expect(outcome).rejects.toThrow("Sign in with your browser instead.");
+});
+
 test.each([
   ["refuses", `console.error("ABCD-12345 was refused"); process.exitCode = 1`, "didn’t finish"],
   ["runs out of time", "setInterval(() => {}, 1000)", "timed out"],

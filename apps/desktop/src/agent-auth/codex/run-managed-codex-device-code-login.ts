@@ -10,6 +10,10 @@ import { LOG_TAG } from "./log-tag.ts";
 import { parseManagedCodexDeviceCodePrompt } from "./parse-managed-codex-device-code-prompt.ts";
 import { type ManagedCodexCli, runManagedCodex } from "./run-managed-codex.ts";
 
+/** Whether an account may is a setting of its own, or of its organisation. The CLI says so in these words. */
+const CODES_DISABLED = /device code login is not enabled/i;
+const CODES_DISABLED_MESSAGE = "ChatGPT doesn’t let you sign in with a code. Sign in with your browser instead.";
+
 /** Lets the person enter a code on any device, and waits until they have. */
 export async function runManagedCodexDeviceCodeLogin(
   cli: ManagedCodexCli,
@@ -28,6 +32,7 @@ export async function runManagedCodexDeviceCodeLogin(
   const stderr = quoteAnswer(result.stderr, shownCodes);
   const error = formatCommandFailure({ ...result, command: cli.entryPath, args, stderr, stdout: "" });
   console.warn(LOG_TAG, { status: "device_login_failed", error });
+  if (CODES_DISABLED.test(result.stderr)) throw new Error(CODES_DISABLED_MESSAGE);
   throw new Error(CHATGPT_SIGN_IN_MESSAGES[result.code === null ? "timed_out" : "token_exchange_failed"]);
 
   /** Half a line may hold half a code, which looks like a whole one. */
