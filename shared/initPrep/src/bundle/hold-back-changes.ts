@@ -30,15 +30,14 @@ export function holdBackChanges({
   for (const path of new Set([...staged.keys(), ...unstaged.keys()])) {
     const since = unstaged.get(path);
     const before = (staged.get(path) ?? since)!;
-    const isDeleted = since?.status === "D";
-    const isDeletion = isDeleted ? !staged.has(path) : before.status === "D";
-    const isHeld = !isDeletion && !travels(path);
-    if (isHeld) {
-      committed.push(`${before.mode} ${before.object} 0\t${path}`);
-      if (!isDeleted && !isNothing(before.mode)) passedOver.push(path);
+    const hasContent = [staged.get(path), since].some((file) => file && file.status !== "D");
+    if (!hasContent || travels(path)) {
+      if (since && since.status !== "A") changedFiles.push(path);
+      continue;
     }
-    const isInIndex = isHeld ? !isNothing(before.mode) : since?.status !== "A";
-    if (since && isInIndex && (isDeleted || !isHeld) && !isSubmodule(since)) changedFiles.push(path);
+    committed.push(`${before.mode} ${before.object} 0\t${path}`);
+    if (isNothing(before.mode)) continue;
+    (since?.status === "D" ? changedFiles : passedOver).push(path);
   }
   const updates = [
     { options: ["--index-info"], entries: committed },
@@ -46,7 +45,7 @@ export function holdBackChanges({
   ]
     .filter(({ entries }) => entries.length > 0)
     .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
-  return { changedFiles, updates };
+  return { changedFiles: changedFiles.filter((path) => !isSubmodule(unstaged.get(path)!)), updates };
 
   function travels(path: string): boolean {
     const way = chosen.get(path);
