@@ -33,6 +33,8 @@ ${body}
 
 const QUESTION_STYLE = `
 html { background: var(--background); }
+/* The footer covers the end, and the keyboard's focus would go under it. */
+html, main { scroll-padding-bottom: 76px; }
 button { cursor: pointer; transition: opacity 120ms; }
 button:disabled, .arming button { opacity: 0.45; cursor: default; }
 .warning {

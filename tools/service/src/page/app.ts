@@ -261,7 +261,9 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       show(root, checkoutView(new URL(location.href)));
       return;
     }
-    const withDetails = route.view === "thread" && detailsOpen;
+    // Who has no machine yet has no details either.
+    const isEmpty = state.overview && !selectedMachine(state);
+    const withDetails = route.view === "thread" && detailsOpen && !isEmpty;
     const logBefore = root.querySelector(".log");
     const isAtEnd = logBefore && logBefore.scrollTop + logBefore.clientHeight > logBefore.scrollHeight - 40;
     show(
@@ -279,7 +281,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     );
     root.querySelector<HTMLDialogElement>("dialog:not([open])")?.showModal();
     showTerminal(root.querySelector<HTMLElement>(".terminal-pane"));
-    if (isAtEnd) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
+    if (isAtEnd && route.thread) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
     showPlaceInList();
     tellPlace();
   }

@@ -16,7 +16,7 @@ export function arrivedAttachments(attachments: ThreadAttachment[] = []): Child 
         describeSize(0, sizeBytes, false),
         sizeBytes >= 1_000 && ` (${sizeBytes.toLocaleString("en")} bytes)`,
       ),
-      el("dd", {}, el("code", {}, sha256)),
+      el("dd", {}, el("code", { title: sha256 }, sha256)),
     ),
   );
 }

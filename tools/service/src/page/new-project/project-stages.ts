@@ -92,7 +92,7 @@ function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void
       el(
         "div",
         { class: "sheet-content", "data-key": place },
-        warnings.map(({ message, title }) => el("p", {}, el("strong", {}, title), ` ${message}`)),
+        warnings.map(({ message, title }) => el("p", {}, el("strong", {}, `${title}.`), ` ${message}`)),
         content,
         place === "review" && [projectChoices(repo, { ask }), filesOutsideGit(snapshot, choices)],
       ),
