@@ -18,3 +18,13 @@ test.each([
   if (userMessage) expect(explained).toMatchObject({ userMessage: expect.stringMatching(userMessage) });
   else expect(explained).not.toHaveProperty("userMessage");
 });
+
+test("a failure that has its own text keeps it", async () => {
+  const userMessage = 'The conversation "Fix the build" was deleted.';
+  const failure = Object.assign(new Error(), {
+    code: "ENOENT",
+    path: "/home/mira/.codex/sessions/1.jsonl",
+    userMessage,
+  });
+  expect(await explainStagingFailure(failure, place)).toHaveProperty("userMessage", userMessage);
+});

@@ -1,7 +1,7 @@
 import { statfs } from "node:fs/promises";
 import { isAbsolute, relative } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { isObject } from "@orvane/forgebay-core/read-value";
+import { isObject, readText } from "@orvane/forgebay-core/read-value";
 import { isInFolder } from "../plan/setup-artifact-source.ts";
 
 /** With less than this, programs fail in ways of their own. */
@@ -29,6 +29,8 @@ export async function explainStagingFailure(
       "There isn't enough free disk space to prepare the bundle. Free some space, then prepare it again.",
     );
   }
+  // Whoever failed may know a better name for it, such as a conversation's title.
+  if (isObject(error) && readText(error.userMessage)) return error;
   const problem = typeof code === "string" && FILE_PROBLEMS.get(code);
   if (problem && path && !isInFolder(stagingRoot, path)) {
     const name = isInFolder(projectRoot, path) ? relative(projectRoot, path) : path;
