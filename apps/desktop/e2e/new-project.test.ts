@@ -9,7 +9,7 @@ import { visitPage } from "./support/visit-page.ts";
 
 test("a person takes a folder up, goes on with it after a crash, and gives it up", async () => {
   const { createRepo, git, root, write } = createTestProject();
-  for (const name of ["lib", "harbor/api", "harbor/web"]) createRepo(name);
+  for (const name of ["lib", "harbor/api", "harbor/web", "old/harbor"]) createRepo(name);
   git("harbor/api", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", join(root, "lib"), "lib");
   git("harbor/web", "worktree", "add", "--quiet", "-b", "hotfix", "../web-hotfix");
   write({
@@ -83,6 +83,12 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   await openFolder(page, folder);
   await shows(`fgb init upload in ${folder} (pid ${process.pid})`);
   rmSync(lock);
+  await page.click("main button", "Choose another folder");
+  await page.click("#path");
+  await page.press("Control+a");
+  await page.type(join(root, "old/harbor"));
+  await page.press("Enter");
+  await shows("Another project on its way is called harbor.");
   await page.click("main button", "Choose another folder");
   await page.click("main button", "harbor");
   await page.click("main button", "Give up…");

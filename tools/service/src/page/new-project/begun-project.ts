@@ -1,7 +1,8 @@
 import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { type Child, el } from "../dom.ts";
 import { problemPanel } from "../problem-panel.ts";
-import type { Actions } from "../state.ts";
+import type { Actions, PageState } from "../state.ts";
+import { findViewer } from "./find-viewer.ts";
 import type { NewProjectState } from "./new-project-state.ts";
 import { projectStages } from "./project-stages.ts";
 
@@ -9,12 +10,13 @@ import { projectStages } from "./project-stages.ts";
 export function begunProject(
   { problem }: NewProjectState,
   { repo }: Pick<AnyLocalPrepSnapshot, "repo">,
+  page: PageState,
   actions: Actions,
 ): Child {
   return el(
     "div",
     { class: "begun-project", "data-key": repo.projectId },
     problem && problemPanel(problem, actions),
-    projectStages(repo, actions),
+    projectStages({ ...actions, account: findViewer(page), repo }),
   );
 }

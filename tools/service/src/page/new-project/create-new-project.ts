@@ -5,6 +5,7 @@ import { describeFailure } from "../format.ts";
 import { forgetReviewChoices } from "../project-setup/review-choices.ts";
 import type { Actions, PageState } from "../state.ts";
 import { findObstacle, hasBegun } from "./find-obstacle.ts";
+import { findViewer } from "./find-viewer.ts";
 import type { Choice, NewProjectActions, NewProjectState, Preview, Step } from "./new-project-state.ts";
 import { newProjectView } from "./new-project-view.ts";
 
@@ -86,7 +87,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
       run(async (wait) => {
         changeState({ isBusy: true, problem: null });
         await wait(desktopInit.destroyLocalState({ repo }));
-        forgetReviewChoices(repo.projectId);
+        forgetReviewChoices({ account: viewer, projectId: repo.projectId });
         startOver();
       }),
     startOver,
@@ -127,7 +128,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
       return;
     }
     const path = state.step.kind === "preview" ? state.step.project.projectRoot : result.repo?.repoRoot;
-    const problem = findObstacle(result);
+    const problem = findObstacle(result, result.ok ? await wait(desktopOnboarding.listInProgressSetups()) : []);
     if ("project" in result) show(buildPreview(result, state.step));
     else if (state.step.kind === "look") show({ kind: "choose" });
     const canRetry = path && !problem?.isAboutName;
@@ -214,9 +215,4 @@ function buildPreview(result: PreviewedProject, before: Step): Preview {
 
 function buildSelection({ repos, rootEntries }: Choice) {
   return { selectedRepoRelPaths: repos, selectedProjectRootEntryRelPaths: rootEntries };
-}
-
-/** Null until the service has told. */
-function findViewer({ overview }: PageState): string | null {
-  return overview && (overview.viewer?.email ?? "a visitor");
 }

@@ -1,3 +1,4 @@
+import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
 import type {
   AcceptedProject,
   DesktopProjectValidationResult,
@@ -11,7 +12,10 @@ export function hasBegun({ localPrep, registryConflict, resumeDecision }: Accept
 }
 
 /** What keeps a folder from becoming a machine now. */
-export function findObstacle(result: DesktopProjectValidationResult): Problem | null {
+export function findObstacle(
+  result: DesktopProjectValidationResult,
+  begun: readonly Pick<InProgressLocalSetup, "repo">[],
+): Problem | null {
   if (!result.ok) {
     const { action, code, details, message } = result.error;
     const detail = code === "no_supported_repos" ? "A new project becomes one with: git init" : details.reason;
@@ -22,7 +26,7 @@ export function findObstacle(result: DesktopProjectValidationResult): Problem | 
       isAboutName: result.aliasValidation?.ok === false,
     };
   }
-  const { localLocks, registryConflict, resumeDecision } = result;
+  const { localLocks, registryConflict, repo, resumeDecision } = result;
   if (resumeDecision.kind === "blocked_by_live_lock") {
     const lock = localLocks.records.find(({ status }) => status === "live");
     return { message: "Another program works on this project.", detail: lock?.holder };
@@ -33,12 +37,16 @@ export function findObstacle(result: DesktopProjectValidationResult): Problem | 
     case "project_incomplete":
       return { message: "A machine for this project is on its way already.", machine: registryConflict.alias };
     case "alias_conflict":
-      return {
-        message: `Another machine is called ${registryConflict.alias}.`,
-        action: "Choose another name.",
-        isAboutName: true,
-      };
+      return askForOtherName(`Another machine is called ${registryConflict.alias}.`);
   }
-  if (["start_new", "start_over_after_destroy"].includes(resumeDecision.kind)) return null;
-  return { message: "This project is being set up already.", action: "Go on where it was begun." };
+  if (!["start_new", "start_over_after_destroy"].includes(resumeDecision.kind)) {
+    return { message: "This project is being set up already.", action: "Go on where it was begun." };
+  }
+  // The service learns names from uploads.
+  const isTaken = begun.some((other) => other.repo.alias === repo.alias && other.repo.projectId !== repo.projectId);
+  return isTaken ? askForOtherName(`Another project on its way is called ${repo.alias}.`) : null;
+}
+
+function askForOtherName(message: string): Problem {
+  return { message, action: "Choose another name.", isAboutName: true };
 }

@@ -43,7 +43,7 @@ export function newProjectView(
         });
       return frame(
         { title: repo.alias, folder: repo.repoRoot, back: "Another project" },
-        begunProject(state, step.snapshot, actions),
+        begunProject(state, step.snapshot, page, actions),
         el("button", { disabled: state.isBusy, onclick: giveUp }, state.isBusy ? "Giving up…" : "Give up…"),
       );
     }

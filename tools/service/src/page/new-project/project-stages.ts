@@ -24,23 +24,24 @@ import { untrackedFiles } from "./untracked-files.ts";
 
 interface Surroundings extends Pick<Actions, "ask" | "go"> {
   repo: RepoIdentity;
+  account: string | null;
 }
 
 const createSetup = defineForeignElement("project-setup", showSetup);
 
 /** Leads a project to its machine: scans, the person's review of what they found, the bundle, the machine's setup. */
-export function projectStages(repo: RepoIdentity, { ask, go }: Pick<Actions, "ask" | "go">): Child {
-  return createSetup(repo.projectId, { ask, go, repo });
+export function projectStages(surroundings: Surroundings): Child {
+  return createSetup(surroundings.repo.projectId, surroundings);
 }
 
-function showSetup(target: Element, { ask, go, repo }: Surroundings): () => void {
+function showSetup(target: Element, { account, ask, go, repo }: Surroundings): () => void {
   const desktopInit = client.desktopInit!;
   let snapshot: DesktopLocalPrepSnapshot | null = null;
   let isGivenUp = false;
   let failure: string | null = null;
   let lastPlace: Place | null = null;
   const project = { repo, readSnapshot: () => snapshot!, ask: askClient };
-  const choices = createReviewChoices(repo.projectId, draw);
+  const choices = createReviewChoices({ account, projectId: repo.projectId }, draw);
   const bundle = createBundleActions({ ...project, choices, onChange: draw });
   const initJob = createInitJobFollower({ ...project, onChange: draw });
   const files = createFileActions({ ...project, onChange: draw });
@@ -133,7 +134,7 @@ type Place = "scans" | "review" | "bundle" | "machine";
 
 function describeProblem({ databaseDumpFailures, message, userMessage }: RedactedLocalPrepError): Problem {
   return {
-    message: userMessage ?? describeFailure(message),
+    message: userMessage ?? (databaseDumpFailures ? "A database can't be copied." : describeFailure(message)),
     detail: databaseDumpFailures?.map((failure) => `${failure.label}: ${failure.userMessage}`).join(" "),
   };
 }

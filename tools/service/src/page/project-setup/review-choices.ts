@@ -4,12 +4,18 @@ import { buildApproval, keyOf, type ReviewChoices } from "./approval.ts";
 
 export type ReviewChoiceActions = ReturnType<typeof createReviewChoices>;
 
-const draftOf = (projectId: string) => `review of ${projectId}`;
+/** Several accounts may take up the same folder, each in its own way. */
+export interface ReviewedProject {
+  account: string | null;
+  projectId: string;
+}
+
+const draftOf = ({ account, projectId }: ReviewedProject) => `review of ${projectId} by ${account}`;
 const NO_CHOICES: ReviewChoices = { travels: {}, files: {}, instructions: "", approval: null };
 
 /** Keeps what a person decides in a project's review, also for the next page. Every change takes the approval back. */
-export function createReviewChoices(projectId: string, onChange: () => void) {
-  const id = draftOf(projectId);
+export function createReviewChoices(project: ReviewedProject, onChange: () => void) {
+  const id = draftOf(project);
   const read = (): ReviewChoices => ({ ...NO_CHOICES, ...JSON.parse(readDraft(id) || "null") });
   const change = (patch: Partial<ReviewChoices>) => {
     saveDraft(id, JSON.stringify({ ...read(), approval: null, ...patch }));
@@ -31,6 +37,6 @@ export function createReviewChoices(projectId: string, onChange: () => void) {
 }
 
 /** For a project that is given up. */
-export function forgetReviewChoices(projectId: string): void {
-  saveDraft(draftOf(projectId), "");
+export function forgetReviewChoices(project: ReviewedProject): void {
+  saveDraft(draftOf(project), "");
 }

@@ -1,0 +1,12 @@
+import { expect, test, vi } from "vitest";
+
+test("each account reviews a folder's project by itself", async () => {
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
+  const { createReviewChoices } = await import("./review-choices.ts");
+  const [mira, tomas] = ["mira@orvane.example", "tomas@orvane.example"].map((account) =>
+    createReviewChoices({ account, projectId: "p1" }, () => {}),
+  );
+  mira!.instruct("Run the tests first.");
+  expect(tomas!.read().instructions).toBe("");
+  expect(mira!.read().instructions).toBe("Run the tests first.");
+});
