@@ -95,6 +95,8 @@ const steps = {
 };
 
 const count = Number(process.argv[2] ?? 50);
+// The first step may be a click.
+await expectPlace();
 for (let round = 1; round <= count; round++) {
   const happens =
     Math.random() < 0.5 ? [pick(Object.entries(steps))] : [1, 2, 3].map(() => pick(Object.entries(hiccups)));

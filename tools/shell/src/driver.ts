@@ -4,24 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createControlClient, type RemoteControls } from "./control/connect-controls.ts";
-import type { Surroundings } from "./control/create-controls.ts";
+import type { DesktopOptions } from "./driver/desktop-options.ts";
 import { inElectron } from "./driver/in-electron.ts";
 import { areGone, endMarkedProcesses, findMarkedProcesses } from "./driver/marked-processes.ts";
 import { spawnShell } from "./driver/spawn-shell.ts";
 import type { DesktopState } from "./person/person-state.ts";
 
-export interface DesktopOptions {
-  /** The client's folder, with its package.json. */
-  appDir: string;
-  packaged?: boolean;
-  args?: string[];
-  env?: NodeJS.ProcessEnv;
-  /** A home folder to use again; by default a new one, which `stop` removes. */
-  home?: string;
-  surroundings?: Surroundings;
-  /** Somebody at the live page answers dialogs, menus and notifications. */
-  isAttended?: boolean;
-}
+export type { DesktopOptions };
 
 export interface Desktop {
   readonly home: string;

@@ -1,12 +1,13 @@
 import type { DesktopSettingsSectionId } from "../settings/settings-state.ts";
 import { findAll, findElement } from "./find-element.ts";
+import type { SettingsPointer } from "./settings-pointer.ts";
 
 interface SectionTab {
   title: string;
   /** How "Restore defaults" names the section, where that is not its title. */
   resetLabel?: string;
   /** The records of the document that "Restore defaults" restores. */
-  pointers: string[];
+  pointers: readonly SettingsPointer[];
 }
 
 const SECTION_TABS: Record<DesktopSettingsSectionId, SectionTab> = {

@@ -1,6 +1,7 @@
 import type { DesktopSettings } from "../settings/desktop-settings.ts";
 import { findAll, findElement } from "./find-element.ts";
 import type { SettingsEdits } from "./settings-editor.ts";
+import type { SettingsPointer } from "./settings-pointer.ts";
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -34,7 +35,7 @@ const CONTROL_POINTERS = {
   bellVisual: "/terminal/behavior/bell/visual",
   bellVisualOnlyWhenMuted: "/terminal/behavior/bell/visualOnlyWhenAudibleBellDisabled",
   bellRequestAppAttention: "/terminal/behavior/bell/requestAppAttention",
-};
+} satisfies Record<string, SettingsPointer>;
 
 const FONT_WEIGHT_OPTIONS = [300, 400, 500, 600, 700, 800];
 
@@ -62,7 +63,7 @@ export function createSettingControls(edit: (edits: SettingsEdits) => void) {
     for (const { control, pointer } of controls) showValue(control, readValue(settings, pointer));
   }
 
-  function connect(control: Control, pointer: string): void {
+  function connect(control: Control, pointer: SettingsPointer): void {
     const isTyped = control instanceof HTMLInputElement && (control.type === "number" || control.type === "text");
     control.addEventListener(isTyped ? "input" : "change", () => {
       if (isTyped) typedIn = control;

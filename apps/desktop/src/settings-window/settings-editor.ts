@@ -3,9 +3,10 @@ import { type DesktopSettingsChanges, mergeSettingsChanges } from "../settings/m
 import type { DesktopSettingsState } from "../settings/settings-state.ts";
 import type { DesktopSettingsBridge } from "./bridge.ts";
 import { failureText } from "./failure-text.ts";
+import type { SettingsPointer } from "./settings-pointer.ts";
 
-/** New values by the place of each in the document, such as "/app/appearance/themeMode"; undefined removes. */
-export type SettingsEdits = Record<string, unknown>;
+/** New values by the place of each in the document; undefined removes. */
+export type SettingsEdits = { [Pointer in SettingsPointer]?: unknown };
 
 export interface SettingsEditorDependencies {
   bridge: Pick<DesktopSettingsBridge, "resetSection" | "save">;
@@ -90,7 +91,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
   }
 
   /** `pointers` name the records that the section holds: what was edited there is given up. */
-  function resetSection(section: string, pointers: readonly string[], success: string): Promise<boolean> {
+  function resetSection(section: string, pointers: readonly SettingsPointer[], success: string): Promise<boolean> {
     const givenUp = [...unsaved].filter(([pointer]) => pointers.some((record) => pointer.startsWith(`${record}/`)));
     return sendDirectly(givenUp, () => bridge.resetSection(section), {
       success: () => success,

@@ -1,5 +1,10 @@
 import { describeFailure } from "./format.ts";
-import type { ClientAnswer } from "./state.ts";
+
+/** What the client answered, or why it refused. */
+export interface ClientAnswer {
+  text: string;
+  failed: boolean;
+}
 
 /** The desktop client's objects on this page, as they are found at run time. */
 export interface ClientObject {

@@ -1,10 +1,10 @@
+import type { ProjectPortForwardingSettings } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import type { ComputerRequest, Machine, Thread } from "../model/model.ts";
 import type { Account } from "./accounts.ts";
-import type { Attachment, Attachments } from "./attachments/create-attachments.ts";
+import type { Attachments, AttachmentsState } from "./attachments/create-attachments.ts";
 import type { DesktopSettingsState, SelectedPortState } from "./client.ts";
 import type { ClientEvents } from "./client-events.ts";
-import type { ClientObject } from "./client-objects.ts";
-import type { PortRules } from "./ports/port-rules.ts";
+import type { ClientAnswer, ClientObject } from "./client-objects.ts";
 import type { Route } from "./route.ts";
 
 export type ThreadSummary = Pick<Thread, "id" | "title" | "agent" | "status" | "updatedAt">;
@@ -64,11 +64,7 @@ export interface ComputerAccessSetting {
   choice: "always" | "ask" | "off";
 }
 
-/** What the client answered, or why it refused. */
-export interface ClientAnswer {
-  text: string;
-  failed: boolean;
-}
+export type PortRules = Omit<ProjectPortForwardingSettings, "configurationRevision">;
 
 /** Put to the person before something is done. */
 export interface Question {
@@ -78,7 +74,7 @@ export interface Question {
   act(): unknown;
 }
 
-export interface PageState {
+export interface PageState extends AttachmentsState {
   route: Route;
   /** Null until the backend answered. */
   overview: Overview | null;
@@ -99,10 +95,6 @@ export interface PageState {
   localhostOwner: SelectedPortState["localhostOwner"];
   /** Null while the client has none of the machine to which its ports belong. */
   localPreview: SelectedPortState["localPreview"] | null;
-  /** What goes out with the next requests, for all threads. */
-  attachments: Attachment[];
-  /** What became of the files that the person has just given; while the client prepares them, they can give up. */
-  attachmentNote: { draftKey: string; text: string; giveUp?: () => void } | null;
   detailsOpen: boolean;
   /** Null until the person chooses. */
   terminalOpen: boolean | null;

@@ -1,7 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { compileForElectron } from "../../../compile-for-electron.ts";
 import { findElectron } from "../../../find-electron.ts";
-import type { DesktopOptions } from "../driver.ts";
+import type { DesktopOptions } from "./desktop-options.ts";
 
 /** Whether tests run the client in real Electron, which takes a screen, real or virtual. */
 export const inElectron = !!process.env.ORVANE_IN_ELECTRON;

@@ -3,7 +3,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
-import type { DesktopOptions } from "../driver.ts";
+import type { DesktopOptions } from "./desktop-options.ts";
 import { findElectronCommand, inElectron } from "./in-electron.ts";
 
 const RUN = fileURLToPath(new URL("../run.ts", import.meta.url));

@@ -3,7 +3,7 @@ import { type Child, el } from "../dom.ts";
 import { AGENT_NAMES } from "../format.ts";
 import { signInPrompt } from "../sign-in-prompt.ts";
 import type { Actions, PageState } from "../state.ts";
-import type { AgentActions, AgentState, Method } from "./create-agents.ts";
+import type { AgentActions, AgentState, Method } from "./agent-actions.ts";
 
 type Agent = Thread["agent"];
 type Viewer = NonNullable<NonNullable<PageState["overview"]>["viewer"]>;

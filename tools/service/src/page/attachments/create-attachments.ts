@@ -1,6 +1,5 @@
 import { client, type PickedAttachment, type PickedAttachmentBatch } from "../client.ts";
 import { describeFailure } from "../format.ts";
-import type { PageState } from "../state.ts";
 
 /** A file or packed folder on its way to an agent. */
 export interface Attachment extends PickedAttachment {
@@ -17,9 +16,17 @@ export interface Attachment extends PickedAttachment {
 
 export type Attachments = ReturnType<typeof createAttachments>;
 
+/** What the page shows of them. */
+export interface AttachmentsState {
+  /** What goes out with the next requests, for all threads. */
+  attachments: Attachment[];
+  /** What became of the files that the person has just given; while the client prepares them, they can give up. */
+  attachmentNote: { draftKey: string; text: string; giveUp?: () => void } | null;
+}
+
 interface AttachmentsDeps {
-  state: PageState;
-  change(patch: Partial<PageState>): void;
+  state: AttachmentsState;
+  change(patch: Partial<AttachmentsState>): void;
   call<Answer>(name: string, args: Record<string, unknown>): Promise<Answer>;
 }
 

@@ -3,7 +3,7 @@ import { type Child, el } from "../dom.ts";
 import { clock } from "../format.ts";
 import { signInPrompt } from "../sign-in-prompt.ts";
 import type { ComputerAccessOverview, PageState } from "../state.ts";
-import type { ComputerActions } from "./create-computer-access.ts";
+import type { ComputerActions } from "./computer-actions.ts";
 import { requestForm } from "./request-form.ts";
 import { requestList } from "./request-list.ts";
 import { settingList } from "./setting-list.ts";

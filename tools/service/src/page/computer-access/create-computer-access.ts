@@ -1,16 +1,9 @@
 import type { BackendLink } from "../backend-link.ts";
 import { type ComputerAccessSettingsState, client } from "../client.ts";
 import { describeFailure } from "../format.ts";
-import type { ComputerAccessSetting, PageState } from "../state.ts";
+import type { PageState } from "../state.ts";
+import type { ComputerActions } from "./computer-actions.ts";
 import { computerView } from "./computer-view.ts";
-
-export interface ComputerActions {
-  /** Asks the client for something, and shows why it refused. */
-  client(request: () => Promise<unknown>): void;
-  /** Plays an agent or the phone. */
-  service(name: string, args?: Record<string, unknown>): void;
-  setSetting(setting: Omit<ComputerAccessSetting, "name">): void;
-}
 
 /** What agents may do on this computer, and a way to play the agents and the phone. */
 export function createComputerAccess({

@@ -1,6 +1,6 @@
 import { type Child, el } from "../dom.ts";
 import type { PageState } from "../state.ts";
-import type { ComputerActions } from "./create-computer-access.ts";
+import type { ComputerActions } from "./computer-actions.ts";
 
 /** Asks this computer for something in an agent's name. */
 export function requestForm({ overview }: PageState, actions: ComputerActions): Child {

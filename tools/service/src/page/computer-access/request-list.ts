@@ -2,7 +2,7 @@ import type { ComputerRequest } from "../../model/model.ts";
 import { type Child, el } from "../dom.ts";
 import { clock } from "../format.ts";
 import type { ComputerAccessOverview } from "../state.ts";
-import type { ComputerActions } from "./create-computer-access.ts";
+import type { ComputerActions } from "./computer-actions.ts";
 
 /** What an agent gets back; which members there are depends on the request. */
 interface Result {

@@ -1,6 +1,6 @@
 import { type Child, el } from "../dom.ts";
 import type { ComputerAccessOverview } from "../state.ts";
-import type { ComputerActions } from "./create-computer-access.ts";
+import type { ComputerActions } from "./computer-actions.ts";
 
 const CHOICES = { ask: "Ask", always: "Always allow", off: "Off" } as const;
 

@@ -3,7 +3,7 @@ import { AGENT_NAMES } from "../format.ts";
 import { signInPrompt } from "../sign-in-prompt.ts";
 import type { PageState } from "../state.ts";
 import { AWS_REGIONS } from "./aws-regions.ts";
-import type { ConnectionActions } from "./create-connections.ts";
+import type { ConnectionActions } from "./connection-actions.ts";
 
 type Viewer = NonNullable<NonNullable<PageState["overview"]>["viewer"]>;
 

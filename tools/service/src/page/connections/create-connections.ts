@@ -1,22 +1,9 @@
 import type { BackendLink } from "../backend-link.ts";
 import { describeFailure } from "../format.ts";
 import type { PageState } from "../state.ts";
-import { connectAccount, connectMcpServer, type McpSignIn, type OutsideAccount } from "./connect-account.ts";
+import { connectAccount, connectMcpServer } from "./connect-account.ts";
+import type { ConnectionActions, ConnectionState } from "./connection-actions.ts";
 import { connectionsView } from "./connections-view.ts";
-
-/** What a person does about one connection right now, and how it went the last time. */
-export interface ConnectionState {
-  connecting: AbortController | null;
-  failure: string | null;
-}
-
-export interface ConnectionActions {
-  /** By the account's name, or the server's and the agent's. */
-  read(id: string): ConnectionState;
-  connectAccount(account: OutsideAccount, details: { region?: string }): void;
-  connectMcpServer(server: McpSignIn): void;
-  cancel(id: string): void;
-}
 
 const IDLE: ConnectionState = { connecting: null, failure: null };
 

@@ -1,12 +1,7 @@
-import type {
-  ProjectPortForwardingRule,
-  ProjectPortForwardingSettings,
-} from "@orvane/port-forwarding/project-port-forwarding-policy";
+import type { ProjectPortForwardingRule } from "@orvane/port-forwarding/project-port-forwarding-policy";
 import { type Child, el } from "../dom.ts";
-import type { Actions, MachineSummary } from "../state.ts";
+import type { Actions, MachineSummary, PortRules } from "../state.ts";
 import { checkbox } from "./checkbox.ts";
-
-export type PortRules = Omit<ProjectPortForwardingSettings, "configurationRevision">;
 
 /** Which ports of the machine's project come to localhost, and where. */
 export function portRules(machine: MachineSummary, actions: Actions): Child {
