@@ -11,6 +11,7 @@ import type { QuitSequence } from "../lifecycle/quit-sequence.ts";
 import type { Platform } from "../platform/platform.ts";
 import { createDesktopLocalhostPortListener } from "../ports/claims/create-desktop-localhost-port-listener.ts";
 import { createLocalhostPortCheck } from "../ports/claims/create-localhost-port-check.ts";
+import { createPortProbe } from "../ports/claims/create-port-probe.ts";
 import { createLaunchdLocalhostPortListener } from "../ports/claims/launchd/create-launchd-localhost-port-listener.ts";
 import { resolveDesktopPortProbePath } from "../ports/claims/resolve-desktop-port-probe-path.ts";
 import { createDesktopLocalhostOwnerCoordinator } from "../ports/manager/create-desktop-localhost-owner-coordinator.ts";
@@ -60,13 +61,14 @@ export function createPorts(deps: PortsDeps) {
     platform,
     resourcesPath,
   });
+  const probePort = createPortProbe({ platform, probePath });
   const editorPorts = [DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_DEV, DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_PACKAGED];
   const place = {
-    checkLocalhostPort: createLocalhostPortCheck({ editorPorts, platform }),
+    checkLocalhostPort: createLocalhostPortCheck({ editorPorts, platform, probePort }),
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
       listenThroughLaunchd: createLaunchdLocalhostPortListener({ relayPath: probePath }),
       platform,
-      probePath,
+      probePort,
     }),
     openProxySocket: portDiscovery.openProxySocket,
     resolveRuntimeDir: () => dirname(settings.resolveCurrentDaemonSocketPath()),

@@ -6,7 +6,11 @@ import { join } from "node:path";
 import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { buildPortProbe } from "../../../../../tools/build-port-probe.ts";
-import { createDesktopLocalhostPortListener } from "./create-desktop-localhost-port-listener.ts";
+import {
+  createDesktopLocalhostPortListener,
+  type LocalhostPortListenerDeps,
+} from "./create-desktop-localhost-port-listener.ts";
+import { createPortProbe } from "./create-port-probe.ts";
 import { resolveDesktopPortProbePath } from "./resolve-desktop-port-probe-path.ts";
 
 const { arch, platform } = process;
@@ -76,9 +80,12 @@ test("on macOS a low port is for launchd, and only when a rule names it", async 
   await expect(taken({ port: 80 })).rejects.toMatchObject({ message: "localhost:80 is in use on ::." });
 });
 
-function createListener(deps: Partial<Parameters<typeof createDesktopLocalhostPortListener>[0]>) {
-  const listenThroughLaunchd = () => Promise.reject(new Error("There is no launchd."));
-  return createDesktopLocalhostPortListener({ platform, probePath: "", listenThroughLaunchd, ...deps });
+function createListener({
+  listenThroughLaunchd = () => Promise.reject(new Error("There is no launchd.")),
+  ...probe
+}: Partial<LocalhostPortListenerDeps> & { probePath: string }) {
+  const deps = { platform, ...probe };
+  return createDesktopLocalhostPortListener({ ...deps, listenThroughLaunchd, probePort: createPortProbe(deps) });
 }
 
 function writeProbe(script: string): string {

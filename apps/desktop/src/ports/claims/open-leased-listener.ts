@@ -4,6 +4,7 @@ import { LOG_TAG } from "../log-tag.ts";
 import { acquirePortLease, type PortLeaseHandle } from "./acquire-port-lease.ts";
 import { type ConnectionDrain, createConnectionDrain } from "./create-connection-drain.ts";
 import type { LocalhostPortRequest } from "./create-desktop-localhost-port-listener.ts";
+import type { CheckLocalhostPort } from "./create-localhost-port-check.ts";
 import { RelayedServer } from "./launchd/relayed-server.ts";
 import type { PortLeaseRecord } from "./port-lease-record.ts";
 import { type PortTimers, systemPortTimers } from "./port-timers.ts";
@@ -14,7 +15,7 @@ export const PORT_LEASE_STALE_AFTER_MS = 10_000;
 
 export interface LeasedListenerPlace {
   /** Fails for a port that can't be had now, at next to no cost. */
-  checkLocalhostPort(port: number): Promise<void>;
+  checkLocalhostPort: CheckLocalhostPort;
   /** Claims exactly this port of localhost. */
   listenOnLocalhostPort(request: LocalhostPortRequest): Promise<{ server: Server }>;
   /** The folder of the family daemon's socket. */
@@ -57,11 +58,14 @@ export async function openLeasedListener({
   signal,
   timers = systemPortTimers,
 }: LeasedListenerRequest): Promise<LeasedListenerResult> {
-  const place = { localPort: port, runtimeDir: resolveRuntimeDir(), staleAfterMs: PORT_LEASE_STALE_AFTER_MS };
-  const snapshot = await readPortLeaseSnapshot(place).catch(reportLeaseFailure);
+  const snapshot = await lookAtPort(port, { checkLocalhostPort, resolveRuntimeDir });
   if (snapshot.kind === "active") return { kind: "occupied", snapshot };
-  await checkLocalhostPort(port);
-  const result = await acquirePortLease({ ...place, record: createRecord() }).catch(reportLeaseFailure);
+  const result = await acquirePortLease({
+    localPort: port,
+    record: createRecord(),
+    runtimeDir: resolveRuntimeDir(),
+    staleAfterMs: PORT_LEASE_STALE_AFTER_MS,
+  }).catch(reportLeaseFailure);
   if (result.kind === "occupied") return result;
   const lease = result.handle;
   let server: Server;
@@ -96,6 +100,17 @@ export async function openLeasedListener({
     if (server instanceof RelayedServer) await server.releaseJob();
     await release(lease);
   }
+}
+
+/** Gives the port's lease. Where nobody has that, fails for a port that can't be had now. */
+export async function lookAtPort(
+  port: number,
+  { checkLocalhostPort, resolveRuntimeDir }: Omit<LeasedListenerPlace, "listenOnLocalhostPort">,
+): Promise<PortLeaseSnapshot> {
+  const place = { localPort: port, runtimeDir: resolveRuntimeDir(), staleAfterMs: PORT_LEASE_STALE_AFTER_MS };
+  const snapshot = await readPortLeaseSnapshot(place).catch(reportLeaseFailure);
+  if (snapshot.kind !== "active") await checkLocalhostPort(port);
+  return snapshot;
 }
 
 /** It fails for every port, and again each second. */

@@ -9,6 +9,8 @@ export interface PortPlacement extends PortHolderDescription {
   visibleLocalPort: number | null;
   /** The remote port that comes first to the same local port. */
   conflictingRemotePort: number | null;
+  /** Only a rule of the project opens the local port: waiting for it would be in vain. */
+  needsRule: boolean;
 }
 
 /** Serves a machine's port on a local one. */
@@ -55,6 +57,7 @@ export function createPlacement(
     message: null,
     visibleLocalPort: null,
     conflictingRemotePort: null,
+    needsRule: false,
     ...details,
   };
 }

@@ -15,7 +15,7 @@ import type { DesktopPortState } from "../../bridge/contract/port-state.ts";
 import { MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
 import { createConnectionDrain } from "../claims/create-connection-drain.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
-import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
+import { type LeasedListenerPlace, lookAtPort } from "../claims/open-leased-listener.ts";
 import { type PortTimer, type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
 import { buildDesktopPortState } from "../entries/build-desktop-port-state.ts";
 import { createPortStatePublisher, type PortStateListener } from "../entries/create-port-state-publisher.ts";
@@ -309,7 +309,9 @@ export function createDesktopPortForwardManager({
 
   /** Others give ports back without a word. */
   function retryLater(): void {
-    const waiting = entries.list().filter(({ placement }) => placement && RETRIED_STATUSES.includes(placement.status));
+    const waiting = entries
+      .list()
+      .filter(({ placement }) => placement && RETRIED_STATUSES.includes(placement.status) && !placement.needsRule);
     if (retryTimer || waiting.length === 0) return;
     retryTimer = timers.after(RECONCILE_RETRY_MS, () => {
       retryTimer = null;
@@ -326,7 +328,8 @@ export function createDesktopPortForwardManager({
     const localPort = approvedAlternateLocalPort ?? policyDecision?.preferredLocalPort;
     const isLeased = placement?.holderKind !== "external" && placement?.holderKind !== "system";
     if (isLeased || alternateApproved || !localPort) return false;
-    return checkLocalhostPort(localPort).then(
+    // Whoever of the family has it by now may share it.
+    return lookAtPort(localPort, { checkLocalhostPort, resolveRuntimeDir }).then(
       () => false,
       () => true,
     );

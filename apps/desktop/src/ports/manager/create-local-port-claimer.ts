@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-port-runtime-context";
 import type { ConnectionDrain } from "../claims/create-connection-drain.ts";
+import { LOW_PORT_NEEDS_RULE_CODE } from "../claims/create-desktop-localhost-port-listener.ts";
 import {
   type LeasedListenerPlace,
   openLeasedListener,
@@ -70,7 +71,8 @@ export function createLocalPortClaimer({
     } catch (error) {
       const refusal = describePortRefusal(error, request.localPort);
       if (refusal) {
-        const conflict = createPlacement("conflict", { holderKind: "system", message: refusal });
+        const needsRule = (error as { code?: unknown }).code === LOW_PORT_NEEDS_RULE_CODE;
+        const conflict = createPlacement("conflict", { holderKind: "system", message: refusal, needsRule });
         return { kind: "conflict", conflict };
       }
     }

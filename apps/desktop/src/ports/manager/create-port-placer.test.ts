@@ -68,6 +68,23 @@ test.each([
   expect(run.listLeases()).toEqual([]);
 });
 
+test("a port that needs a rule is tried once there is one, and not whenever another port is", async () => {
+  const ready = vi.fn(async () => {});
+  await start({ waitForLocalPreviewReady: ready });
+  run.refusals.set(80, "LOW_PORT_NEEDS_RULE");
+  await run.lease(4000, { ownerKey: "connect:harbor" });
+  run.service.report("harbor", 80, 4000);
+  const taken = "conflict localhost:4000 is in use by fgb connect.";
+  await shows({ 80: "conflict Add a rule in Configure port forwarding to use localhost:80.", 4000: taken });
+  run.clock.advance(1000);
+  await vi.waitFor(() => expect(ready).toHaveBeenCalledTimes(3));
+  run.refusals.clear();
+  const rule = { id: "r", action: "forward", remote: { startPort: 80, endPort: 80 }, localStartPort: 80 };
+  await run.manager.setSelectedRuntimeContext(buildContext("harbor", { rules: [rule] }));
+  await shows({ 80: "forwarded 80", 4000: taken });
+  expect(ready).toHaveBeenCalledTimes(5);
+});
+
 test("someone else's folder in the place of ours is no taken port", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), "forwards-"));
@@ -144,8 +161,11 @@ test("a port that a stable local URL holds is shared with it", async () => {
   const release = vi.fn(async () => {});
   const attach = vi.fn().mockResolvedValueOnce(null).mockResolvedValue({ release });
   await start({ attachToLocalPreviewListener: attach });
-  await run.lease(3000, { holder: "desktop", ownerKey: "desktop:local-preview" });
+  run.refusals.set(3000, "EADDRINUSE");
   run.service.report("harbor", 3000);
+  await shows({ 3000: "conflict localhost:3000 is in use by another local process." });
+  await run.lease(3000, { holder: "desktop", ownerKey: "desktop:local-preview" });
+  run.clock.advance(1000);
   await shows({ 3000: "local_policy_collision localhost:3000 is in use by a stable local URL." });
   run.clock.advance(1000);
   await shows({ 3000: "forwarded 3000" });

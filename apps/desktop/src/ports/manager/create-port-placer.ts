@@ -86,6 +86,9 @@ export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }:
     const { approvedAlternateLocalPort: pinned, placement, remotePort } = entry;
     const preferred = decision.preferredLocalPort;
     const desired = pinned ?? preferred;
+    if (placement?.needsRule && !isSearching && !isLocalPortNamedByRule(desired!, decision, context.portForwarding)) {
+      return placement;
+    }
     if (entry.forward) {
       return createForwardedPlacement(entry.forward.localPort, pinned === null ? null : (placement?.message ?? null));
     }

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Service, startService } from "../../../../../tools/service/src/service.ts";
 import { createDesktopLocalhostPortListener } from "../claims/create-desktop-localhost-port-listener.ts";
 import { createLocalhostPortCheck } from "../claims/create-localhost-port-check.ts";
+import { createPortProbe } from "../claims/create-port-probe.ts";
 import { resolveDesktopPortProbePath } from "../claims/resolve-desktop-port-probe-path.ts";
 import { createForwards } from "../tunnel/testing.ts";
 import {
@@ -27,12 +28,14 @@ beforeAll(async () => {
   service = await startService();
   forwards = await createForwards(service, service.control.sessions.start("user_mira").token);
   const { arch, platform } = process;
+  const probePath = resolveDesktopPortProbePath({ appDir, arch, isPackaged: false, platform, resourcesPath: "" });
+  const probePort = createPortProbe({ platform, probePath });
   manager = createDesktopPortForwardManager({
-    checkLocalhostPort: createLocalhostPortCheck({ editorPorts: [], platform }),
+    checkLocalhostPort: createLocalhostPortCheck({ editorPorts: [], platform, probePort }),
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
       listenThroughLaunchd: () => Promise.reject(new Error("There is no launchd here.")),
       platform,
-      probePath: resolveDesktopPortProbePath({ appDir, arch, isPackaged: false, platform, resourcesPath: "" }),
+      probePort,
     }),
     openProxySocket: forwards.adapter.openProxySocket,
     portDiscovery: forwards.adapter,

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PlatformWebContents } from "../../platform/web-contents.ts";
 import { createDesktopLocalPreviewManager } from "../previews/create-desktop-local-preview-manager.ts";
@@ -73,6 +74,15 @@ test("a port that can't be had is a conflict, and a fault is a failure; both lea
   await expect(holds.hold(request())).rejects.toMatchObject({ code: "EMFILE" });
   expect(ports.readLeaseOwners()).toEqual({});
   ports.refusals.clear();
+  expect(await holds.hold(request())).toEqual({ status: "ready" });
+});
+
+test("a port that was freed for the sign-in is looked at anew", async () => {
+  holds = create({
+    async checkLocalhostPort(_port, { isAwaited } = {}) {
+      if (!isAwaited) throw new CodedError("It was in use a moment ago.", "EADDRINUSE");
+    },
+  });
   expect(await holds.hold(request())).toEqual({ status: "ready" });
 });
 

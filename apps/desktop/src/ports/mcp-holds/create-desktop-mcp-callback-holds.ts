@@ -164,6 +164,8 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
     try {
       const result = await openLeasedListener({
         ...deps,
+        // The person may have freed the port just now, for this very sign-in.
+        checkLocalhostPort: (port) => deps.checkLocalhostPort(port, { isAwaited: true }),
         port: callbackPort,
         createRecord: () => createRecord(hold),
         onConnection: (localSocket) => void joinMachinePort(deps, { localSocket, remotePort: callbackPort, target }),
