@@ -41,7 +41,7 @@ test("an approved project travels to its machine, past failures of the service",
   // What somebody has sent ends with their sign-out, and is theirs to go on with.
   await storage.fail({ kind: "hang" });
   await press("Upload it");
-  await see("The bundle is on its way");
+  await page.see(`document.querySelector("project-setup progress[max]")`);
   await page.click("nav button", "Sign out");
   await page.see(`!document.querySelector("project-setup")`);
   await storage.recover();
