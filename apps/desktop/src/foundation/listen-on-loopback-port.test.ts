@@ -1,9 +1,9 @@
 import { once } from "node:events";
 import { createServer as createHttpServer } from "node:http";
-import { Server } from "node:net";
+import { createServer as createTcpServer, Server } from "node:net";
 import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterEach, describe, expect, test, vi } from "vitest";
-import { listenOnLoopbackPort, MAX_PORT, probeIpv6Loopback } from "./listen-on-loopback-port.ts";
+import { answerOnIpv6Loopback, listenOnLoopbackPort, MAX_PORT, probeIpv6Loopback } from "./listen-on-loopback-port.ts";
 
 const open: Server[] = [];
 afterEach(() => {
@@ -55,6 +55,17 @@ test("a caller that frees the port gets it, and one that only says so is not ask
   const { localPort, server } = await listenOnLoopbackPort({ port, strategy: "canonical_only", onRetryableConflict });
   open.push(server);
   expect(localPort).toBe(port);
+});
+
+test("a server whose other address is taken at the last moment gives its port up", async () => {
+  const port = await hold("::1");
+  const server = createTcpServer().listen(port, "127.0.0.1");
+  await once(server, "listening");
+  await expect(answerOnIpv6Loopback(server, port)).rejects.toMatchObject({
+    message: `localhost:${port} is unavailable on ::1.`,
+    code: "EADDRINUSE",
+  });
+  expect(server.listening).toBe(false);
 });
 
 test.each([

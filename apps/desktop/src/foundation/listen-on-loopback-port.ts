@@ -44,8 +44,7 @@ export async function listenOnLoopbackPort<Listener extends Server = Server>({
         if (await onRetryableConflict?.(port)) continue;
         if (isExact) throw new CodedError(`localhost:${port} is unavailable.`, failure.code!, { cause: failure });
       } else if (isExact) {
-        const code = ipv6 === "permission_denied" ? "EACCES" : "EADDRINUSE";
-        throw new CodedError(`localhost:${port} is unavailable on ::1.`, code);
+        throw createIpv6Refusal(port, ipv6 === "permission_denied" ? "EACCES" : "EADDRINUSE");
       }
       port = nextCandidatePort(port);
     }
@@ -57,6 +56,32 @@ export async function listenOnLoopbackPort<Listener extends Server = Server>({
     server.close();
     throw error;
   }
+}
+
+/**
+ * Has a server of 127.0.0.1 answer on ::1 as well, until it closes: "localhost" leads there first, and any user of this
+ * computer could listen there. Fails, and closes the server, when somebody does.
+ */
+export async function answerOnIpv6Loopback(server: Server, port: number): Promise<void> {
+  const ipv6Server = createTcpServer((socket) => void server.emit("connection", socket));
+  const failure = await listen(ipv6Server, port, "::1");
+  if (failure?.code === "EADDRINUSE") {
+    server.close();
+    throw createIpv6Refusal(port, failure.code);
+  }
+  // Without IPv6 nobody else can answer there either.
+  if (failure) return;
+  // A connection that can't be accepted is its client's loss alone.
+  ipv6Server.on("error", () => {});
+  const close = server.close.bind(server);
+  server.close = (callback) => {
+    ipv6Server.close();
+    return close(callback);
+  };
+}
+
+function createIpv6Refusal(port: number, code: "EACCES" | "EADDRINUSE"): Error {
+  return new CodedError(`localhost:${port} is unavailable on ::1.`, code);
 }
 
 export type LoopbackAnswer = "available" | "unavailable" | "permission_denied";

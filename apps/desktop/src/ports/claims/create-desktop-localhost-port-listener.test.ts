@@ -1,11 +1,14 @@
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { findTestPort } from "@orvane/forgebay-core/testing/find-test-port";
 import { holdTestPort } from "@orvane/forgebay-core/testing/hold-test-port";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { buildPortProbe } from "../../../../../tools/build-port-probe.ts";
+import { probeLoopback } from "../../foundation/listen-on-loopback-port.ts";
 import {
   createDesktopLocalhostPortListener,
   type LocalhostPortListenerDeps,
@@ -38,6 +41,19 @@ test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
     expect(claim.localPort).toBe(port);
   },
 );
+
+test("a claimed port is nobody else's on either address, until it is given up", async () => {
+  const port = await findTestPort();
+  const { server } = await createListener({ probePath: realProbe })({ port });
+  server.on("connection", (socket) => socket.end("ours"));
+  for (const host of ["127.0.0.1", "::1"]) {
+    const other = createServer().listen(port, host);
+    expect((await once(other, "error"))[0]).toMatchObject({ code: "EADDRINUSE" });
+    expect(await text(connect(port, host))).toBe("ours");
+  }
+  server.close();
+  for (const host of ["127.0.0.1", "::1"] as const) expect(await probeLoopback(port, host)).toBe("available");
+});
 
 test.each([
   ["exit 3", { message: "This process may not listen on localhost:9.", code: "EACCES" }],

@@ -1,6 +1,6 @@
 import type { Server } from "node:net";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
-import { listenOnLoopbackPort } from "../../foundation/listen-on-loopback-port.ts";
+import { answerOnIpv6Loopback, listenOnLoopbackPort } from "../../foundation/listen-on-loopback-port.ts";
 import type { ProbePort } from "./create-port-probe.ts";
 
 /** On macOS, launchd alone holds the ports below. */
@@ -43,6 +43,8 @@ export function createDesktopLocalhostPortListener({
       if (namedByRule) return listenThroughLaunchd({ port });
       throw new CodedError(`No forwarding rule names localhost:${port}.`, LOW_PORT_NEEDS_RULE_CODE);
     }
-    return listenOnLoopbackPort({ port, strategy: "canonical_only" });
+    const claim = await listenOnLoopbackPort({ port, strategy: "canonical_only" });
+    await answerOnIpv6Loopback(claim.server, port);
+    return claim;
   };
 }
