@@ -88,6 +88,9 @@ test("transcripts that are damaged, or no conversations of a person's", async ()
     ".claude/projects/p/snapshots-and-more.jsonl": `${snapshot}{}`,
     ".claude/projects/p/deep/named-inside.jsonl": '{}\r\n{"session_id":" inside "}',
     ".claude/projects/p/deep/nameless.jsonl": "{}",
+    ".claude/projects/p/agent-a1.jsonl": '{"isSidechain":true}\n{}',
+    ".claude/projects/p/agent-main.jsonl": '{"isSidechain":false}',
+    ".claude/projects/p/sidechain.jsonl": '{"isSidechain":true}',
     ".claude/projects/no-project.jsonl": '{"sessionId":"x"}',
     ".claude/projects/p/large.jsonl": buildClaudeTranscript({
       id: "large",
@@ -99,7 +102,7 @@ test("transcripts that are damaged, or no conversations of a person's", async ()
   });
   const { items, warnings } = await scan({ homeDir });
   const listed = items.map(({ backendThreadId, warning }) => [backendThreadId.slice(-6), warning?.details.error]);
-  expect(Object.fromEntries(listed)).toEqual({
+  expect(Object.fromEntries(listed)).toStrictEqual({
     "000003": undefined,
     "000004": "Invalid JSON at line 1, column 15.",
     "000005": "First JSONL line exceeded 262144 bytes.",
@@ -107,6 +110,8 @@ test("transcripts that are damaged, or no conversations of a person's", async ()
     "d-more": undefined,
     inside: undefined,
     large: undefined,
+    "t-main": undefined,
+    echain: undefined,
   });
   expect(warnings).toMatchObject([
     { code: "codex_thread_id_missing", details: { sourcePath: "sessions/notes.jsonl" } },

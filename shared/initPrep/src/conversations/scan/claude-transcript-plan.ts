@@ -1,10 +1,12 @@
 import { stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { AgentThreadImportWarning } from "../agent-thread-import-warning.ts";
 import { readCompleteJsonRecordsHead } from "../transcripts/transcript-lines.ts";
 import { extractRecordCwd } from "../transcripts/transcript-record.ts";
 import type { Transcript } from "../transcripts/with-transcript.ts";
 import { type ClaudeTranscriptSession, resolveClaudeTranscriptSession } from "./claude-transcript-session.ts";
-import { findClaudeSubagents, SUBAGENT_REFERENCE_MAX_BYTES } from "./find-claude-subagents.ts";
+import { findClaudeSubagents, SUBAGENT_FILE, SUBAGENT_REFERENCE_MAX_BYTES } from "./find-claude-subagents.ts";
 import { isClaudeSnapshotOnlySession } from "./is-claude-snapshot-only-session.ts";
 
 const CWD_SCAN_LIMITS = { maxBytes: 1_048_576, maxLines: 80 };
@@ -33,7 +35,7 @@ export async function buildClaudeTranscriptPlanFromParentFilePath(
   if (parent?.sourceKind !== "parent") return null;
   const { threadId, projectName, parentFilePath, parentSessionPath } = parent;
   const info = await stat(parentFilePath).catch(() => null);
-  if (!info?.isFile() || (await isClaudeSnapshotOnlySession(transcript))) return null;
+  if (!info?.isFile() || (await isClaudeSnapshotOnlySession(transcript)) || (await isSubagent(transcript))) return null;
   if (info.size > SUBAGENT_REFERENCE_MAX_BYTES) {
     warnings.push({
       code: "claude_subagent_reference_scan_truncated",
@@ -54,6 +56,17 @@ export async function buildClaudeTranscriptPlanFromParentFilePath(
       installPath: sourceSessionPath,
     })),
   };
+}
+
+/** Claude Code 2.0 kept the transcripts of sub-agents beside the conversations. */
+async function isSubagent(transcript: Transcript): Promise<boolean> {
+  if (!SUBAGENT_FILE.test(basename(transcript.filePath))) return false;
+  try {
+    const { value } = await readCompleteJsonRecordsHead(transcript, { ...CWD_SCAN_LIMITS, maxLines: 1 }).next();
+    return readRecord(value).isSidechain === true;
+  } catch {
+    return false;
+  }
 }
 
 /** The folder in which a conversation began. */

@@ -10,7 +10,7 @@ import { isClaudeSnapshotOnlySession } from "./is-claude-snapshot-only-session.t
 
 /** Of a parent, this much is searched for its sub-agents. */
 export const SUBAGENT_REFERENCE_MAX_BYTES = 524_288;
-const SUBAGENT_FILE = /^agent-([\w-]+)\.jsonl$/;
+export const SUBAGENT_FILE = /^agent-([\w-]+)\.jsonl$/;
 const AGENT_ID = /^[\w-]+$/;
 
 /** The transcripts of the sub-agents that a conversation names. */

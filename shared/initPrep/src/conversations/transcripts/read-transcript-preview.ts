@@ -1,9 +1,12 @@
-import { parseJsonLine, splitLines } from "./transcript-lines.ts";
-import { extractRecordRoleAndText } from "./transcript-record.ts";
+import { parseJsonLine, readCompleteJsonRecordsHead, splitLines } from "./transcript-lines.ts";
+import { extractRecordRoleAndText, type RecordRoleAndText } from "./transcript-record.ts";
 import type { Transcript } from "./with-transcript.ts";
 
 const HEAD_BYTES = 98_304;
 const TAIL_BYTES = 65_536;
+/** Codex puts its tools and instructions before the first message. */
+const CODEX_MARK = { text: '"session_meta"', maxBytes: 1_024 };
+const CODEX_MESSAGE_LIMITS = { maxBytes: 524_288, maxLines: Number.POSITIVE_INFINITY };
 const TITLE_KEYS = ['itle"', '"lastPrompt"', '"summary"'];
 
 /** What people recognise a conversation by. */
@@ -23,6 +26,13 @@ export async function readTranscriptPreview(
   try {
     const head = await transcript.readHead(HEAD_BYTES);
     for (const line of splitLines(head)) addLine(preview, line);
+    const isOfCodex = head.subarray(0, CODEX_MARK.maxBytes).includes(CODEX_MARK.text);
+    if (isOfCodex && head.length === HEAD_BYTES && !preview.firstUserMessage) {
+      for await (const record of readCompleteJsonRecordsHead(transcript, CODEX_MESSAGE_LIMITS)) {
+        addMessage(preview, extractRecordRoleAndText(record));
+        if (hasMessages(preview)) break;
+      }
+    }
     if (includeTail && head.length > TAIL_BYTES) {
       for (const line of splitLines(await transcript.readTail(TAIL_BYTES))) addLine(preview, line);
     }
@@ -33,14 +43,21 @@ export async function readTranscriptPreview(
 }
 
 function addLine(preview: TranscriptPreview, line: Buffer): void {
-  const hasMessages = preview.firstUserMessage && preview.firstAssistantMessage;
   // Parsing every line takes many times as long as looking for the keys that still count.
-  if (hasMessages && !TITLE_KEYS.some((key) => line.includes(key))) return;
-  const { role, text, title, latestPromptTitle } = extractRecordRoleAndText(parseJsonLine(line));
-  preview.title = title ?? preview.title;
-  preview.latestPromptTitle = latestPromptTitle ?? preview.latestPromptTitle;
+  if (hasMessages(preview) && !TITLE_KEYS.some((key) => line.includes(key))) return;
+  const record = extractRecordRoleAndText(parseJsonLine(line));
+  preview.title = record.title ?? preview.title;
+  preview.latestPromptTitle = record.latestPromptTitle ?? preview.latestPromptTitle;
+  addMessage(preview, record);
+}
+
+function addMessage(preview: TranscriptPreview, { role, text }: RecordRoleAndText): void {
   if (role === "user") preview.firstUserMessage ??= text;
   if (role === "assistant") preview.firstAssistantMessage ??= text;
+}
+
+function hasMessages({ firstAssistantMessage, firstUserMessage }: TranscriptPreview): boolean {
+  return firstUserMessage !== null && firstAssistantMessage !== null;
 }
 
 function createEmptyPreview(): TranscriptPreview {

@@ -1,5 +1,12 @@
 const AGENTS_HEADING = "# AGENTS.md instructions";
-const INTERNAL_TAG = /^<(environment_context|user_instructions|turn_aborted|user_shell_command)>/i;
+const INTERNAL_TAGS = [
+  ...["environment_context", "user_instructions", "turn_aborted", "user_shell_command"],
+  ...["ide_opened_file", "ide_selection", "local-command-caveat", "local-command-stdout", "system-reminder"],
+  ...["bash-input", "bash-stdout", "bash-stderr", "command-name"],
+];
+const INTERNAL_TAG = new RegExp(`^<(${INTERNAL_TAGS.join("|")})>`, "i");
+/** They follow a command's name. Where they come first, the person has called a skill. */
+const COMMAND_DETAILS = /^(?:\s*<(command-message|command-args)>.*?<\/\1>)*/is;
 const SKILL_NAME = /^<([a-z][\w-]*)\b/i;
 
 /** What a person wrote: agents put instructions and the like in front of it. Null when there is nothing else. */
@@ -15,7 +22,8 @@ function findInternalEnd(text: string): number {
   const tag = text.match(INTERNAL_TAG);
   if (tag) {
     const closing = new RegExp(`</${tag[1]}>`, "gi");
-    return closing.test(text) ? closing.lastIndex : text.length;
+    const end = closing.test(text) ? closing.lastIndex : text.length;
+    return tag[1]!.toLowerCase() === "command-name" ? end + text.slice(end).match(COMMAND_DETAILS)![0].length : end;
   }
   if (text.startsWith("<skill")) return findEnd(text, `</${text.match(SKILL_NAME)?.[1]}>`, findEnd(text, ">"));
   return startsWithImageTag(text) ? findEnd(text, "\n") : 0;

@@ -22,7 +22,8 @@ export function extractRecordRoleAndText(value: unknown): RecordRoleAndText {
   const titled = [record, payload, item];
   return {
     role,
-    text: textFromValue(content, role),
+    // Claude Code also writes in the person's name.
+    text: record.isMeta === true || record.isCompactSummary === true ? null : textFromValue(content, role),
     title: cropSnippet(firstText(titled, "title") ?? firstText(titled, "customTitle") ?? firstText(titled, "aiTitle")),
     latestPromptTitle: cropSnippet(readLatestPrompt(record, payload)),
   };

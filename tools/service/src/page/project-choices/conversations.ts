@@ -24,7 +24,9 @@ export function conversations(
       ? list("Conversations about this project", own)
       : el("section", {}, el("h2", {}, "Conversations about this project"), el("p", {}, "None were found.")),
     others.length > 0 && list("Other conversations", others),
-    scanWarnings.map(({ message }) => el("p", { class: "warning" }, showName(message))),
+    [...new Set(scanWarnings.map(({ message }) => message))].map((message) =>
+      el("p", { class: "warning" }, showName(message)),
+    ),
   ];
 
   function list(title: string, listed: readonly FoundConversation[]): Child {
