@@ -8,6 +8,7 @@ import {
   createPostgresDumpVersionMismatchError,
   type DatabaseDumpToolOrigin,
 } from "./database-dump-errors.ts";
+import { findOtherMysqlArgs } from "./find-other-mysql-args.ts";
 import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
 export const DATABASE_DUMP_TIMEOUT_MS = 10 * 60_000;
@@ -36,6 +37,8 @@ export async function executeDatabaseDumpCommand(
   if (outcome === "succeeded") return;
   if (outcome === "missing") throw createMissingDatabaseDumpToolError(toolName);
   if (outcome === "timed-out") throw createDatabaseDumpExecutionError(toolName, { timedOut: true });
+  const otherArgs = toolName === "mysqldump" && findOtherMysqlArgs(args, stderr);
+  if (otherArgs) return executeDatabaseDumpCommand(command, otherArgs, { source, toolName, ...options });
   const mismatch = toolName === "pg_dump" && createPostgresDumpVersionMismatchError(stderr, { source });
   if (mismatch) throw mismatch;
   throw createDatabaseDumpExecutionError(toolName, { failureKind: classifyDatabaseDumpFailure({ stderr, toolName }) });

@@ -128,16 +128,17 @@ test("an app's own user can copy its database, also from a container", async () 
   addTool(
     "mariadb-dump",
     `case "$*" in
-*--events*TCP*) echo "mysqldump: Couldn't execute 'show events': Access denied for user 'wp'@'%' to database 'wp' (1044)";;
-*TCP*) echo "$@" > ran; exit;;
-*) echo "Got error: 2002: Can't connect to local server through socket '/run/mysqld/mysqld.sock' (2)";;
+*--events*gtid*) echo "mysqldump: Couldn't execute 'show events': Access denied for user 'wp'@'%' to database 'wp' (1044)";;
+*gtid*) echo "$@" > ran; exit;;
+*TCP*) echo "Access denied; you need (at least one of) the RELOAD or FLUSH_TABLES privilege(s) for this operation (1227)";;
+*) echo "Got error: 2002: Can't connect to local MySQL server through socket '/run/mysqld/mysqld.sock' (2)";;
 esac >&2; exit 2`,
   );
   await run("mysqldump", { args: ["--routines", "--events", "--host=localhost", "--", "wp"] });
-  expect(read("ran")).toBe("--routines --protocol=TCP --host=localhost -- wp");
+  expect(read("ran")).toBe("--routines --host=localhost --protocol=TCP --loose-set-gtid-purged=OFF -- wp");
 
   const refused = { desktopDatabaseFailureKind: "connection_refused" };
-  await expect(run("mysqldump", { args: ["--host=db.local", "--", "wp"] })).rejects.toMatchObject(refused);
+  await expect(run("mysqldump", { args: ["--socket=/gone", "--", "wp"] })).rejects.toMatchObject(refused);
 });
 
 test("without a tool of the client's, the user's own is what matters", async () => {

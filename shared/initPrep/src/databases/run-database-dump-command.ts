@@ -9,41 +9,14 @@ import type { DatabaseError } from "./database-error.ts";
 import { type DumpRunOptions, executeDatabaseDumpCommand } from "./execute-database-dump-command.ts";
 import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
-type Options = DumpRunOptions & { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null };
-
-/** Dumps a database with a tool that fits its server, and in another way where the server doesn't allow the first. */
+/** Runs the user's own tool, and another where theirs is missing or too old for the server: for PostgreSQL the client's. */
 export async function runDatabaseDumpCommand(
   command: DatabaseDumpToolName,
   args: readonly string[],
-  options: Options,
-): Promise<void> {
-  try {
-    await runFittingTool(command, args, options);
-  } catch (error) {
-    const otherArgs = command === "mysqldump" && findOtherMysqlArgs(args, error as DatabaseError);
-    if (!otherArgs) throw error;
-    await runDatabaseDumpCommand(command, otherArgs, options);
-  }
-}
-
-/** Each way once; null when there is none left. */
-function findOtherMysqlArgs(args: readonly string[], { desktopDatabaseFailureKind }: DatabaseError): string[] | null {
-  const events = args.indexOf("--events");
-  // An app's own user may rarely see them.
-  if (desktopDatabaseFailureKind === "permission_denied" && events >= 0) return args.toSpliced(events, 1);
-  const [host, overTcp] = [args.indexOf("--host=localhost"), "--protocol=TCP"];
-  // Without a port, that is the local socket, which a server in a container doesn't have.
-  if (desktopDatabaseFailureKind === "connection_refused" && host >= 0 && !args.includes(overTcp)) {
-    return args.toSpliced(host, 0, overTcp);
-  }
-  return null;
-}
-
-/** Runs the user's own tool, and another where theirs is missing or too old for the server: for PostgreSQL the client's. */
-async function runFittingTool(
-  command: DatabaseDumpToolName,
-  args: readonly string[],
-  { databaseDumpToolResolver, ...options }: Options,
+  {
+    databaseDumpToolResolver,
+    ...options
+  }: DumpRunOptions & { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null },
 ): Promise<void> {
   try {
     return await executeDatabaseDumpCommand(command, args, options);
