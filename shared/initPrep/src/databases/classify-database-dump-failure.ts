@@ -1,7 +1,7 @@
 import type { DatabaseFailureKind } from "./database-failure-kind.ts";
 import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
-/** What a tool says where its database can't be copied; "…" stands for any text. The first rule that fits holds. */
+/** What a tool says where its database can't be copied. The first rule that fits holds. */
 const RULES: Record<DatabaseDumpToolName, [kind: DatabaseFailureKind, ...patterns: string[]][]> = {
   pg_dump: [
     ["host_unresolved", "could not translate host name"],
@@ -32,13 +32,16 @@ export function classifyDatabaseDumpFailure({
   stderr: string;
   toolName: DatabaseDumpToolName;
 }): DatabaseFailureKind {
-  const text = stderr.toLowerCase();
-  const rule = RULES[toolName].find(([, ...patterns]) => patterns.some((pattern) => holds(text, pattern)));
+  const rule = RULES[toolName].find(([, ...patterns]) => patterns.some((pattern) => holds(stderr, pattern)));
   return rule?.[0] ?? "unknown";
 }
 
-/** As an expression, this would take hours on a long text that nearly fits. */
-function holds(text: string, pattern: string): boolean {
+/**
+ * Whether a tool has said so, in any letter case; "…" stands for any text. As an expression, this would take hours on a long
+ * text that nearly fits.
+ */
+export function holds(stderr: string, pattern: string): boolean {
+  const text = stderr.toLowerCase();
   let end = 0;
   return pattern.split("…").every((part) => {
     const start = text.indexOf(part, end);

@@ -60,13 +60,12 @@ export async function cleanupDestroyedDesktopProjectState({
 /** The stamp stays: without it, state from before there were accounts would be copied once more. */
 async function removeState(projectDir: string): Promise<boolean> {
   const names = await readdir(projectDir);
-  const others = names.filter((name) => name !== OWNER_STAMP_FILE_NAME);
-  const hasStamp = others.length < names.length;
-  for (const path of hasStamp ? others.map((name) => join(projectDir, name)) : [projectDir]) {
-    // The end of its setup may still write there.
-    await rm(path, { recursive: true, force: true, maxRetries: 5 });
-  }
-  return !hasStamp || others.length > 0;
+  const found = names.includes(OWNER_STAMP_FILE_NAME)
+    ? names.filter((name) => name !== OWNER_STAMP_FILE_NAME).map((name) => join(projectDir, name))
+    : [projectDir];
+  // The end of its setup may still write there.
+  for (const path of found) await rm(path, { recursive: true, force: true, maxRetries: 5 });
+  return found.length > 0;
 }
 
 function createIdentityTest(project: DestroyedProject) {

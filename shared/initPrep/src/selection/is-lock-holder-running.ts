@@ -16,9 +16,9 @@ export async function isLockHolderRunning(
   processProbe?: ProcessProbe,
 ): Promise<boolean> {
   if (!isProcessRunning(pid, processProbe)) return false;
-  const [holder, takenAt] = [basename(readText(processIdentity)), Date.parse(readText(startedAt))];
-  const isOfThisRun = !(takenAt < Date.now() - uptime() * 1000);
-  if (!holder || isOfThisRun) return true;
+  const holder = basename(readText(processIdentity));
+  const isOlderThanStart = Date.parse(readText(startedAt)) < Date.now() - uptime() * 1000;
+  if (!holder || !isOlderThanStart) return true;
   const program = await readProgram(pid as number).catch(() => null);
   // An AppImage has another folder at each start.
   return program === null || basename(program) === holder;

@@ -31,20 +31,22 @@ export async function readLocalLocks(
   project: DesktopInitProject,
   processProbe: ProcessProbe = process,
 ): Promise<LocalLocks> {
-  const paths = [
-    resolveDesktopInitLocalLockPath(project),
-    join(resolveDesktopInitProjectDir(project), "init.lock.json"),
-  ];
-  const readers = [readDesktopLock, readCliLock];
-  const found = paths.map(async (path, index): Promise<LocalLockRecord[]> => {
-    const file = await readJsonRecord(path);
-    const lock = file && readers[index]!(file);
-    if (!lock) return [];
-    return [{ ...lock, path, status: (await isLockHolderRunning(file, processProbe)) ? "live" : "stale" }];
-  });
-  const records = (await Promise.all(found)).flat();
+  const found = await Promise.all([
+    readLock(resolveDesktopInitLocalLockPath(project), readDesktopLock),
+    readLock(join(resolveDesktopInitProjectDir(project), "init.lock.json"), readCliLock),
+  ]);
+  const records = found.flatMap((lock) => lock ?? []);
   const isLive = records.some(({ status }) => status === "live");
   return { records, status: isLive ? "live" : records.length > 0 ? "stale" : "none" };
+
+  async function readLock(
+    path: string,
+    read: (file: Readonly<JsonRecord>) => Lock | null,
+  ): Promise<LocalLockRecord | null> {
+    const file = await readJsonRecord(path);
+    const lock = file && read(file);
+    return lock && { ...lock, path, status: (await isLockHolderRunning(file, processProbe)) ? "live" : "stale" };
+  }
 }
 
 type Lock = Omit<LocalLockRecord, "path" | "status">;
