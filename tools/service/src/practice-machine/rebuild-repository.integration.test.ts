@@ -318,9 +318,11 @@ function hideChanges({ createRepo, git, root, write }: TestProject) {
     "both.txt": "1\n",
     "left-out/.gitattributes": "*.txt text\n",
     "left-out/c.txt": "1\n",
+    "left-out/changed.txt": "1\n",
     "folder-to-file/kept/empty.txt": "",
   });
   git("shop", "sparse-checkout", "set", "--no-cone", "/*", "!/left-out/");
+  write({ "shop/left-out/changed.txt": "2\n" });
   git("shop", "update-index", "--split-index", "--assume-unchanged", "a.env");
   git("shop", "update-index", "--skip-worktree", "b.env");
   write({ "shop/announced.txt": "1\n", "shop/announced-and-gone.txt": "1\n" });

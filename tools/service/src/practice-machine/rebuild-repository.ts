@@ -37,7 +37,9 @@ export async function rebuildRepository({
     if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit);
   }
   await copy("git-metadata", ".git");
-  if (repoHead.commit) await git("-c", "core.logAllRefUpdates=false", "reset", "--quiet", "--hard", repoHead.commit);
+  // The patches may change what a sparse checkout leaves out.
+  const settings = ["-c", "core.logAllRefUpdates=false", "-c", "core.sparseCheckout=false"];
+  if (repoHead.commit) await git(...settings, "reset", "--quiet", "--hard", repoHead.commit);
 
   const apply = async (name: string, ...options: string[]) => {
     const patch = payload(`dirty/${name}`);
@@ -49,12 +51,18 @@ export async function rebuildRepository({
   await copy("unborn-files", ".");
   await makeRoom(payload("dirty/untracked-files"), repoRoot);
   await copy("dirty/untracked-files", ".");
-  if (!lfsWorktreeManifestPath) return;
-  // The history and the patches only point to them.
-  await copy("lfs-worktree/files", ".");
-  // Git would take them for changed by their sizes alone.
-  for (const root of [repoRoot, ...submoduleRoots])
-    await runGit(root, ["read-tree", await runGit(root, ["write-tree"])]);
+  if (lfsWorktreeManifestPath) {
+    // The history and the patches only point to them.
+    await copy("lfs-worktree/files", ".");
+    // Git would take them for changed by their sizes alone.
+    for (const root of [repoRoot, ...submoduleRoots])
+      await runGit(root, ["read-tree", await runGit(root, ["write-tree"])]);
+  }
+  const isSparse = await git("config", "--type=bool", "--default=false", "--get", "core.sparseCheckout");
+  if (isSparse !== "true") return;
+  // Else git takes all files for changed, and leaves them.
+  await git("update-index", "-q", "--refresh");
+  await git("sparse-checkout", "reapply");
 }
 
 const TIMEOUT_MS = 10 * 60_000;
