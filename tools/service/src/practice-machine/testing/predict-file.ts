@@ -1,0 +1,73 @@
+import { liesInExcluded, toChoicePath } from "../../page/project-setup/file-choices.ts";
+import type { WorkingFolder } from "./read-work.ts";
+import type { ShownProject } from "./send-project.ts";
+
+/** What a machine has to have of a file. */
+export interface Prediction {
+  /** Null for no file. */
+  content: string | null;
+  /** What was staged before, which the patches bring along. */
+  staged?: string;
+  reason: string;
+}
+
+/** A project as it lies here, and as its pages have shown it. */
+export interface SentProject {
+  files: ReadonlyMap<string, string>;
+  /** The innermost first. */
+  folders: readonly WorkingFolder[];
+  shown: ShownProject;
+}
+
+const NO_HISTORY = { head: new Map<string, string>(), index: new Map<string, string>() };
+
+/**
+ * A file that the pages have shown as travelling is there as it lies here. Else it is there as git has it, or not at all. Null
+ * where the pages say nothing.
+ */
+export function predictFile(path: string, { files, folders, shown }: SentProject): Prediction | null {
+  const here = files.get(path) ?? null;
+  const folder = folders.find(({ prefix }) => path.startsWith(prefix));
+  const isOwn = folder && bringsHistory(folder, { folders, shown });
+  const inFolder = path.slice(folder?.prefix.length);
+  const { head, index } = isOwn ? folder : NO_HISTORY;
+  // There are no patches for submodules.
+  const known = shown.takesChanges && !folder?.isSubmodule ? index : head;
+  const travels = (reason: string) => ({ content: here, staged: known.get(inFolder), reason });
+  const stays = (reason: string, version = known) => ({ content: version.get(inFolder) ?? null, reason });
+
+  const isReviewed = shown.reviewed.get(path);
+  if (isReviewed) return travels("ticked in the review");
+  // A deletion has nothing to hide.
+  if (isReviewed === false) return stays("unticked in the review", known.has(inFolder) ? head : known);
+  if (!isOwn) {
+    if (/(^|\/)(build|dist|node_modules)\//.test(path)) return null;
+    if (folder && !folder.listed.has(inFolder)) return stays("ignored");
+    if (shown.rootEntries.includes(path.split("/")[0]!)) return travels("beside the repositories");
+  }
+  const node = [toChoicePath({ kind: "file", path }), folder?.prefix ?? ""].find((each) => shown.tree.has(each));
+  if (node) {
+    const isTicked = shown.takesChanges && !shown.excluded.has(node) && !liesInExcluded(node, shown.excluded);
+    return isTicked ? travels("ticked in the tree") : stays("unticked in the tree");
+  }
+  // Git has only a pointer to it.
+  const isLarge = here?.startsWith("link to") === false && head.get(inFolder)?.startsWith("version https://git-lfs");
+  if (!shown.changes.has(path)) return isLarge ? travels("large") : stays("unchanged");
+  if (isLarge && !folder?.isSubmodule) return travels("large and changed");
+  return shown.takesChanges ? travels("changed") : stays("changed, and not taken along");
+}
+
+/** Whether a machine gets the history of a folder. Of others that travel, it has the files alone. */
+export function bringsHistory(
+  { isSubmodule, prefix }: WorkingFolder,
+  { folders, shown }: Pick<SentProject, "folders" | "shown">,
+): boolean {
+  const outer = folders.find((each) => each.prefix !== prefix && prefix.startsWith(each.prefix));
+  return isSubmodule && outer ? bringsHistory(outer, { folders, shown }) : shown.repoPrefixes.includes(prefix);
+}
+
+/** Whether the person has left a file out, which then mustn't travel in a stash either. */
+export function isLeftOut(path: string, isNew: boolean, { excluded, reviewed }: ShownProject): boolean {
+  const choicePath = toChoicePath({ kind: "file", path });
+  return reviewed.get(path) === false || excluded.has(choicePath) || (isNew && liesInExcluded(choicePath, excluded));
+}

@@ -1,0 +1,114 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { LocalPrepWarning } from "@orvane/init-prep/local-work/left-here";
+import type { UntrackedTreeNode } from "@orvane/init-prep/local-work/untracked-tree-node";
+import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
+import type { SetupReviewState } from "@orvane/init-prep/plan/setup-review-state";
+import { createDesktopProjectSelectionService } from "@orvane/init-prep/selection/create-desktop-project-selection-service";
+import type { PreparedBundleRecord } from "@orvane/init-prep/state/prepared-bundle";
+import { createTestInitJobService } from "@orvane/init-prep/testing/create-test-init-job-service";
+import { createTestScans } from "@orvane/init-prep/testing/create-test-scans";
+import { buildApproval, keyOf } from "../../page/project-setup/approval.ts";
+import { excludeFiles, toChoicePath } from "../../page/project-setup/file-choices.ts";
+import type { RandomProject } from "./random-project.ts";
+import { readFiles } from "./read-work.ts";
+
+/** What the pages have said of a project on its way, and what was ticked there. Paths begin at the project's folder. */
+export interface ShownProject {
+  bundleRoot: string;
+  takesChanges: boolean;
+  /** Ends with "/", but for the project's own. */
+  repoPrefixes: readonly string[];
+  rootEntries: readonly string[];
+  changes: ReadonlySet<string>;
+  /** The review's files, and whether they are ticked. */
+  reviewed: ReadonlyMap<string, boolean>;
+  /** New and hidden files. The path of a folder that shows none ends with "/". */
+  tree: ReadonlySet<string>;
+  /** Files and folders that aren't ticked in it. */
+  excluded: ReadonlySet<string>;
+  warnings: readonly LocalPrepWarning[];
+}
+
+/** Takes a project through the pages, up to its bundle, and ticks at random. */
+export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomProject): Promise<ShownProject> {
+  const { validateProjectDirectory } = createDesktopProjectSelectionService({ homeDir, pickFiles: async () => [] });
+  const choice = await validateProjectDirectory({ selectedPath: projectRoot });
+  if (!choice.ok) throw new Error(choice.error.message);
+  const { project, repo } = choice;
+  const takesChanges = dice.chance(0.75);
+
+  const { answers, ...scans } = createTestScans();
+  // Nobody reads a link that leads nowhere.
+  const paths = [...readFiles(projectRoot).keys()].filter((path) => existsSync(join(projectRoot, path)));
+  const find = (names: RegExp, probability: number) =>
+    dice.some(paths, probability).flatMap((path) => (names.test(path) ? { path } : []));
+  const found = { envFiles: find(/\.env[^/]*$/, 0.8), secretFiles: find(/\.(pem|yml)$/, 0.1) };
+  answers.env_and_secrets = () => found;
+  const service = createDesktopLocalPrepService({
+    controlPlaneClient: createTestInitJobService(),
+    env: { HOME: homeDir, PATH: process.env.PATH, SHELL: "/bin/sh" },
+    homeDir,
+    ...scans,
+  });
+  const { selectedProjectRootEntryRelPaths, selectedRepoRelPaths } = project;
+  await service.initializeLocalPrep({
+    copyLocalChanges: takesChanges,
+    repo,
+    selectedProjectRootEntryRelPaths,
+    selectedRepoRelPaths,
+  });
+  const { dirtyWorktree, setupReviewState } = await service.runLocalPrepScans({ repo });
+  const review = setupReviewState as SetupReviewState;
+  const items = review.sections.flatMap((section) => section.items);
+  const travels = Object.fromEntries(items.map((item) => [keyOf(item), dice.chance(0.5)]));
+
+  const { defaultExclusions, roots } = await service.enumerateUntrackedFileTree({ repo });
+  const nodes = await openFolders(roots);
+  const files: Record<string, boolean> = {};
+  const defaults = defaultExclusions.excludedPaths;
+  if (dice.chance(0.3)) files[dice.pick(defaults)] = true;
+  if (nodes.length > 0 && dice.chance(0.5)) files[toChoicePath(dice.pick(nodes))] = false;
+  const excluded = excludeFiles(defaults, files);
+  const ticks = { "Take it along": takesChanges, ...travels, ...files };
+  for (const [name, isTicked] of Object.entries(ticks))
+    steps.push(`# ${isTicked ? "[x]" : "[ ]"} ${JSON.stringify(name)}`);
+
+  const { bundle, latestError, warnings } = await service.prepareBundle({
+    ...buildApproval(review, { travels, instructions: "" }),
+    copyLocalChanges: takesChanges,
+    ...(!takesChanges && { copyUntrackedIndependently: true, includeUntrackedArchives: false }),
+    repo,
+    untrackedExclusions: { ...defaultExclusions, excludedPaths: [...excluded] },
+  });
+  if (!bundle) throw new Error(latestError?.message);
+
+  const { stagedPathPreview, unstagedPathPreview } = dirtyWorktree!;
+  const reviewed = new Map(items.map((item) => [item.subtitle!, travels[keyOf(item)]!]));
+  const shownNodes = nodes.filter(
+    ({ kind, path }) => kind === "file" || !nodes.some((each) => each.path.startsWith(`${path}/`)),
+  );
+  return {
+    bundleRoot: (bundle as PreparedBundleRecord).stagingRoot,
+    changes: new Set([...stagedPathPreview, ...unstagedPathPreview]),
+    repoPrefixes: selectedRepoRelPaths.map((path) => (path === "." ? "" : `${path}/`)),
+    reviewed,
+    rootEntries: selectedProjectRootEntryRelPaths,
+    takesChanges,
+    tree: new Set(shownNodes.map(toChoicePath)),
+    excluded,
+    warnings,
+  };
+
+  /** Gives all files and folders below, as somebody sees them who opens each folder. */
+  async function openFolders(listed: readonly UntrackedTreeNode[]): Promise<UntrackedTreeNode[]> {
+    const all: UntrackedTreeNode[] = [];
+    for (const node of listed) {
+      const { children } = node.childrenTruncated
+        ? await service.enumerateUntrackedTreeChildren({ repo, dirPath: node.path })
+        : node;
+      all.push(node, ...(await openFolders(children)));
+    }
+    return all;
+  }
+}

@@ -1,0 +1,84 @@
+import { readdirSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, onTestFailed, test, vi } from "vitest";
+import { rebuildProject } from "./rebuild-project.ts";
+import { bringsHistory, isLeftOut, predictFile, type SentProject } from "./testing/predict-file.ts";
+import { createRandomProject } from "./testing/random-project.ts";
+import { readBlobs, readFiles, readWorkingFolders } from "./testing/read-work.ts";
+import { sendProject } from "./testing/send-project.ts";
+
+test.each(listSeeds(process.env.SEEDS ?? "1-12"))("what the pages show is what travels: project %i", async (seed) => {
+  vi.stubEnv("GIT_CONFIG_GLOBAL", "/dev/null");
+  const project = createRandomProject(seed);
+  onTestFailed(() => console.log(project.steps.join("\n")));
+  const { homeDir, projectRoot, workRoot } = project;
+  const shown = await sendProject(project);
+  const sent = { files: readFiles(projectRoot), folders: readWorkingFolders(projectRoot), shown };
+  // The machine has nothing else of this computer.
+  rmSync(workRoot, { recursive: true });
+  const rebuilt = join(homeDir, "machine/app");
+  await rebuildProject({
+    bundleRoot: shown.bundleRoot,
+    homeDir: dirname(rebuilt),
+    projectRoot: rebuilt,
+    startServer: () => Promise.reject(new Error("There are no databases.")),
+  });
+  expect(findFaults(sent, rebuilt)).toEqual([]);
+});
+
+/** "13-300" or "7". */
+function listSeeds(range: string): number[] {
+  const [first = 0, last = first] = range.split("-").map(Number);
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}
+
+/** Compares each file, and looks for what stays here in all that git has there. */
+function findFaults(sent: SentProject, rebuilt: string): string[] {
+  const { files, folders, shown } = sent;
+  const arrived = readFiles(rebuilt);
+  const faults: string[] = [];
+  const mayArrive: string[] = [];
+  for (const path of new Set([...files.keys(), ...arrived.keys(), ...shown.changes])) {
+    const expected = predictFile(path, sent);
+    if (!expected) continue;
+    const [wanted, found, here] = [expected.content, arrived.get(path) ?? null, files.get(path) ?? null];
+    if (found !== wanted) faults.push(`${path}, ${expected.reason}: ${JSON.stringify({ wanted, found, here })}`);
+    mayArrive.push(wanted ?? "", expected.staged ?? "");
+  }
+
+  const contents = listGitDirs(rebuilt).flatMap((gitDir) => [...readBlobs(gitDir).values()]);
+  const words = new Set(contents.flatMap(findWords));
+  const expectWords = (what: string, wanted: readonly string[]) => {
+    const missing = wanted.filter((content) => findWords(content).some((word) => !words.has(word)));
+    faults.push(...missing.map((content) => `Missing ${what}: ${content}`));
+    mayArrive.push(...wanted);
+  };
+  const warning = shown.warnings.find(({ title }) => title === "Stashes stay here");
+  const named = warning ? /, in (.*)\. With/.exec(warning.message)![1]!.split(", ") : [];
+  for (const folder of folders.filter((each) => bringsHistory(each, sent))) {
+    const { committed, forgotten, head, prefix, stashed } = folder;
+    expectWords("history", committed);
+    mayArrive.push(...forgotten);
+    const holdsLeftOut = stashed.some((content) => {
+      const path = /\/work\/app\/(.*) tok/.exec(content)?.[1] ?? "";
+      return isLeftOut(path, !head.has(path.slice(prefix.length)), shown);
+    });
+    const isNamed = named.includes(prefix.slice(0, -1) || "app");
+    if (holdsLeftOut !== isNamed) faults.push(`Stashes in "${prefix}" ${isNamed ? "needn't" : "have to"} stay here.`);
+    if (!holdsLeftOut) expectWords("stash", stashed);
+  }
+  const known = new Set(mayArrive.flatMap(findWords));
+  const leaked = contents.filter((content) => findWords(content).some((word) => !known.has(word)));
+  return [...faults, ...leaked.map((content) => `Travelled unseen: ${content}`)];
+}
+
+/** Each content of a random project has one of its own. */
+function findWords(content: string): string[] {
+  return content.match(/tok\d+x/g) ?? [];
+}
+
+function listGitDirs(root: string): string[] {
+  const paths = new Set(readdirSync(root, { recursive: true }).map(String));
+  const isGitDir = (path: string) => path.endsWith("/objects") && paths.has(join(dirname(path), "HEAD"));
+  return [...paths].filter(isGitDir).map((path) => join(root, dirname(path)));
+}
