@@ -9,8 +9,10 @@ interface AppStart extends AppEntrypoint {
 }
 
 const PYTHON_APP = "= *(Flask|FastAPI)\\(";
-const STARTS = ["Makefile", "Procfile", "manage.py", "package.json", "requirements.txt"];
-const PACKAGE_MANAGERS = [...Object.keys(LOCK_FILES), "pnpm-workspace.yaml"];
+const NAMED = [
+  ...["Makefile", "Procfile", "manage.py", "package.json", "pnpm-workspace.yaml", "requirements.txt"],
+  ...Object.keys(LOCK_FILES),
+];
 const PRINT_LINES = `case "$file" in
   *package.json) sed -n -e '/"scripts"/,/}/p' -e '/ependencies"/p' -e '/"packageManager"/p' -e '/"workspaces"/p' "$file" ;;
   *.py) grep -E ${quote(PYTHON_APP)} "$file" ;;
@@ -19,8 +21,7 @@ esac`;
 
 /** Prints what `readAppStarts` reads. */
 export function printStartFiles(places: readonly string[]): string {
-  const named = findFiles(places, [...STARTS, ...PACKAGE_MANAGERS]);
-  return forEachFile(`{ ${named}; ${findFiles(places, ["*.py"], PYTHON_APP)}; }`, PRINT_LINES);
+  return forEachFile(`{ ${findFiles(places, NAMED)}; ${findFiles(places, ["*.py"], PYTHON_APP)}; }`, PRINT_LINES);
 }
 
 /** How a person would start the project's apps to work on them: one way for each. */

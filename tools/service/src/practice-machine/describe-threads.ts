@@ -1,6 +1,7 @@
 import type { ManifestThread } from "@orvane/init-prep/conversations/staging/agent-thread-history-manifest";
 import type { Thread, ThreadEntry } from "../model/model.ts";
 import type { RebuiltProject } from "./rebuild-project.ts";
+import { hasEnded } from "./run-commands.ts";
 import type { ProjectRun } from "./start-project.ts";
 
 const RUNNING = "Open a command to read what it writes.";
@@ -11,20 +12,21 @@ export type MachineThread = Omit<Thread, "id" | "instanceId">;
 
 /** Tells how the project's commands are doing. The same for as long as they do the same. */
 export function describeSetup(
-  { apps, services, startedAt: at }: ProjectRun,
+  { apps, databaseFailure, services, startedAt: at }: ProjectRun,
   { keptDumps = [] }: Pick<RebuiltProject, "keptDumps">,
 ): MachineThread {
   const commands = [...services, ...apps];
   // Services come from Compose, which can't run here. The app may do without them.
-  const hasEnded = (apps.length > 0 ? apps : services).some(({ exitCode }) => exitCode !== null);
+  const needsPerson = (apps.length > 0 ? apps : services).some(hasEnded);
   const texts = ["Everything that came with the bundle is in its place."];
   for (const { name, reason } of keptDumps) texts.push(`~/${name} wasn't restored, or not all of it: ${reason}`);
-  if (hasEnded) texts.push(ENDED);
+  if (databaseFailure) texts.push(`Its databases don't run. ${databaseFailure}`);
+  if (needsPerson) texts.push(ENDED);
   else if (commands.length > 0) texts.push(RUNNING);
   return {
     title: "Set up the project",
     agent: "codex",
-    status: hasEnded ? "waiting" : "ready",
+    status: needsPerson ? "waiting" : "ready",
     updatedAt: Math.max(at, ...commands.map(({ changedAt }) => changedAt)),
     entries: [
       ...commands.map(

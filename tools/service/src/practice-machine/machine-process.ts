@@ -13,7 +13,7 @@ import { describeConversation, describeSetup, type MachineThread } from "./descr
 import { killPrograms, markPrograms } from "./kill-programs.ts";
 import { openBundle } from "./open-bundle.ts";
 import { type RebuiltProject, rebuildProject } from "./rebuild-project.ts";
-import type { RunningCommand } from "./run-commands.ts";
+import { hasEnded } from "./run-commands.ts";
 import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts";
 import { type MachineOrder, type MachineReport, PROJECT_FILE } from "./start-practice-machine.ts";
 import { type ProjectRun, startProject, waitForApp } from "./start-project.ts";
@@ -96,20 +96,24 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
   const { conversations, databases, manifest, plan } = project;
   report({ kind: "phase", phase: "launching_setup_thread" });
   let connections: Record<string, string> | undefined;
+  let databaseFailure: string | undefined;
   if (databases.length > 0) {
-    server ??= await startPostgres({ host: address, place: databaseDir });
-    connections = await describeConnections({ databases, homeDir, projectRoot, server });
+    try {
+      server ??= await startPostgres({ host: address, place: databaseDir });
+      connections = await describeConnections({ databases, homeDir, projectRoot, server });
+    } catch (error) {
+      // This computer may have another version by now. All else on the machine is as good as before.
+      databaseFailure = errorMessage(error);
+    }
   }
   report({ kind: "phase", phase: "remote_setup_running" });
-  run = startProject(plan.services, {
-    cwd: projectRoot,
-    env: {
-      ...process.env,
-      ...connections,
-      // There is none here. With the person's own, Compose would take over their containers of the same names.
-      DOCKER_HOST: `unix://${folder}/docker.sock`,
-    },
-  });
+  const env = {
+    ...process.env,
+    ...connections,
+    // There is none here. With the person's own, Compose would take over their containers of the same names.
+    DOCKER_HOST: `unix://${folder}/docker.sock`,
+  };
+  run = { ...startProject(plan.services, { cwd: projectRoot, env }), databaseFailure };
   const otherPorts = [Number(server?.env.PGPORT), ...plan.services.backgroundServices.map(({ httpPort }) => httpPort)];
   await waitForApp({ ...run, findPorts, otherPorts });
   report({ kind: "phase", phase: "finalizing_remote_setup" });
@@ -127,7 +131,6 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
 
 async function stopPrograms(): Promise<void> {
   // What the person stops hasn't failed.
-  const hasEnded = ({ exitCode }: RunningCommand) => exitCode !== null;
   run = { ...run, apps: run.apps.filter(hasEnded), services: run.services.filter(hasEnded) };
   await server?.[Symbol.asyncDispose]();
   server = undefined;

@@ -31,3 +31,7 @@ export function runCommands(
     return running;
   });
 }
+
+export function hasEnded({ exitCode }: RunningCommand): boolean {
+  return exitCode !== null;
+}

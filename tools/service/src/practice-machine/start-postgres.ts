@@ -81,6 +81,9 @@ export async function startPostgres({
       const args = ["-D", data, "-p", String(port), "-k", "", "-c", `listen_addresses=${host}`, "-c", "fsync=off"];
       const server = spawn(findPostgresProgram("postgres"), args, { ...options, stdio: ["ignore", "ignore", "pipe"] });
       let log = "";
+      server.on("error", ({ message }) => {
+        log += `FATAL: ${message}`;
+      });
       for await (const text of server.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
         log += text;
         if (!log.includes("ready to accept connections")) continue;
@@ -88,7 +91,9 @@ export async function startPostgres({
         await writeFile(portFile, String(port));
         return { port, server };
       }
-      if (!log.includes("Address already in use")) throw new Error(`PostgreSQL can't start: ${log}`);
+      if (log.includes("Address already in use")) continue;
+      const reasons = Array.from(log.matchAll(/(?:FATAL|DETAIL): +(.+)/g), ([, reason]) => reason);
+      throw new Error(`PostgreSQL can't start: ${reasons.join(". ") || log}`);
     }
   }
 }

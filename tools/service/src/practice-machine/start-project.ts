@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { SetupServices } from "@orvane/init-prep/plan/setup-plan";
 import type { MachinePort } from "../model/model.ts";
-import { type RunningCommand, runCommands } from "./run-commands.ts";
+import { hasEnded, type RunningCommand, runCommands } from "./run-commands.ts";
 
 /** Output and ports arrive later all the same. */
 const LONGEST_START_MS = 10_000;
@@ -12,6 +12,8 @@ export interface ProjectRun {
   startedAt: number;
   apps: RunningCommand[];
   services: RunningCommand[];
+  /** Why its databases don't run, if they should. */
+  databaseFailure?: string;
 }
 
 /** Starts what the plan names. */
@@ -34,7 +36,7 @@ export async function waitForApp({
   otherPorts: readonly (number | null)[];
 }): Promise<void> {
   for (let leftMs = LONGEST_START_MS; leftMs > 0; leftMs -= LOOK_MS) {
-    if (apps.every(({ exitCode }) => exitCode !== null)) return;
+    if (apps.every(hasEnded)) return;
     if ((await findPorts()).some(({ port }) => !otherPorts.includes(port))) return;
     await sleep(LOOK_MS);
   }
