@@ -6,8 +6,22 @@ import { delimiter, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { findMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
-/** Runs the script "start" of a small repository, whose npm has a helper that outlives it. */
-function start({ claim, isInstalled }: { claim?: string; isInstalled: boolean }) {
+interface Repository {
+  claim?: string;
+  isInstalled: boolean;
+  /** A shell script. By default it has a helper that outlives it. */
+  npm?: string;
+  /** Where the project's own Node lies. */
+  node?: string;
+}
+
+/** Runs the script "start" of a small repository. */
+function start({
+  claim,
+  isInstalled,
+  npm: installer = `sleep 600 &\necho installing >> "$ROOT/log"\nwait`,
+  node = "node_modules/.bin/node",
+}: Repository) {
   const root = mkdtempSync(join(tmpdir(), "run-"));
   const write = (path: string, text: string) => {
     mkdirSync(join(root, path, ".."), { recursive: true });
@@ -16,8 +30,8 @@ function start({ claim, isInstalled }: { claim?: string; isInstalled: boolean })
   write("tools/run.mjs", readFileSync(join(import.meta.dirname, "run.mjs"), "utf8"));
   write("package-lock.json", "{}");
   if (isInstalled) write("node_modules/.orvane-installed", createHash("sha256").update("{}").digest("hex"));
-  write("bin/npm", `#!/bin/sh\nsleep 600 &\necho installing >> "$ROOT/log"\nwait`);
-  write("node_modules/.bin/node", `#!/bin/sh\nexec "${process.execPath}" "$@"`);
+  write("bin/npm", `#!/bin/sh\n${installer}`);
+  write(node, `#!/bin/sh\nexec "${process.execPath}" "$@"`);
   write(
     "tools/start.ts",
     `const log = (text) => require("node:fs").appendFileSync(process.env.ROOT + "/log", text + "\\n");
@@ -66,4 +80,11 @@ test.each([
 test("an installation that ended with the computer holds up no other", async () => {
   const { log } = start({ claim: String(process.pid), isInstalled: false });
   await vi.waitFor(() => expect(log()).toEqual(["installing"]));
+});
+
+test("packages without the project's own Node, which settings of npm can keep away, are installed again with it", async () => {
+  const npm = `mkdir -p node_modules/.bin; echo "$1" >> "$ROOT/log"
+    case "$*" in *--ignore-scripts=false*) mv node node_modules/.bin/node;; esac`;
+  const { log } = start({ isInstalled: true, node: "node", npm });
+  await vi.waitFor(() => expect(log()).toEqual(["ci", "rebuild", "started"]));
 });

@@ -11,6 +11,7 @@ import { fileURLToPath } from "node:url";
 const root = fileURLToPath(new URL("..", import.meta.url));
 const modules = join(root, "node_modules");
 const stamp = join(modules, ".orvane-installed");
+const node = join(modules, ".bin/node");
 
 /** Tells the child process to end; there is one at a time. */
 let endChild = () => process.exit(1);
@@ -34,7 +35,7 @@ function end(signal) {
 function runScript(script) {
   // The service's passkeys ask what this Node can do, which it would warn of.
   const options = ["--disable-warning=ExperimentalWarning"];
-  const child = spawn(join(modules, ".bin/node"), [...options, script, ...args], { cwd: root, stdio: "inherit" });
+  const child = spawn(node, [...options, script, ...args], { cwd: root, stdio: "inherit" });
   // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
   endChild = (signal) => signal === "SIGINT" || child.kill(signal);
   return exitCodeOf(child);
@@ -48,18 +49,35 @@ async function installPackages() {
     if (arePackagesInstalled()) return 0;
     console.log("Installing npm packages …");
     // An older Node of the computer's own starts npm; the packages then bring the right one.
-    const options = ["--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"];
-    // A group of its own: npm leaves the packages' own installers running when it is told to end.
-    const npm = spawn("npm", ["ci", ...options], { cwd: root, stdio: "inherit", detached: true });
-    endChild = (signal) => isAlive(-npm.pid) && process.kill(-npm.pid, signal);
-    // Whoever comes next waits for it, also when this process is killed.
-    writeFileSync(claim, `${process.pid} ${npm.pid}`);
-    const exitCode = await exitCodeOf(npm);
-    if (exitCode === 0) writeFileSync(stamp, hashLockFile());
-    return exitCode;
+    const exitCode = await runNpm(claim, "ci");
+    if (exitCode !== 0) return exitCode;
+    // That one comes by a script, which careful people forbid.
+    if (!existsSync(node)) await runNpm(claim, "rebuild", "node", "--ignore-scripts=false");
+    if (!existsSync(node)) return 1;
+    writeFileSync(stamp, hashLockFile());
+    return 0;
   } finally {
     rmSync(claim, { force: true });
   }
+}
+
+/** Resolves to its exit code. */
+function runNpm(claim, ...command) {
+  // Whatever the person's own settings leave out.
+  const whole = ["--include=dev", "--include=optional", "--bin-links=true"];
+  const quiet = ["--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"];
+  // By default it is silent for more than a minute before it says that it reaches no registry.
+  const patience = ["--fetch-retry-mintimeout=2000", "--fetch-retry-maxtimeout=8000"];
+  // A group of its own: npm leaves the packages' own installers running when it is told to end.
+  const npm = spawn("npm", [...command, ...whole, ...quiet, ...patience], {
+    cwd: root,
+    stdio: "inherit",
+    detached: true,
+  });
+  endChild = (signal) => isAlive(-npm.pid) && process.kill(-npm.pid, signal);
+  // Whoever comes next waits for it, also when this process is killed.
+  writeFileSync(claim, `${process.pid} ${npm.pid}`);
+  return exitCodeOf(npm);
 }
 
 function exitCodeOf(child) {
@@ -69,7 +87,7 @@ function exitCodeOf(child) {
 }
 
 function arePackagesInstalled() {
-  return existsSync(stamp) && readFileSync(stamp, "utf8") === hashLockFile();
+  return existsSync(node) && existsSync(stamp) && readFileSync(stamp, "utf8") === hashLockFile();
 }
 
 function hashLockFile() {
@@ -82,7 +100,7 @@ function hashLockFile() {
 async function claimInstallation() {
   // Not among the packages, which npm deletes first.
   const claim = join(root, ".orvane-installation");
-  for (;;) {
+  for (let isTold = false; ; ) {
     try {
       writeFileSync(claim, String(process.pid), { flag: "wx" });
       return claim;
@@ -90,6 +108,10 @@ async function claimInstallation() {
       if (error.code !== "EEXIST") throw error;
     }
     if (!isOwnerAlive(claim)) rmSync(claim, { force: true });
+    else if (!isTold) {
+      isTold = true;
+      console.log("Waiting for another start, which installs the npm packages …");
+    }
     await sleep(200);
   }
 }
