@@ -87,9 +87,22 @@ export async function createWebApplication({
 
   async function readWorkbench(): Promise<{ type: string; body: string }> {
     const { type, body } = (await readPageFile("index.html"))!;
-    const machineUser = process.getuid?.() === 0 ? "nobody" : userInfo().username;
-    const configuration = JSON.stringify({ ...peers(), fault: pageFault, machineUser }).replaceAll("<", "\\u003c");
+    const configuration = JSON.stringify({ ...peers(), fault: pageFault, machineUser: findMachineUser() }).replaceAll(
+      "<",
+      "\\u003c",
+    );
     return { type, body: body.replace('id="configuration">', (tag) => tag + configuration) };
+  }
+}
+
+function findMachineUser(): string {
+  const id = process.getuid?.();
+  if (id === 0) return "nobody";
+  try {
+    return userInfo().username;
+  } catch {
+    // Containers run programs by ids that have no name.
+    return String(id);
   }
 }
 
