@@ -77,7 +77,7 @@ test("a person uses the client on one page, through its restart and to its end",
 });
 
 test("a person brings files from their own computer", async () => {
-  await using desktop = await startDesktop({ appDir, isAttended: true });
+  await using desktop = await startDesktop({ appDir, isAttended: true, env: { LC_ALL: "C" } });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
   await desktop.controls.evaluate(

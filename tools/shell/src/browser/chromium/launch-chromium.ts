@@ -40,7 +40,10 @@ const CLOSE_TIMEOUT_MS = 3_000;
 
 /** Calls `onLost` with the cause when Chromium ends by itself. */
 export function launchChromium(options: LaunchOptions, onLost: (cause: string) => void): Chromium {
+  const { LANG, LC_ALL } = process.env;
   const child = spawn(findChromium(), buildSwitches(options), {
+    // Without a Unicode locale that this computer has, it finds no file with an "ö" in its name. Pages go by LANG.
+    env: { ...process.env, LANG: LC_ALL || LANG, LC_ALL: "C.UTF-8" },
     // A group of its own, so that closing can end every helper process.
     detached: true,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
