@@ -1,6 +1,5 @@
-import { readFileSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
-import { dirname, join } from "node:path";
+import { hasSandbox } from "./shell/src/browser/chromium/has-sandbox.ts";
 
 export interface Electron {
   program: string;
@@ -27,28 +26,4 @@ function findLinuxSwitches(program: string): string[] {
     // Wayland gives windows neither a place nor the focus; its desktops serve X11 as well.
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
   ];
-}
-
-/** Settings of the kernel that keep unknown programs from namespaces of their own. */
-const NAMESPACE_LOCKS = [
-  ["kernel/apparmor_restrict_unprivileged_userns", "1"],
-  ["kernel/unprivileged_userns_clone", "0"],
-  ["user/max_user_namespaces", "0"],
-] as const;
-
-/** The sandbox is built from such namespaces, else by a helper that runs as root whoever starts it. */
-function hasSandbox(program: string): boolean {
-  if (process.getuid?.() === 0) return false;
-  const helper = statSync(join(dirname(program), "chrome-sandbox"), { throwIfNoEntry: false });
-  const runsAsRoot = helper?.uid === 0 && (helper.mode & 0o4000) !== 0;
-  return runsAsRoot || !NAMESPACE_LOCKS.some(([name, value]) => readKernelSetting(name) === value);
-}
-
-function readKernelSetting(name: string): string | null {
-  try {
-    return readFileSync(`/proc/sys/${name}`, "utf8").trim();
-  } catch {
-    // Not every kernel knows every setting.
-    return null;
-  }
 }

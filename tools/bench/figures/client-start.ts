@@ -8,6 +8,7 @@ import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 import { type Service, startService } from "../../service/src/service.ts";
 import { findChromium } from "../../shell/src/browser/chromium/find-chromium.ts";
+import { hasSandbox } from "../../shell/src/browser/chromium/has-sandbox.ts";
 import { startDesktop } from "../../shell/src/driver.ts";
 import { compareInTurns } from "../compare-in-turns.ts";
 import type { Figure } from "../figure.ts";
@@ -55,10 +56,11 @@ async function startClient(service: Service, home: string): Promise<number> {
 
 async function startChromium(url: string, profile: string): Promise<number> {
   const startedAt = Date.now();
-  const root = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const program = findChromium();
+  const sandbox = hasSandbox(program) ? [] : ["--no-sandbox"];
   const quiet = ["--no-first-run", "--disable-background-networking", "--disable-component-update", "--disable-sync"];
-  const options = ["--headless", "--disable-quic", ...quiet, ...root, "--remote-debugging-port=0"];
-  const child = spawn(findChromium(), [...options, `--user-data-dir=${profile}`, url], {
+  const options = ["--headless", "--disable-quic", ...quiet, ...sandbox, "--remote-debugging-port=0"];
+  const child = spawn(program, [...options, `--user-data-dir=${profile}`, url], {
     // What it leaves there goes with the folder.
     env: { ...process.env, TMPDIR: dirname(profile) },
     stdio: ["ignore", "ignore", "pipe"],

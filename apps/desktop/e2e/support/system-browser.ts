@@ -18,7 +18,6 @@ const taken = new Set<string>();
 export async function inSystemBrowser(client: Client, act: (page: Page) => Promise<unknown>): Promise<void> {
   browser ??= chromium.launch({
     executablePath: findChromium(),
-    chromiumSandbox: process.getuid?.() !== 0,
     args: ["--disable-site-isolation-trials", "--enable-features=NetworkServiceInProcess2"],
   });
   const link = await client.waitFor(() => takeLink(client.home));

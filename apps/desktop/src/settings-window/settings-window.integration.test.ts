@@ -2,6 +2,7 @@ import { cp, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { findChromium } from "@orvane/shell/browser/chromium/find-chromium";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -32,8 +33,7 @@ beforeAll(async () => {
     }),
   ]);
   await writeFile(join(appDir, "build/page-look.css"), PAGE_LOOK);
-  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args });
+  browser = await chromium.launch({ executablePath: findChromium() });
 });
 
 afterAll(async () => {

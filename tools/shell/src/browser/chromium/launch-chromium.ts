@@ -6,6 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { LaunchOptions } from "../browser.ts";
 import { connect, type ProtocolConnection } from "./connection.ts";
 import { findChromium } from "./find-chromium.ts";
+import { hasSandbox } from "./has-sandbox.ts";
 
 export interface Chromium {
   connection: ProtocolConnection;
@@ -97,7 +98,7 @@ function buildSwitches({ profileDir, allowDebuggers = false, switches = [] }: La
     "--no-default-browser-check",
     "--no-first-run",
     "--password-store=basic",
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...(hasSandbox(findChromium()) ? [] : ["--no-sandbox"]),
     ...(hasSmallSharedMemory() ? ["--disable-dev-shm-usage"] : []),
     ...switches,
     "about:blank",

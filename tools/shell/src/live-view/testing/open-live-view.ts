@@ -15,7 +15,7 @@ export interface LiveVisit extends AsyncDisposable {
 export async function openLiveView(desktop: Desktop): Promise<LiveVisit> {
   await desktop.waitForLog("in any browser:");
   const address = /http:\/\/127\.0\.0\.1:\d+\/\S+/.exec(desktop.log())![0];
-  const browser = await chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 });
+  const browser = await chromium.launch({ executablePath: findChromium() });
   const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
   const page = await context.newPage();
   await page.goto(address);

@@ -1,0 +1,22 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { hasSandbox } from "./has-sandbox.ts";
+
+test.runIf(process.platform === "linux").each([
+  ["a person whom the system gives namespaces", 1000, 0, true],
+  ["a person in a container, which forbids them", 1000, 1, false],
+  ["root", 0, 0, false],
+])("%s", (_name, user, exitCode, expected) => {
+  const folder = mkdtempSync(join(tmpdir(), "sandbox-"));
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  writeFileSync(join(folder, "unshare"), `#!/bin/sh\nexit ${exitCode}`, { mode: 0o755 });
+  vi.stubEnv("PATH", folder);
+  vi.spyOn(process, "getuid").mockReturnValue(user);
+  expect(hasSandbox("/usr/bin/a-browser")).toBe(expected);
+});
