@@ -1,4 +1,13 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,8 +18,9 @@ const PACKAGE = "node_modules/@openai/codex";
 
 /** Notes how it was called, then does what its file "behaviour" says. */
 const FAKE_NPM = `
-  const { appendFileSync, chmodSync, mkdirSync, readFileSync, writeFileSync } = require("node:fs");
+  const { appendFileSync, mkdirSync, readFileSync, realpathSync, writeFileSync } = require("node:fs");
   const args = process.argv.slice(2), prefix = args[args.indexOf("--prefix") + 1];
+  if (prefix !== realpathSync(prefix)) throw new Error("Missing: STAGE from lock file");
   appendFileSync(__dirname + "/calls", JSON.stringify(args.map((arg) => (arg === prefix ? "STAGE" : arg))) + "\\n");
   const behaviour = readFileSync(__dirname + "/behaviour", "utf8");
   if (behaviour === "hang") setInterval(() => {}, 1000);
@@ -86,6 +96,11 @@ test.each([
     const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...layout, ...quiet];
     expect(readCalls()).toEqual([args]);
   }
+});
+
+test("the CLI is installed where a link leads to the home folder", async () => {
+  symlinkSync(home, join(home, "link"));
+  expect(await ensure({ homeDir: join(home, "link") })).toContain("/link/");
 });
 
 test("an installation removes older versions and what a killed one left, but nothing else", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { access, constants, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
+import { access, constants, copyFile, mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { flushFiles } from "@orvane/forgebay-core/flush-files";
@@ -33,7 +33,8 @@ export async function installManagedCodexVersion({
   ...options
 }: InstallOptions & { versionDir: string }): Promise<void> {
   const { signal } = options;
-  const versionsDir = await ensurePrivateFolder(dirname(versionDir));
+  // Where a link leads to its folder, npm takes the folder for another project's.
+  const versionsDir = await realpath(await ensurePrivateFolder(dirname(versionDir)));
   await removeAbandonedStages(versionsDir);
   const stageDir = join(versionsDir, `${STAGE_PREFIX}${MANAGED_CODEX_VERSION}-${randomUUID().slice(0, 8)}`);
   await mkdir(stageDir, { mode: PRIVATE_FILE.folderMode });
