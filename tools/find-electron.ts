@@ -10,6 +10,8 @@ export interface Electron {
 export function findElectron(): Electron | null {
   const { CI, DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (CI || (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)) return null;
+  // Its installer looks through Rosetta, while all other programs of the packages are for this Node's processor.
+  process.env.npm_config_arch ??= process.arch;
   try {
     const program: string = createRequire(import.meta.url)("electron");
     return { program, switches: process.platform === "linux" ? findLinuxSwitches(program) : [] };
