@@ -35,7 +35,7 @@ export function installPrograms(needed: ProgramName[], wanted: ProgramName[] = [
   }
   const lacking = listMissing(needed);
   if (lacking.length === 0) return;
-  console.error(`Orvane needs ${lacking.join(" and ")}. On Debian: sudo apt-get install ${lacking.join(" ")}`);
+  console.error(`Orvane needs ${lacking.join(" and ")}. On Debian: sudo apt-get install ${missing.join(" ")}`);
   if (lacking.includes("chromium")) console.error("ORVANE_CHROMIUM can also name a Chromium or Chrome.");
   process.exit(1);
 }
@@ -45,5 +45,7 @@ function listMissing(names: ProgramName[]): ProgramName[] {
 }
 
 function runAptGet(...args: string[]): boolean {
-  return spawnSync("apt-get", ["-qq", ...args], { stdio: "inherit" }).status === 0;
+  // Else packages may ask for settings, such as the time zone, and wait for the answer.
+  const env = { DEBIAN_FRONTEND: "noninteractive", ...process.env };
+  return spawnSync("apt-get", ["-qq", ...args], { env, stdio: "inherit" }).status === 0;
 }

@@ -21,6 +21,22 @@ test.each([
   expect(status).toBe(1);
 });
 
+test("all programs that a start misses are named in one command", () => {
+  const folder = mkdtempSync(join(tmpdir(), "start-"));
+  // Root's starts would install them.
+  writeFileSync(join(folder, "apt-get"), "#!/bin/sh\nexit 1", { mode: 0o755 });
+  const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, "start.ts")], {
+    encoding: "utf8",
+    env: { CI: "1", HOME: folder, ORVANE_CHROMIUM: "chromium", PATH: folder },
+    timeout: 60_000,
+  });
+  rmSync(folder, { recursive: true });
+  expect(stderr).toBe(
+    "Orvane needs openssh-client and openssl. On Debian: sudo apt-get install openssh-client openssl gcc libc6-dev\n",
+  );
+  expect(status).toBe(1);
+});
+
 test("a retry is told once, a new reason and what isn't logged each time", () => {
   const tell = createTellOnce();
   const failed = (attempt: number, error: string) =>

@@ -37,7 +37,7 @@ if (mistake) {
   process.exit(1);
 }
 const electron = findElectron();
-installPrograms(electron ? ["openssl"] : ["chromium", "openssl"], ["gcc libc6-dev"]);
+installPrograms([...(electron ? [] : ["chromium" as const]), "openssh-client", "openssl"], ["gcc libc6-dev"]);
 const { appDir } = await buildDesktop();
 const settingsPlace = findServiceSettings();
 const service = settingsPlace

@@ -7,7 +7,7 @@ import { type ServiceOptions, startService } from "../service/src/service.ts";
 
 /** The built client's computer, with a home folder of its own and a service beside it. All of it goes with the attack. */
 export async function prepareAttack(options?: ServiceOptions) {
-  installPrograms(["chromium", "openssl"]);
+  installPrograms(["chromium", "openssh-client", "openssl"]);
   await buildDesktop();
   const folder = mkdtempSync(join(tmpdir(), "attack-"));
   const home = join(folder, "home");
