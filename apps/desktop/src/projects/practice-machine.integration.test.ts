@@ -35,7 +35,9 @@ test("a machine refuses a key for another one, runs the project after a retry, a
   answers.services = () => ({
     appEntrypoints: [{ command: "node server.cjs", description: "" }],
     // Leaves its parents, as some development servers do.
-    backgroundServices: [{ name: "worker", command: "setsid sleep 1000 & exit 3", httpPort: null }],
+    backgroundServices: [
+      { name: "worker", command: "setsid sleep 1000 & printf '\\033[31mRed'; exit 3", httpPort: null },
+    ],
   });
   const client = createTestClient({
     backend: service.addresses.backend,
@@ -79,7 +81,7 @@ test("a machine refuses a key for another one, runs the project after a retry, a
 
   const setup = store.model.threads.at(-1)!;
   const tells = (state: object) => vi.waitFor(() => expect(setup).toMatchObject(state));
-  const worker = { kind: "command", exitCode: 3 };
+  const worker = { kind: "command", exitCode: 3, output: "Red" };
   await tells({ status: "ready", entries: [worker, { exitCode: null }, { kind: "answer" }] });
   const request = { kind: "request", at: Date.now(), text: "Thank you." } as const;
   store.change(() => void setup.entries.push(request));

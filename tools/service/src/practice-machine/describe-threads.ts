@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from "node:util";
 import type { ManifestThread } from "@orvane/init-prep/conversations/staging/agent-thread-history-manifest";
 import type { Thread, ThreadEntry } from "../model/model.ts";
 import type { RebuiltProject } from "./rebuild-project.ts";
@@ -29,9 +30,10 @@ export function describeSetup(
     status: needsPerson ? "waiting" : "ready",
     updatedAt: Math.max(at, ...commands.map(({ changedAt }) => changedAt)),
     entries: [
-      ...commands.map(
-        ({ command, exitCode, output }): ThreadEntry => ({ kind: "command", at, command, output, exitCode }),
-      ),
+      ...commands.map(({ command, exitCode, output }): ThreadEntry => {
+        // Some servers write in colours, whoever reads it.
+        return { kind: "command", at, command, output: stripVTControlCharacters(output), exitCode };
+      }),
       { kind: "answer", at, text: texts.join("\n\n") },
     ],
     isSetup: true,
