@@ -38,7 +38,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
     await page.type("~/no such folder");
     await page.press("Enter");
     await shows("The selected project folder does not exist.");
-    await page.see(`document.querySelector("#path").value === "~/no such folder"`);
+    await page.see(`document.activeElement.id === "path" && document.activeElement.value === "~/no such folder"`);
     await page.click("#path");
     await page.press("Control+a");
     await page.type(folder);
@@ -84,6 +84,8 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   await shows(`fgb init upload in ${folder} (pid ${process.pid})`);
   rmSync(lock);
   await page.click("main button", "Choose another folder");
+  // The keyboard's place follows the person.
+  await page.see(`document.activeElement.localName === "h1"`);
   await page.click("#path");
   await page.press("Control+a");
   await page.type(join(root, "old/harbor"));
