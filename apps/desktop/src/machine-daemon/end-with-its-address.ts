@@ -4,24 +4,33 @@ import { networkInterfaces } from "node:os";
 const LOOK_EVERY_MS = 15_000;
 /** A computer that wakes up gets its address back, and so does one whose cable is soon in again. */
 const MOST_MISSES = 2;
+/** The system takes a moment for its list, and hundreds of connections may want it at once. */
+const LIST_LASTS_MS = 1_000;
+
+let ownAddresses: string[] = [];
+let listedAt = Number.NEGATIVE_INFINITY;
 
 /**
  * Ends a connection whose own address this computer has lost, as after a change of the network: nothing can reach it any
  * more. The system would go on sending for a quarter of an hour.
  */
-export function endWithItsAddress(connection: Socket, listAddresses = listOwnAddresses): void {
+export function endWithItsAddress(connection: Socket, isOwnAddress = isListed): void {
   const address = connection.localAddress ?? "";
   // Some that work are never listed, such as 127.0.0.7.
-  if (!listAddresses().includes(address)) return;
+  if (!isOwnAddress(address)) return;
   let misses = 0;
   const timer = setInterval(() => {
-    if (listAddresses().includes(address)) misses = 0;
+    if (isOwnAddress(address)) misses = 0;
     else if (misses === MOST_MISSES) connection.destroy();
     else misses += 1;
   }, LOOK_EVERY_MS).unref();
   connection.once("close", () => clearInterval(timer));
 }
 
-function listOwnAddresses(): string[] {
-  return Object.values(networkInterfaces()).flatMap((addresses = []) => addresses.map(({ address }) => address));
+function isListed(address: string): boolean {
+  if (performance.now() - listedAt > LIST_LASTS_MS || !ownAddresses.includes(address)) {
+    ownAddresses = Object.values(networkInterfaces()).flatMap((entries = []) => entries.map((entry) => entry.address));
+    listedAt = performance.now();
+  }
+  return ownAddresses.includes(address);
 }
