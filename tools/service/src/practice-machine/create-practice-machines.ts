@@ -6,10 +6,9 @@ import { type DesktopInitPhase, isDesktopInitWorkflowOwnedPhase } from "@orvane/
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { enterInitPhase } from "../backend/enter-init-phase.ts";
-import type { InitJob, Machine } from "../model/model.ts";
+import type { InitJob, Machine, Thread } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
-import type { MachineThread } from "./describe-threads.ts";
 import { isForeignMachine } from "./find-machine-folder.ts";
 import { markPrograms } from "./kill-programs.ts";
 import {
@@ -33,6 +32,8 @@ interface Takeover extends PracticeMachine {
   /** Of the key that opens the bundle's; null once the bundle is on its way. */
   keyId: string | null;
   isStopped: boolean;
+  /** It has ended by itself, and rests until somebody wakes it. */
+  hasFailed?: true;
 }
 
 /** Gives each init job whose bundle was committed a machine of its own, for as long as the project has one. */
@@ -71,6 +72,8 @@ export function createPracticeMachines({
     if (model.initStepMs !== undefined) return;
     for (const job of model.initJobs) {
       if (goingJobs.has(job)) continue;
+      const machine = findMachine(job);
+      if (takeovers.get(job.jobId)?.hasFailed && machine && machine.power !== "sleeping") takeovers.delete(job.jobId);
       const takeover = takeovers.get(job.jobId);
       const isComplete = job.phase === "complete";
       const isRemote = isComplete || isDesktopInitWorkflowOwnedPhase(job.phase as DesktopInitPhase);
@@ -85,11 +88,11 @@ export function createPracticeMachines({
         continue;
       }
       // It was deleted, or ended with an earlier service after it had taken the only bundle.
-      const isLost = needsMachine && (takeover ? isComplete && !findMachine(job) : !place && !readBundle(job));
+      const isLost = needsMachine && (takeover ? isComplete && !machine : !place && !readBundle(job));
       if (job.phase === "destroying" || isLost) void destroy(job);
       else if (needsMachine && !takeover) start(job, place);
       else if (takeover?.keyId && takeover.keyId === job.keyEnvelope?.remotePublicKeyId) deliver(job, takeover);
-      else if (takeover) stopOrStart(takeover, findMachine(job));
+      else if (takeover) stopOrStart(takeover, machine);
     }
   }
 
@@ -155,17 +158,31 @@ export function createPracticeMachines({
       for (const thread of report.threads) model.threads.push({ ...thread, id: `th_${randomUUID()}`, instanceId });
       job.providerState = { instanceId, providerInstanceId, canonicalWorkdir: `~/${alias}` };
       enterInitPhase(job, "complete", { storage, store });
+    } else if (job.phase === "complete" && takeover.place) {
+      layToRest(takeover, findMachine(job)!, report.message);
     } else {
       takeovers.delete(job.jobId);
       void takeover.end();
-      // A machine that ran is gone for good.
+      // Without a place of its own, a machine that ran is gone for good.
       if (job.phase === "complete") return void destroy(job);
       fail(job, report.message);
     }
   }
 
+  /** What a machine that ran holds is the person's. */
+  function layToRest(takeover: Takeover, machine: Machine, message: string): void {
+    // It says so once more when it ends.
+    if (takeover.hasFailed) return;
+    takeover.hasFailed = true;
+    void takeover.rest();
+    Object.assign(machine, { power: "sleeping", ports: [] });
+    const at = Date.now();
+    const text = `${message}\n\n“Wake up” starts it again, with all that it holds.`;
+    renewSetup(machine, { entries: [{ kind: "answer", at, text }], status: "waiting", updatedAt: at });
+  }
+
   /** The thread begins with it; what the person and the agent have said since stays below. */
-  function renewSetup({ instanceId }: Machine, setup: MachineThread): void {
+  function renewSetup({ instanceId }: Machine, setup: Pick<Thread, "entries" | "status" | "updatedAt">): void {
     const thread = model.threads.find((each) => each.instanceId === instanceId && each.isSetup);
     if (!thread) return;
     const firstRequest = thread.entries.findIndex(({ kind }) => kind === "request");

@@ -25,8 +25,12 @@ export function runCommands(
         running.output = (running.output + text).slice(-KEPT_LENGTH);
       });
     }
-    child.on("exit", (exitCode) => {
-      Object.assign(running, { exitCode: exitCode ?? 1, changedAt: Date.now() });
+    const end = (exitCode: number | null) => Object.assign(running, { exitCode: exitCode ?? 1, changedAt: Date.now() });
+    child.on("exit", end);
+    // Somebody has moved the project.
+    child.on("error", ({ message }) => {
+      running.output = `It can't start in ${place.cwd}: ${message}`;
+      end(null);
     });
     return running;
   });

@@ -63,7 +63,6 @@ export function startPracticeMachine({
 }): PracticeMachine {
   const folder = place ?? mkdtempSync(join(tmpdir(), "machine-"));
   mkdirSync(folder, { mode: 0o700, recursive: true });
-  let isResting = false;
   const homeDir = join(folder, "home");
   const child = fork(ENTRY, [address, alias, place ? "stays" : "goes"], {
     cwd: folder,
@@ -85,10 +84,8 @@ export function startPracticeMachine({
     // It never began.
     if (!child.pid) exited.resolve();
   });
-  const ended = exited.promise.then(async () => {
+  const ended = exited.promise.then(() => {
     killPrograms(homeDir);
-    const stays = isResting && existsSync(join(folder, PROJECT_FILE));
-    if (!stays) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     onReport({ kind: "failed", message: `The machine has ended. ${log}`.trim() });
   });
 
@@ -102,17 +99,24 @@ export function startPracticeMachine({
       // Whatever is wrong with the content, the machine says so.
       pipeline(content, child.stdin!).catch(() => {});
     },
-    end,
-    rest() {
-      isResting = true;
-      return end();
+    async end() {
+      await stop();
+      await removeFolder();
+    },
+    async rest() {
+      await stop();
+      if (!existsSync(join(folder, PROJECT_FILE))) await removeFolder();
     },
   };
 
-  async function end(): Promise<void> {
+  async function stop(): Promise<void> {
     if (child.connected) child.disconnect();
     const timer = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
     await ended;
     clearTimeout(timer);
+  }
+
+  function removeFolder(): Promise<void> {
+    return rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
