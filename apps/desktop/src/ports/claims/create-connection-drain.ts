@@ -1,6 +1,6 @@
 import type { Socket } from "node:net";
 import { breakOff } from "../break-off.ts";
-import type { PortTimers } from "./port-timers.ts";
+import { type PortTimers, systemPortTimers } from "./port-timers.ts";
 
 /** Ends the connections of closed ports. */
 export interface ConnectionDrain {
@@ -30,6 +30,9 @@ export function createConnectionDrain(timers: PortTimers): ConnectionDrain {
     else for (const socket of sockets) endNow(socket);
   }
 }
+
+/** For ports whose connections nobody ends earlier. */
+export const systemDrain = createConnectionDrain(systemPortTimers);
 
 function endNow(socket: Socket): void {
   if (socket.bytesWritten > 0) breakOff(socket);

@@ -2,7 +2,7 @@ import type { Server, Socket } from "node:net";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "../log-tag.ts";
 import { acquirePortLease, type PortLeaseHandle } from "./acquire-port-lease.ts";
-import { type ConnectionDrain, createConnectionDrain } from "./create-connection-drain.ts";
+import { type ConnectionDrain, systemDrain } from "./create-connection-drain.ts";
 import type { LocalhostPortRequest } from "./create-desktop-localhost-port-listener.ts";
 import type { CheckLocalhostPort } from "./create-localhost-port-check.ts";
 import { RelayedServer } from "./launchd/relayed-server.ts";
@@ -42,7 +42,6 @@ export interface LeasedListener {
 export type LeasedListenerResult =
   { kind: "listening"; listener: LeasedListener } | { kind: "occupied"; snapshot: PortLeaseSnapshot };
 
-const systemDrain = createConnectionDrain(systemPortTimers);
 let isLeaseFailureLogged = false;
 
 /** Takes a port's lease, then the port, and keeps both. Fails as the claim of the port does. */

@@ -15,23 +15,15 @@ import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
 import { describePortHolder } from "../entries/describe-port-holder.ts";
 import { describePortRefusal } from "../entries/describe-port-refusal.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
+import type { PlainRouteAttachment, PlainRouteRequest } from "../previews/create-desktop-local-preview-manager.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
 
-/** An ordinary forward that wants to share the listener of a stable local URL. */
-export interface LocalPreviewAttachmentRequest {
-  alias: string;
-  computeProvider: "e2b";
-  executionInstanceId: string;
-  localPort: number;
-  projectFingerprint: string;
-  remotePort: number;
-}
-
 export interface LocalPortClaimerDeps extends LeasedListenerPlace, MachineTunnels {
+  /** Shares the listener of a stable local URL. */
   attachToLocalPreviewListener(
-    request: LocalPreviewAttachmentRequest,
-  ): Promise<{ release(): Promise<void> } | null> | { release(): Promise<void> } | null;
+    route: PlainRouteRequest,
+  ): Promise<PlainRouteAttachment | null> | PlainRouteAttachment | null;
   drain: ConnectionDrain;
   timers: PortTimers;
   /** Stable local URLs come first to their ports. */
@@ -104,11 +96,16 @@ export function createLocalPortClaimer({
   }
 
   async function share({ context, localPort, remotePort }: LocalPortRequest): Promise<PortForward | null> {
-    const { computeProvider, executionInstanceId, primaryAlias: alias, projectFingerprint } = context;
-    const target = { alias, computeProvider, executionInstanceId, localPort, projectFingerprint, remotePort };
-    const attachment = await attachToLocalPreviewListener(target);
+    const { computeProvider, executionInstanceId, primaryAlias: alias } = context;
+    const target = { alias, computeProvider, executionInstanceId };
+    const attachment = await attachToLocalPreviewListener({ ...target, drain, localPort, remotePort });
     if (!attachment) return null;
-    return { kind: "shared", localPort, relayed: false, stop: () => attachment.release().catch(() => {}) };
+    return {
+      kind: "shared",
+      localPort,
+      relayed: false,
+      stop: (drainMs) => attachment.release(drainMs).catch(() => {}),
+    };
   }
 
   async function describeConflict(request: LocalPortRequest): Promise<PortPlacement> {

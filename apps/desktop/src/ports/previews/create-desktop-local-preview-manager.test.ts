@@ -62,7 +62,7 @@ test("plain localhost leads on to the ordinary forward of the port", async () =>
   expect(manager.attachSelectedOrdinaryRoute({ ...route, localPort: 4000, remotePort: 8080 })).toBeNull();
   const replaced = manager.attachSelectedOrdinaryRoute({ ...route, localPort: port, remotePort: 1 })!;
   const attachment = manager.attachSelectedOrdinaryRoute({ ...route, localPort: port, remotePort: 8080 })!;
-  await replaced.release();
+  await replaced.release(0);
 
   for (const [text, machine] of [
     [request(`localhost:${port}`), "inst-lagoon:8080"],
@@ -84,9 +84,25 @@ test("plain localhost leads on to the ordinary forward of the port", async () =>
 
   await manager.removeExecutionInstance("inst-harbor");
   expect(ports.isListening(port)).toBe(true);
-  await attachment.release();
+  await attachment.release(0);
   expect(ports.isListening(port)).toBe(false);
   expect(ports.readLeaseOwners()).toEqual({});
+});
+
+test("connections to plain localhost end with their route, and those to a stable address go on", async () => {
+  await start([pin("harbor")]);
+  const route = { alias: "lagoon", computeProvider: "e2b", executionInstanceId: "inst-lagoon" } as const;
+  const { release } = manager.attachSelectedOrdinaryRoute({ ...route, localPort: port, remotePort: 8080 })!;
+  const plain = await ports.visit(port, request(`localhost:${port}`));
+  const stable = await ports.visit(port, request(`${label("harbor")}.localhost:${port}`));
+  for (const client of [plain, stable]) await client.hear("\r\n\r\n");
+  await release(2_000);
+  vi.advanceTimersByTime(1_999);
+  expect(plain.socket.closed).toBe(false);
+  vi.advanceTimersByTime(1);
+  await plain.readToEnd();
+  stable.socket.write("more");
+  await stable.hear("more");
 });
 
 test("addresses come with the machine's ports, and go only when these stay away", async () => {

@@ -12,13 +12,12 @@ import {
   getLocalPreviewRouteKey,
   type LocalPreviewObstacles,
 } from "./build-local-preview-selected-state.ts";
-import { createLocalPreviewListeners, type PlainRouteUser } from "./create-local-preview-listeners.ts";
+import { createLocalPreviewListeners, type PlainRoute, type PlainRouteUser } from "./create-local-preview-listeners.ts";
 import { createLocalPreviewPins, type LocalPreviewPinStore } from "./create-local-preview-pins.ts";
 import { createPinnedPortFollower } from "./create-pinned-port-follower.ts";
 import { deriveLocalPreviewHostnameLabel } from "./derive-local-preview-hostname-label.ts";
 import { type LocalPreviewPortState, listEligiblePorts, mergePorts } from "./list-eligible-ports.ts";
 import { getLocalPreviewPinKey, type LocalPreviewContext, readLocalPreviewContext } from "./local-preview-context.ts";
-import type { OrdinaryRoute } from "./route-local-preview-connection.ts";
 
 const LISTENER_RETRY_MS = 1_000;
 
@@ -32,12 +31,13 @@ export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedLi
   handOverOrdinaryPort(localPort: number, bindSharedListener: () => Promise<void>): Promise<boolean>;
 }
 
-export interface PlainRoute extends OrdinaryRoute {
+export interface PlainRouteRequest extends PlainRoute {
   localPort: number;
 }
 
 export interface PlainRouteAttachment {
-  release(): Promise<void>;
+  /** Connections may live on for the drain time. */
+  release(drainMs: number): Promise<void>;
 }
 
 export type DesktopLocalPreviewManager = ReturnType<typeof createDesktopLocalPreviewManager>;
@@ -154,10 +154,10 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     },
 
     /** Has plain localhost lead to this route on a port of stable addresses. Null when there is none on the port. */
-    attachSelectedOrdinaryRoute: (route: PlainRoute) => attach("forward", route),
+    attachSelectedOrdinaryRoute: (route: PlainRouteRequest) => attach("forward", route),
 
     /** The same for a sign-in that ends there. It comes first to plain localhost. */
-    async attachSignInRoute(route: PlainRoute): Promise<PlainRouteAttachment | null> {
+    async attachSignInRoute(route: PlainRouteRequest): Promise<PlainRouteAttachment | null> {
       // The address may have taken the port just now: the machine has opened it for this very sign-in.
       await reconcile();
       return attach("sign-in", route);
@@ -174,12 +174,12 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     },
   };
 
-  function attach(user: PlainRouteUser, { localPort, ...route }: PlainRoute): PlainRouteAttachment | null {
+  function attach(user: PlainRouteUser, { localPort, ...route }: PlainRouteRequest): PlainRouteAttachment | null {
     const detach = listeners.attach(localPort, user, route);
     if (!detach) return null;
     return {
-      async release() {
-        detach();
+      async release(drainMs) {
+        detach(drainMs);
         await reconcile();
       },
     };

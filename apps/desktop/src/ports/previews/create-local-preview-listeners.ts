@@ -1,12 +1,14 @@
 import { randomBytes } from "node:crypto";
 import type { Socket } from "node:net";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
+import { type ConnectionDrain, systemDrain } from "../claims/create-connection-drain.ts";
 import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } from "../claims/open-leased-listener.ts";
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isOwnForward } from "../claims/port-lease-record.ts";
 import { describePortRefusal } from "../entries/describe-port-refusal.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import {
+  type AttachedRoute,
   type OrdinaryRoute,
   refuseLocalPreviewConnection,
   routeLocalPreviewConnection,
@@ -20,9 +22,13 @@ export type LocalPreviewRoutes = ReadonlyMap<string, LocalPreviewPin>;
 /** Who wants plain localhost; a sign-in, which waits there for its end, comes first. */
 export type PlainRouteUser = "sign-in" | "forward";
 
+export interface PlainRoute extends OrdinaryRoute {
+  drain?: ConnectionDrain;
+}
+
 interface PortListener {
   routes: LocalPreviewRoutes;
-  plainRoutes: Map<PlainRouteUser, OrdinaryRoute>;
+  plainRoutes: Map<PlainRouteUser, AttachedRoute>;
   leased: LeasedListener;
 }
 
@@ -61,14 +67,23 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
       return hasAll;
     },
 
-    /** Has plain localhost on a port lead to this route. Gives the way to end that, or null without a listener. */
-    attach(port: number, user: PlainRouteUser, route: OrdinaryRoute): (() => void) | null {
+    /**
+     * Has plain localhost on a port lead to this route. Gives the way to end that, after which its connections may live on
+     * for the drain time, or null without a listener.
+     */
+    attach(
+      port: number,
+      user: PlainRouteUser,
+      { drain = systemDrain, ...target }: PlainRoute,
+    ): ((drainMs: number) => void) | null {
       const plainRoutes = listeners.get(port)?.plainRoutes;
       if (!plainRoutes) return null;
+      const route = { ...target, sockets: new Set<Socket>() };
       plainRoutes.set(user, route);
-      return () => {
+      return (drainMs) => {
         // It may have been replaced since.
         if (plainRoutes.get(user) === route) plainRoutes.delete(user);
+        drain.endAfter(route.sockets, drainMs);
       };
     },
 
@@ -127,7 +142,7 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     return false;
   }
 
-  function findPlainRoute(port: number): OrdinaryRoute | null {
+  function findPlainRoute(port: number): AttachedRoute | null {
     const plainRoutes = listeners.get(port)?.plainRoutes;
     return plainRoutes?.get("sign-in") ?? plainRoutes?.get("forward") ?? null;
   }

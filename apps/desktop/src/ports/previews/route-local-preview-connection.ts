@@ -21,10 +21,15 @@ export interface OrdinaryRoute {
   remotePort: number;
 }
 
+export interface AttachedRoute extends OrdinaryRoute {
+  /** The connections that it leads on. */
+  sockets: Set<Socket>;
+}
+
 export interface LocalPreviewConnection {
   localSocket: Socket;
   localPort: number;
-  ordinaryRoute: OrdinaryRoute | null;
+  ordinaryRoute: AttachedRoute | null;
   findPin(hostnameLabel: string): LocalPreviewPin | undefined;
 }
 
@@ -75,7 +80,9 @@ export function routeLocalPreviewConnection(
     }
   }
 
-  function forwardOrdinary({ remotePort, ...target }: OrdinaryRoute): void {
+  function forwardOrdinary({ remotePort, sockets, ...target }: AttachedRoute): void {
+    sockets.add(localSocket);
+    localSocket.once("close", () => sockets.delete(localSocket));
     forward({ remotePort, target });
   }
 
