@@ -32,7 +32,7 @@ export function bundleView(
     return {
       content: heading(
         "The bundle is being made",
-        "It holds all that the machine gets. What you change now is in it, too, but env files go as the review has them.",
+        "It holds all that the machine gets. What changes too late stays here, and is named. Env files go as the review has them.",
       ),
       footer: [el("progress"), el("small", { role: "status" }, currentMessage), back],
     };
