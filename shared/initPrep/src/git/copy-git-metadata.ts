@@ -1,6 +1,6 @@
 import { lstatSync } from "node:fs";
 import { mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
-import { relative, resolve, sep } from "node:path";
+import { dirname, join, resolve, sep } from "node:path";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { dropDiskSettings } from "./drop-disk-settings.ts";
 import { findEntry } from "./find-entry.ts";
@@ -133,12 +133,26 @@ async function copyEmbeddedGitDirs(folder: string, gitDirCopy: string, options: 
   for (const path of names.size > 0 ? (await readIndexFacts(folder)).submodules : []) {
     const gitDir = resolve(folder, path, ".git");
     const copy = resolve(modulesRoot, names.get(path) ?? "");
-    // The name may lead anywhere, as may a link, also one that has just been copied.
+    // The name may lead anywhere, as may a link.
     if (!copy.startsWith(modulesRoot + sep) || isBehindLink(folder, `${path}/.git`)) continue;
-    if (isBehindLink(gitDirCopy, relative(gitDirCopy, `${copy}/HEAD`))) continue;
-    if (findEntry(gitDir)?.isDirectory()) await packModule(gitDir, copy, options);
+    // Also into another submodule's git directory, whose copied links lead anywhere.
+    if (isInGitDir(modulesRoot, dirname(copy))) continue;
+    if (findEntry(gitDir)?.isDirectory()) {
+      // The repository may have a former one under this name.
+      if (isGitDir(copy)) await rm(copy, { recursive: true });
+      await packModule(gitDir, copy, options);
+    }
     await copyEmbeddedGitDirs(resolve(folder, path), copy, options);
   }
+}
+
+function isInGitDir(modulesRoot: string, path: string): boolean {
+  return isGitDir(path) || (path !== modulesRoot && isInGitDir(modulesRoot, dirname(path)));
+}
+
+/** A submodule may itself be named "HEAD". */
+function isGitDir(path: string): boolean {
+  return findEntry(join(path, "HEAD"))?.isDirectory() === false;
 }
 
 /** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */

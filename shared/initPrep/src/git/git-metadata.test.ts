@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
 import { createServer } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
@@ -74,17 +74,32 @@ test("hooks come from where the repository keeps them, not from where it points 
 
 test("no submodule's git directory is written to where a link leads", async () => {
   const { root, createRepo, git, write } = createTestProject();
-  createRepo("repo", { ".gitmodules": '[submodule "a/b"]\n\tpath = sub\n' });
+  createRepo("repo", { ".gitmodules": '[submodule "a/hooks"]\n\tpath = sub\n' });
   createRepo("repo/sub");
   git("repo", "add", "sub");
   write({ "home/.profile": "" });
   const copy = (payload: string) =>
     copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, payload) });
   await copy("good");
-  expect(readdirSync(join(root, "good/modules/a/b"))).toContain("HEAD");
-  symlinkSync(join(root, "home"), join(root, "repo/.git/modules"));
+  expect(readdirSync(join(root, "good/modules/a/hooks"))).toContain("HEAD");
+  const modules = join(root, "repo/.git/modules");
+  symlinkSync(join(root, "home"), modules);
   await copy("bad");
+  rmSync(modules);
+  // A former submodule of that name, and one in whose hooks it lies.
+  for (const [name, settings] of [
+    ["a/hooks", "config"],
+    ["a", "hooks/config"],
+  ] as const) {
+    git(".", "init", "--quiet", "--bare", "--template=", join(modules, name));
+    mkdirSync(dirname(join(modules, name, settings)), { recursive: true });
+    rmSync(join(modules, name, settings), { force: true });
+    symlinkSync(join(root, "home/.profile"), join(modules, name, settings));
+    await copy(`bad-${name}`);
+    rmSync(modules, { recursive: true });
+  }
   expect(readdirSync(join(root, "home"))).toEqual([".profile"]);
+  expect(readFileSync(join(root, "home/.profile"), "utf8")).toBe("");
 });
 
 test("a shallow history's boundary is kept", async () => {
