@@ -39,8 +39,9 @@ export default defineConfig({
           include: startPrograms,
           testTimeout: 300_000,
           hookTimeout: 180_000,
-          // Each has a client with its Chromium, which wait for each other more than they work.
-          maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
+          // Each has a client with its Chromium, which wait for each other more than they work. On one screen, clients in
+          // Electron take the keyboard from each other.
+          maxWorkers: process.env.ORVANE_IN_ELECTRON ? 1 : Math.max(4, Math.floor(availableParallelism() * 0.75)),
           // After the unit tests, which would take its programs' time.
           sequence: { groupOrder: 1 },
         },

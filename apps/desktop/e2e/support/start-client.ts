@@ -34,7 +34,7 @@ export async function startClient({ service: given, ...options }: ClientOptions 
   const { packaged = false } = options;
   const service = given ?? (await startService({ installCodex: installTestCodex, packaged }));
   const preload = inElectron
-    ? `--require=${await compileForElectron(fileURLToPath(routeHosts))}`
+    ? `--require=${JSON.stringify(await compileForElectron(fileURLToPath(routeHosts)))}`
     : `--import=${routeHosts.href}`;
   const desktop = await startDesktop({
     appDir: packaged ? packagedAppDir : unpackagedAppDir,

@@ -38,7 +38,10 @@ export function createHands(pageOf: (id: number) => Electron.WebContents) {
         send(method, parameters) {
           // A crash of the page cuts the line.
           if (!page.debugger.isAttached()) page.debugger.attach();
-          return page.debugger.sendCommand(method, parameters).catch((error: Error) => {
+          // Electron's menus get only keys that have a native code.
+          const keyCode = parameters && "windowsVirtualKeyCode" in parameters && parameters.windowsVirtualKeyCode;
+          const sent = keyCode ? { ...parameters, nativeVirtualKeyCode: keyCode } : parameters;
+          return page.debugger.sendCommand(method, sent).catch((error: Error) => {
             throw /target closed/i.test(error.message) ? new PageEndedError() : error;
           });
         },
