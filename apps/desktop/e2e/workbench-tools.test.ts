@@ -136,7 +136,7 @@ test("a menu offers what the place under the pointer allows", async () => {
   await client.controls.chooseOpenMenuItem("Open Link in Browser");
   await client.waitFor(({ openedUrls }) => openedUrls.some((url) => url.includes("thread=th_retry")));
 
-  await workbench.click("h1", "", { count: 2 });
+  await workbench.click("h1", "", { count: 3 });
   expect(await openMenu("h1")).toEqual(["Copy"]);
   await client.controls.dismissMenu();
   await workbench.press("Control+Shift+C");

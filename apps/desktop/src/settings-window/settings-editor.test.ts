@@ -110,6 +110,7 @@ test("what others have saved a moment ago stays, also beside the very value that
 
 test("a reset gives up the section's unsaved edits only, and no save made meanwhile undoes it", async () => {
   const { editor, requests, setStatus, shownFont, stored } = open();
+  const { fontSize, lineHeight } = shownFont();
   editor.edit({ [FONT_SIZE]: 20 });
   await pause();
   requests[0]!.answer();
@@ -122,11 +123,11 @@ test("a reset gives up the section's unsaved edits only, and no save made meanwh
   requests[1]!.answer();
   await settle();
   expect(setStatus).toHaveBeenLastCalledWith("Terminal typography defaults restored.", "success");
-  expect(shownFont()).toMatchObject({ fontSize: 14, lineHeight: 1 });
+  expect(shownFont()).toMatchObject({ fontSize, lineHeight });
 
   requests[2]!.answer();
   await settle();
-  expect(stored().terminal.appearance).toMatchObject({ fontSize: 14, lineHeight: 1 });
+  expect(stored().terminal.appearance).toMatchObject({ fontSize, lineHeight });
   expect(stored().app.notifications.playSound).toBe(false);
 });
 

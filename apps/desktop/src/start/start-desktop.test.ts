@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDesktop } from "./start-desktop.ts";
 
 afterEach(() => {
@@ -14,6 +14,10 @@ test("a start that fails before anything is built ends the process and says why"
   const home = mkdtempSync(join(tmpdir(), "orvane-start-"));
   vi.stubEnv("HOME", home);
   vi.stubEnv("APPIMAGE", undefined);
+  const { platform } = process;
+  // Only there does the client read how it was installed.
+  Object.defineProperty(process, "platform", { value: "linux" });
+  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
   for (const level of ["info", "error"] as const) vi.spyOn(console, level).mockReturnValue();
   writeFileSync(join(home, "package-type"), "unheard-of");
   Object.assign(process, { resourcesPath: home });

@@ -22,7 +22,9 @@ const SERVERS = `
     });
   });`;
 
-test("a machine's ports are those at its address, and those that are open everywhere", async ({ signal }) => {
+const testOnLinux = test.runIf(process.platform === "linux");
+
+testOnLinux("a machine's ports are those at its address, and those that are open everywhere", async ({ signal }) => {
   const mark = `port-finder-${process.pid}`;
   const port = 20_000 + (process.pid % 10_000);
   using child = spawn(process.execPath, ["-e", SERVERS, String(port)], {
@@ -40,18 +42,21 @@ test("a machine's ports are those at its address, and those that are open everyw
   }
 });
 
-test("a port that the system chose is left to the program's workers at first, and a slow page is still one", async () => {
-  const answerLate = (_: unknown, answer: ServerResponse) => void setTimeout(() => answer.end(), 3_000);
-  await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, "127.0.0.9");
-  const onConnection = vi.fn();
-  server.on("connection", onConnection);
-  await once(server, "listening");
-  const findPorts = createPortFinder({ address: "127.0.0.9", mark: "PATH=" });
-  const { port } = server.address() as AddressInfo;
-  const find = async () => (await findPorts()).find((each) => each.port === port);
-  expect(await find()).toBeUndefined();
-  expect(onConnection).not.toHaveBeenCalled();
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 5_000);
-  expect(await find()).toMatchObject({ appProtocol: null });
-  await vi.waitFor(async () => expect(await find()).toMatchObject({ appProtocol: "http" }));
-});
+testOnLinux(
+  "a port that the system chose is left to the program's workers at first, and a slow page is still one",
+  async () => {
+    const answerLate = (_: unknown, answer: ServerResponse) => void setTimeout(() => answer.end(), 3_000);
+    await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, "127.0.0.9");
+    const onConnection = vi.fn();
+    server.on("connection", onConnection);
+    await once(server, "listening");
+    const findPorts = createPortFinder({ address: "127.0.0.9", mark: "PATH=" });
+    const { port } = server.address() as AddressInfo;
+    const find = async () => (await findPorts()).find((each) => each.port === port);
+    expect(await find()).toBeUndefined();
+    expect(onConnection).not.toHaveBeenCalled();
+    vi.spyOn(Date, "now").mockReturnValue(Date.now() + 5_000);
+    expect(await find()).toMatchObject({ appProtocol: null });
+    await vi.waitFor(async () => expect(await find()).toMatchObject({ appProtocol: "http" }));
+  },
+);

@@ -25,7 +25,7 @@ test("items are found by label or id, run with Electron's arguments, and refuse 
 });
 
 test.each([
-  ["CommandOrControl+Plus", "Control++", true],
+  ["CommandOrControl+Plus", process.platform === "darwin" ? "Meta++" : "Control++", true],
   ["Ctrl+Shift+P", "Shift+Control+p", true],
   ["Ctrl+Shift+P", "Control+P", false],
   ["Alt+Left", "Alt+ArrowLeft", true],

@@ -16,7 +16,7 @@ test("computer access is on once the person agrees, and all of it is gone once i
   expect(windows.confirmEnable).toHaveBeenCalledTimes(2);
   expect(windows.confirmEnable).toHaveBeenCalledWith({ email: "mira@example", computerName: "Desk" });
   expect(computer.callsOf("register")).toEqual([
-    { name: "Desk", platform: "linux", shell: expect.any(String), appVersion: "" },
+    { name: "Desk", platform: process.platform, shell: expect.any(String), appVersion: "" },
   ]);
   expect(service.getMenuState().status).toBe("on");
 
