@@ -8,7 +8,6 @@ import { readGit } from "./inspection-git.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 import { readSubmoduleNames } from "./list-submodules.ts";
 import { locateGitDir, resolveCheckoutConfig } from "./locate-git-dir.ts";
-import { maySettingsHold } from "./may-settings-hold.ts";
 import { type ModuleOptions, packModule, packModules } from "./pack-module.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
 import type { IsLeftOut } from "./read-stashes.ts";
@@ -59,7 +58,7 @@ export async function copyRepositoryGitMetadata({
   for (const [index, entry] of ENTRIES.entries()) {
     const source = sources[index]!;
     if (!hasHistory && NAMES_OF_COMMITS.includes(entry)) continue;
-    if (!findEntry(source) || (entry === "hooks" && (await areHooksBorrowed(repoRoot, source)))) continue;
+    if (!findEntry(source) || (entry === "hooks" && !(await doHooksTravel(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
     if (entry === "modules") {
       if (lstatSync(source).isDirectory()) await packModules(source, copy, modules);
@@ -155,13 +154,17 @@ function isGitDir(path: string): boolean {
   return findEntry(join(path, "HEAD"))?.isDirectory() === false;
 }
 
-/** Whether the repository itself names a folder elsewhere, which may hold anything of the person's. */
-async function areHooksBorrowed(repoRoot: string, hooksPath: string): Promise<boolean> {
-  if (!maySettingsHold(repoRoot, /hookspath/i)) return false;
+/**
+ * Whether hooks lie in the git directory, or where the person's own settings say. Those in the working folder travel with its other
+ * files, and a folder elsewhere that the repository itself names may hold anything of the person's.
+ */
+async function doHooksTravel(repoRoot: string, hooksPath: string): Promise<boolean> {
+  const { commonDir } = locateGitDir(repoRoot);
+  const [parent, root] = await Promise.all([realpath(dirname(hooksPath)), realpath(repoRoot)]);
+  if (`${parent}${sep}`.startsWith(commonDir + sep)) return true;
+  if (`${parent}${sep}`.startsWith(root + sep)) return false;
   const query = ["config", "--show-scope", "-z", "--get", "core.hooksPath"];
   const answer = await runGit(repoRoot, query).catch(ignoreExit(NOT_FOUND));
-  const [scope] = answer?.split("\0") ?? [];
-  if (scope !== "local" && scope !== "worktree") return false;
-  const [hooks, root] = await Promise.all([realpath(hooksPath).catch(() => ""), realpath(repoRoot)]);
-  return !hooks.startsWith(root + sep);
+  const [scope = ""] = answer?.split("\0") ?? [];
+  return !["local", "worktree"].includes(scope);
 }

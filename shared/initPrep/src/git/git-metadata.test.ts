@@ -68,7 +68,10 @@ test("hooks come from where the repository keeps them, not from where it points 
     await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot });
     return existsSync(join(metadataRoot, "hooks")) && readdirSync(join(metadataRoot, "hooks"));
   };
-  expect(await copyHooks(".hooks")).toEqual(["pre-push"]);
+  write({ "repo/.git/own/pre-push": "" });
+  expect(await copyHooks(".git/own")).toEqual(["pre-push"]);
+  // With the other files there, as far as those travel.
+  expect(await copyHooks(".hooks")).toBe(false);
   expect(await copyHooks("../keys")).toBe(false);
 });
 
