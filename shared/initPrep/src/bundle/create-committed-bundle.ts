@@ -24,7 +24,7 @@ export async function createCommittedBundle({
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
-  const starts = stashes.stayHere ? ["--exclude=refs/stash", "--all"] : ["--all", ...stashes.commits];
+  const starts = stashes.commits.length > 0 ? ["--all", ...stashes.commits] : ["--exclude=refs/stash", "--all"];
   const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...starts, headCommit];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;

@@ -188,6 +188,25 @@ test("a submodule brings nothing from behind its links, whatever its index and s
   expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
 });
 
+test("a stash that people can't see any more doesn't travel", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
+  createRepo("shop/sub");
+  git("shop", "add", "sub");
+  git("shop", "commit", "--quiet", "--message=Second");
+  for (const folder of ["shop/sub", "shop"]) {
+    write({ [`${folder}/.env`]: "secret" });
+    git(folder, "stash", "--quiet", "--include-untracked");
+    // As people do to be rid of what git has kept.
+    git(folder, "reflog", "expire", "--expire=now", "--all");
+  }
+  const leftOut = { paths: [join(root, "shop/.env")], has: (path: string) => path.endsWith(".env") };
+  const { stagingRoot } = await stage(project, { leftOut });
+  expect(git(".", "bundle", "list-heads", join(stagingRoot, "repo/committed.git.bundle"))).not.toContain("stash");
+  expect(git(".", "ls-remote", join(stagingRoot, "repo/git-metadata/modules/sub"))).not.toContain("stash");
+});
+
 test("the plain text of a file that git has encrypted stays here, also where the person hides its changes", async () => {
   const project = createTestProject();
   const { createRepo, git, write } = project;

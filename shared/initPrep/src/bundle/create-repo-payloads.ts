@@ -109,7 +109,7 @@ async function stageMetadata(
   const metadataRoot = join(payloadRoot, "git-metadata");
   const withoutStashes = await copyRepositoryGitMetadata({
     hasHistory: stashes !== null,
-    hasStashes: !stashes?.stayHere,
+    hasStashes: !!stashes?.commits.length,
     isLeftOut,
     repoRoot,
     metadataRoot,

@@ -104,7 +104,8 @@ async function removeStashes(metadataRoot: string): Promise<void> {
   const path = resolve(metadataRoot, "packed-refs");
   if (!findEntry(path)?.isFile()) return;
   const names = await readFile(path, "latin1");
-  await writeFile(path, names.replace(/^\w+ refs\/stash\n/m, ""), "latin1");
+  const others = names.replace(/^\w+ refs\/stash\n/m, "");
+  if (others !== names) await writeFile(path, others, "latin1");
 }
 
 /** The history names only the newest stash. The others are in this log, which a table of references has in it. */

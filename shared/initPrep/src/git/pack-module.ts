@@ -94,21 +94,27 @@ export async function packModule(source: string, copy: string, options: ModuleOp
 
   async function leaveStashes(): Promise<void> {
     const { isLeftOut, onStashesLeftHere, repoRoot } = options;
-    if (!isLeftOut || !mayHaveStashes(copy)) return;
-    const gitDir = await realpath(source);
-    const readPlace = ["config", "--get", "core.worktree"];
-    const place = await runGit(gitDir, readPlace, { env: { ...env, GIT_DIR: gitDir } }).catch(ignoreExit(1));
-    const folder = place ? resolve(gitDir, place) : dirname(gitDir);
-    const path = relative(await realpath(repoRoot), folder).replaceAll(sep, "/");
-    const { stayHere } = await readStashes({
+    if (!isLeftOut) return;
+    const path = mayHaveStashes(copy)
+      ? relative(await realpath(repoRoot), await findFolder()).replaceAll(sep, "/")
+      : "";
+    const { commits, stayHere } = await readStashes({
       git,
       gitDir: copy,
       isLeftOut: (file, isNew) => isLeftOut(`${path}/${file}`, isNew),
     });
-    if (!stayHere) return;
+    if (commits.length > 0) return;
     // With their log.
     await git(["update-ref", "-d", "refs/stash"]);
-    onStashesLeftHere(path);
+    if (stayHere) onStashesLeftHere(path);
+  }
+
+  /** Where its files lie, or lay. */
+  async function findFolder(): Promise<string> {
+    const gitDir = await realpath(source);
+    const readPlace = ["config", "--get", "core.worktree"];
+    const place = await runGit(gitDir, readPlace, { env: { ...env, GIT_DIR: gitDir } }).catch(ignoreExit(1));
+    return place ? resolve(gitDir, place) : dirname(gitDir);
   }
 }
 

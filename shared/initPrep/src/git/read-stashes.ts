@@ -5,7 +5,7 @@ import { findEntry } from "./find-entry.ts";
 export type IsLeftOut = (path: string, isNew: boolean) => boolean;
 
 export interface Stashes {
-  /** The newest first. */
+  /** Those that travel, the newest first. One that their log doesn't have stays here: nobody sees it. */
   commits: string[];
   /** Git gives them only together, so one file that has to stay here keeps them all. */
   stayHere: boolean;
@@ -35,10 +35,8 @@ export async function readStashes({
   const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--name-status", "--no-commit-id"];
   const answer = await git([...compare, "--no-renames", "--diff-filter=d"], `${comparisons.join("\n")}\n`);
   const items = answer.split("\0");
-  return {
-    commits,
-    stayHere: items.some((path, index) => index % 2 === 1 && isLeftOut(path, items[index - 1] === "A")),
-  };
+  const stayHere = items.some((path, index) => index % 2 === 1 && isLeftOut(path, items[index - 1] === "A"));
+  return { commits: stayHere ? [] : commits, stayHere };
 }
 
 /** Git has a log of them, or a table of references with all logs. */
