@@ -17,6 +17,7 @@ export function announceRun(outside: Outside, controls: Controls): void {
     noteAddress(userData, address);
     print(`\n  Open ${name} in any browser:  ${address}\n`);
     const { port } = new URL(address);
-    if (port !== USUAL_PORT) print(`  Port ${USUAL_PORT} is taken. From another computer, forward ${port} instead.\n`);
+    if (Number(port) !== USUAL_PORT)
+      print(`  Port ${USUAL_PORT} is taken. From another computer, forward ${port} instead.\n`);
   }
 }

@@ -1,4 +1,5 @@
 import type { EventEmitter } from "node:events";
+import type { Server } from "node:net";
 import type { PlatformApp } from "../../../../apps/desktop/src/platform/app.ts";
 import type { AppManifest } from "../app-manifest.ts";
 import { createCancellableEvent } from "../cancellable-event.ts";
@@ -25,6 +26,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
   const ready = Promise.withResolvers<void>();
   const protocols = new Set<string>();
   const relaunches: Relaunch[] = [];
+  let heirloom: Server | undefined;
   let name = manifest.name;
   let badgeCount = 0;
   let isReady = false;
@@ -46,7 +48,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     async endProcess(exitCode) {
       await closeBrowser();
       lock.release();
-      for (const options of relaunches) relaunch(options, launch);
+      for (const options of relaunches) relaunch(options, launch, heirloom);
       process.exit(exitCode);
     },
   });
@@ -89,6 +91,10 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     },
     /** Another run follows this one. */
     isRestarting: () => relaunches.length > 0,
+    /** The next run gets this listener, so that nobody else can have its port meanwhile. */
+    passOn(server: Server) {
+      heirloom = server;
+    },
     /** The person starts the app again from the dock. */
     activate: () => void events.emit("activate"),
     /** The system hands over a link with the app's own scheme. */

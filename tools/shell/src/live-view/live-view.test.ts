@@ -1,7 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
+import { createServer } from "node:net";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { startDesktop } from "../driver.ts";
 import { openLiveView } from "./testing/open-live-view.ts";
@@ -67,10 +68,16 @@ test("a person uses the client on one page, through its restart and to its end",
   await window.getByRole("button", { name: "Maximize" }).waitFor();
   expect((await window.boundingBox())!.width).toBeLessThan(600);
 
+  // The page tells the secret to whoever has the port meanwhile.
+  const { hostname, port } = new URL(visit.address);
+  const thief = createServer().on("error", () => {});
+  const stealing = setInterval(() => thief.listening || thief.listen(Number(port), hostname), 10);
+  onTestFinished(() => clearInterval(stealing));
   const comesBack = page.waitForEvent("load");
   await visit.chooseMenuItem("Try", "Restart");
   await desktop.relaunched();
   await comesBack;
+  expect(thief.listening).toBe(false);
   await visit.chooseMenuItem("Try", "Quit");
   await page.getByRole("heading", { name: "Fixture has quit" }).waitFor();
   expect(await desktop.leftProcesses()).toEqual([]);

@@ -1,6 +1,7 @@
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, ListenOptions } from "node:net";
 import { WebSocketServer } from "ws";
+import { HEIRLOOM_FD } from "../app/relaunch.ts";
 import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
 import { createAdmission } from "./admission.ts";
@@ -9,8 +10,9 @@ import { createGivenFiles } from "./given-files.ts";
 import { readPageFile } from "./page-files.ts";
 
 /** Usually the same, for people who forward it over ssh. */
-export const USUAL_PORT = "4700";
-/** Hands port and secret on to a client that restarts itself. */
+export const USUAL_PORT = 4700;
+const HOST = "127.0.0.1";
+/** Hands the secret on to a client that restarts itself, which also gets the listener. */
 const SUCCESSION = "ORVANE_LIVE_VIEW";
 
 const HEADERS = {
@@ -25,7 +27,7 @@ const HEADERS = {
  * the computer can.
  */
 export async function serveLiveView(outside: Outside, controls: Controls): Promise<string> {
-  const [wantedPort = USUAL_PORT, inherited] = process.env[SUCCESSION]?.split(" ") ?? [];
+  const inherited = process.env[SUCCESSION];
   delete process.env[SUCCESSION];
   const { secret, fileOf, mayConnect } = createAdmission(inherited);
   const stage = createStage(outside, controls);
@@ -49,21 +51,27 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     if (mayConnect(request)) sockets.handleUpgrade(request, socket, head, stage.enter);
     else socket.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
-  const port = await listen(server, Number(wantedPort)).catch(() => listen(server, 0));
+  const port = inherited
+    ? await listen(server, { fd: HEIRLOOM_FD })
+    : await listen(server, { port: USUAL_PORT, host: HOST }).catch(() => listen(server, { port: 0, host: HOST }));
   server.unref();
   outside.app.api.on("quit", () => {
     stage.close();
-    server.close();
     givenFiles.remove();
-    process.env[SUCCESSION] = `${port} ${secret}`;
+    if (!outside.app.isRestarting()) return void server.close();
+    // The pages that people have open come back with the secret. Were the port free for a moment, another user could take
+    // it and hear that.
+    server.removeAllListeners("connection").on("connection", (socket) => socket.destroy());
+    outside.app.passOn(server);
+    process.env[SUCCESSION] = secret;
   });
   // "localhost" could lead to another user of this computer, who listens at its IPv6 address.
   return `http://127.0.0.1:${port}/${secret}/`;
 }
 
-function listen(server: Server, port: number): Promise<number> {
+function listen(server: Server, place: ListenOptions & { fd?: number }): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
-    server.listen(port, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));
+    server.listen(place, () => resolve((server.address() as AddressInfo).port));
   });
 }
