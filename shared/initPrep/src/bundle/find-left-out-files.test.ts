@@ -32,6 +32,20 @@ test.each([
   expect([secret, "web/key.json", "web/ticked.json", "web/other.json"].map(has)).toEqual([true, true, false, false]);
 });
 
+test("an unticked folder around the project keeps none of its files here", async () => {
+  const { root, write } = createTestProject();
+  const projectRoot = join(root, "home/shop");
+  write({ "home/shop/key.pem": "1", "home/notes": "2" });
+  const leftOut = await findLeftOutFiles({
+    approvedPlan: createTestSetupPlan(),
+    homeDir: join(root, "home"),
+    projectRoot,
+    reviewedPlan: createTestSetupPlan({ extraArtifacts: [toEntry("~/")], secretFiles: [toEntry("key.pem")] }),
+  });
+  const paths = ["home/notes", "home/shop/app.js", "home/shop/key.pem"];
+  expect(paths.map((path) => leftOut.has(join(root, path)))).toEqual([true, false, true]);
+});
+
 test("on a Mac, names that the Finder has written are git's names", async () => {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "darwin" });

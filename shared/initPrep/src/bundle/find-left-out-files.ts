@@ -39,6 +39,8 @@ export async function findLeftOutFiles({
 }): Promise<LeftOutFiles> {
   const decisions = new Map<string, "travels" | "stays">();
   const decide = (path: string, decision: "travels" | "stays") => decisions.set(toGitSpelling(path), decision);
+  // A folder around the project stays, and not the work in the project.
+  decide(projectRoot, "travels");
   for (const path of untrackedExclusions?.excludedPaths ?? []) decide(resolve(projectRoot, path), "stays");
   for (const [plan, decision] of [
     [reviewedPlan, "stays"],
