@@ -22,6 +22,8 @@ const programs = {
 
 type ProgramName = keyof typeof programs;
 
+const listing = new Intl.ListFormat("en-GB");
+
 /**
  * Installs what is missing where that takes no password. Else it says what to do and ends the process, unless only
  * programs are missing without which a run merely does less, and says so itself.
@@ -30,12 +32,12 @@ export function installPrograms(needed: ProgramName[], wanted: ProgramName[] = [
   const missing = listMissing([...needed, ...wanted]);
   if (missing.length === 0) return;
   if (process.getuid?.() === 0) {
-    console.log(`Installing ${missing.join(" and ")} …`);
+    console.log(`Installing ${listing.format(missing)} …`);
     if (runAptGet("update") && runAptGet("install", "-y", ...missing.join(" ").split(" "))) return;
   }
   const lacking = listMissing(needed);
   if (lacking.length === 0) return;
-  console.error(`Orvane needs ${lacking.join(" and ")}. On Debian: sudo apt-get install ${missing.join(" ")}`);
+  console.error(`Orvane needs ${listing.format(lacking)}. On Debian: sudo apt-get install ${missing.join(" ")}`);
   if (lacking.includes("chromium")) console.error("ORVANE_CHROMIUM can also name a Chromium or Chrome.");
   process.exit(1);
 }
