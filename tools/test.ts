@@ -18,6 +18,7 @@ if (process.platform !== "linux") {
 }
 installPrograms([
   "chromium",
+  "curl",
   "gcc libc6-dev",
   "git-lfs",
   "gnupg",

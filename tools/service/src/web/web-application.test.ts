@@ -9,9 +9,11 @@ vi.mock("node:os", async (load) => ({
 }));
 
 test("a container's user without a name sees the workbench", async () => {
-  vi.spyOn(process, "getuid").mockReturnValue(1234);
+  // Root has one, and others get nothing from a server that isn't theirs.
+  const user = process.getuid?.() || 1234;
+  vi.spyOn(process, "getuid").mockReturnValue(user);
   const web = await createWebApplication({ peers: () => ({ backend: "", controlPlane: "" }) });
   onTestFinished(() => web.close());
   const page = await fetch(`http://127.0.0.1:${web.port}/desktop`);
-  expect(await page.text()).toContain('"machineUser":"1234"');
+  expect(await page.text()).toContain(`"machineUser":"${user}"`);
 });
