@@ -1,0 +1,43 @@
+import { basename } from "node:path";
+import { dropDiskSettings } from "./drop-disk-settings.ts";
+import { readGit } from "./inspection-git.ts";
+import { locateGitDir, resolveCheckoutConfig } from "./locate-git-dir.ts";
+import { ignoreExit, runGit } from "./run-command.ts";
+
+/** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
+const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
+
+/** Of git-crypt and its like, whose key stays here: git would fail over each encrypted file. After a clone, nobody has them. */
+const ENCRYPTION_SETTINGS = "^(diff|filter)\\..*crypt.*\\.";
+
+const PROJECT_ID = "forgebay.projectId";
+
+/** Exit codes of `git config`. */
+const NOT_FOUND = 1;
+const NOTHING_TO_REMOVE = 5;
+
+/** Takes out of a repository's copied settings what holds on this computer alone. */
+export async function adaptSettings(path: string, repoRoot: string): Promise<void> {
+  const text = dropDiskSettings(path)?.toLowerCase();
+  if (text === undefined) return;
+  const edit = (...args: string[]) => runGit(repoRoot, ["config", "--file", path, ...args]);
+  // Most have none of them, and git takes a start for each.
+  const unset = async (key: string) => {
+    const [, name = ""] = key.toLowerCase().split(".");
+    if (text.includes(name)) await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
+  };
+  const encryption =
+    text.includes("crypt") &&
+    (await edit("--name-only", "--get-regexp", ENCRYPTION_SETTINGS).catch(ignoreExit(NOT_FOUND)));
+  const keys = encryption ? encryption.split("\n") : [];
+  for (const key of ["core.worktree", ...STORAGE_SETTINGS, ...keys]) await unset(key);
+  if (basename(path) !== "config") return unset("core.bare");
+  if (text.replace("\tbare = false\n", "").includes("bare")) await edit("--replace-all", "core.bare", "false");
+
+  const place = locateGitDir(repoRoot);
+  if (place.gitDir === place.commonDir) return;
+  // All worktrees share it, and each is another project.
+  const query = ["config", "--file", resolveCheckoutConfig(place), "--get", PROJECT_ID];
+  const projectId = await readGit(repoRoot, query);
+  await (projectId ? edit("--replace-all", PROJECT_ID, projectId) : unset(PROJECT_ID));
+}

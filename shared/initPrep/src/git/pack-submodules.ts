@@ -1,0 +1,56 @@
+import { rm } from "node:fs/promises";
+import { dirname, join, resolve, sep } from "node:path";
+import { findEntry } from "./find-entry.ts";
+import { isBehindLink } from "./is-behind-link.ts";
+import { readSubmoduleNames } from "./list-submodules.ts";
+import { type ModuleOptions, packModule, packModules } from "./pack-module.ts";
+import { readIndexFacts } from "./read-index-facts.ts";
+
+/** Packs the git directories of a repository's submodules. Gives the paths of those whose stashes stay here. */
+export async function packSubmodules({
+  gitDirCopy,
+  modulesRoot,
+  ...options
+}: Omit<ModuleOptions, "onStashesLeftHere"> & {
+  /** Of the repository. */
+  gitDirCopy: string;
+  /** Where git keeps most of them. */
+  modulesRoot: string;
+}): Promise<string[]> {
+  const withoutStashes: string[] = [];
+  const moduleOptions = { ...options, onStashesLeftHere: (path: string) => void withoutStashes.push(path) };
+  if (findEntry(modulesRoot)?.isDirectory()) {
+    await packModules(modulesRoot, resolve(gitDirCopy, "modules"), moduleOptions);
+  }
+  await packEmbeddedGitDirs(options.repoRoot, gitDirCopy, moduleOptions);
+  return withoutStashes;
+}
+
+/** Submodules that were cloned before they were added keep their git directory in their own folder, at any depth. */
+async function packEmbeddedGitDirs(folder: string, gitDirCopy: string, options: ModuleOptions): Promise<void> {
+  const modulesRoot = resolve(gitDirCopy, "modules");
+  const names = await readSubmoduleNames(folder);
+  for (const path of names.size > 0 ? (await readIndexFacts(folder)).submodules : []) {
+    const gitDir = resolve(folder, path, ".git");
+    const copy = resolve(modulesRoot, names.get(path) ?? "");
+    // The name may lead anywhere, as may a link.
+    if (!copy.startsWith(modulesRoot + sep) || isBehindLink(folder, `${path}/.git`)) continue;
+    // Also into another submodule's git directory, whose copied links lead anywhere.
+    if (isInGitDir(modulesRoot, dirname(copy))) continue;
+    if (findEntry(gitDir)?.isDirectory()) {
+      // The repository may have a former one under this name.
+      if (isGitDir(copy)) await rm(copy, { recursive: true });
+      await packModule(gitDir, copy, options);
+    }
+    await packEmbeddedGitDirs(resolve(folder, path), copy, options);
+  }
+}
+
+function isInGitDir(modulesRoot: string, path: string): boolean {
+  return isGitDir(path) || (path !== modulesRoot && isInGitDir(modulesRoot, dirname(path)));
+}
+
+/** A submodule may itself be named "HEAD". */
+function isGitDir(path: string): boolean {
+  return findEntry(join(path, "HEAD"))?.isDirectory() === false;
+}
