@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { isOwnFolder, prepareOwnFolder } from "./private-file.ts";
+import { isOwnFolder, prepareOwnFolder } from "./own-folder.ts";
 import { resolveForgebayDir } from "./state-directory.ts";
 
 /** Where only this user can write, for what stays or has a name that others can foresee. */

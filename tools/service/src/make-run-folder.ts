@@ -1,7 +1,7 @@
 import { mkdtemp, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
-import { removeOwnFolder } from "@orvane/forgebay-core/private-file";
+import { removeOwnFolder } from "@orvane/forgebay-core/own-folder";
 
 /** Makes a folder for this process, and removes those of processes that were killed: nobody else clears up there. */
 export async function makeRunFolder(parent: string, name: string): Promise<string> {

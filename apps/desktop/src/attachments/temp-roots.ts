@@ -2,7 +2,7 @@ import { mkdtemp, readdir, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { cutFileName } from "@orvane/forgebay-core/cut-file-name";
-import { removeOwnFolder } from "@orvane/forgebay-core/private-file";
+import { removeOwnFolder } from "@orvane/forgebay-core/own-folder";
 
 export const TEMP_ROOT_PREFIX = "orvane-desktop-attachment-";
 const STALE_TEMP_ROOT_AGE_MS = 24 * 3_600_000;

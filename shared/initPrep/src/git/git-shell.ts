@@ -4,7 +4,7 @@ import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { isOwnFolder } from "@orvane/forgebay-core/private-file";
+import { isOwnFolder } from "@orvane/forgebay-core/own-folder";
 import { withAbsolutePath } from "@orvane/forgebay-core/start-program";
 
 /** What a shell answers where a program or its folder is missing. */

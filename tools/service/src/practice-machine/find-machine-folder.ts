@@ -1,7 +1,6 @@
-import { lstatSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { isOwnFolder, prepareOwnFolder } from "@orvane/forgebay-core/private-file";
+import { isForeignPlace, prepareOwnFolder } from "@orvane/forgebay-core/own-folder";
 import { NOBODY } from "./start-postgres.ts";
 
 const isRoot = () => process.getuid?.() === 0;
@@ -19,12 +18,7 @@ export function findMachinesFolder(): string {
   return prepareOwnFolder(join(isRoot() ? "/var/lib" : homedir(), "orvane-machines"));
 }
 
-/** Whether another user has a machine's folder, or may have: it can't be seen. */
+/** Whether a machine is another user's. */
 export function isForeignMachine(folder: string): boolean {
-  if (isOwnFolder(folder, isRoot() ? NOBODY : undefined)) return false;
-  try {
-    return !!lstatSync(folder, { throwIfNoEntry: false });
-  } catch {
-    return true;
-  }
+  return isForeignPlace(folder, isRoot() ? NOBODY : undefined);
 }

@@ -1,9 +1,9 @@
-import { lstatSync } from "node:fs";
 import { chmod, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findOwnTemporaryFolder } from "@orvane/forgebay-core/find-own-temporary-folder";
-import { isOwnFolder, PRIVATE_FILE, requireOwnFolder } from "@orvane/forgebay-core/private-file";
+import { isForeignPlace, requireOwnFolder } from "@orvane/forgebay-core/own-folder";
+import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 
 /** No copy takes that long. */
 const STALE_COPY_AGE_MS = 3_600_000;
@@ -12,8 +12,7 @@ const STALE_COPY_AGE_MS = 3_600_000;
 export function findCopiesFolder(): string {
   const name = "orvane-computer-access";
   const usual = join(tmpdir(), name);
-  const isTaken = !isOwnFolder(usual) && lstatSync(usual, { throwIfNoEntry: false });
-  return isTaken ? join(findOwnTemporaryFolder(), name) : usual;
+  return isForeignPlace(usual) ? join(findOwnTemporaryFolder(), name) : usual;
 }
 
 /** Copies can hold keys, and everyone may write where temporary files go. */

@@ -6,7 +6,7 @@ import { Agent } from "node:http";
 import { createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { isOwnFolder, removeOwnFolder } from "@orvane/forgebay-core/private-file";
+import { isOwnFolder, removeOwnFolder } from "@orvane/forgebay-core/own-folder";
 
 const MAX_CLIENT_SOCKETS = 8;
 const FOLDER_PREFIX = "orvane-embedded-ide-";

@@ -1,7 +1,8 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
-import { readFileIfPresent, requireOwnFolder } from "@orvane/forgebay-core/private-file";
+import { requireOwnFolder } from "@orvane/forgebay-core/own-folder";
+import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
 import { type PortLeaseRecord, parsePortLeaseRecord } from "./port-lease-record.ts";
 
 export interface PortLeaseSnapshot {

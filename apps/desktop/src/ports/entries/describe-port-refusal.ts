@@ -1,5 +1,5 @@
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { FOREIGN_FOLDER_CODE } from "@orvane/forgebay-core/private-file";
+import { FOREIGN_FOLDER_CODE } from "@orvane/forgebay-core/own-folder";
 import { LOW_PORT_NEEDS_RULE_CODE, MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
 import { EDITOR_PORT_CODE } from "../claims/create-localhost-port-check.ts";
 import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
