@@ -6,11 +6,12 @@ import { type DesktopInitPhase, isDesktopInitWorkflowOwnedPhase } from "@orvane/
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { enterInitPhase } from "../backend/enter-init-phase.ts";
-import type { InitJob, Machine, Thread } from "../model/model.ts";
+import type { InitJob, Machine } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 import { isForeignMachine } from "./find-machine-folder.ts";
 import { markPrograms } from "./kill-programs.ts";
+import { renewSetup } from "./renew-setup.ts";
 import {
   type MachineReport,
   PROJECT_FILE,
@@ -140,7 +141,7 @@ export function createPracticeMachines({
         machine.folder = takeover.place;
       }
     } else if (report.kind === "setup") {
-      renewSetup(findMachine(job)!, report.thread);
+      renewSetup(model, findMachine(job)!, report.thread);
     } else if (report.kind === "phase") {
       // One that rested has been through them.
       if (job.phase !== "complete") enterInitPhase(job, report.phase, { storage, store });
@@ -178,20 +179,7 @@ export function createPracticeMachines({
     Object.assign(machine, { power: "sleeping", ports: [] });
     const at = Date.now();
     const text = `${message}\n\n“Wake up” starts it again, with all that it holds.`;
-    renewSetup(machine, { entries: [{ kind: "answer", at, text }], status: "waiting", updatedAt: at });
-  }
-
-  /** The thread begins with it; what the person and the agent have said since stays below. */
-  function renewSetup({ instanceId }: Machine, setup: Pick<Thread, "entries" | "status" | "updatedAt">): void {
-    const thread = model.threads.find((each) => each.instanceId === instanceId && each.isSetup);
-    if (!thread) return;
-    const firstRequest = thread.entries.findIndex(({ kind }) => kind === "request");
-    if (firstRequest < 0) return void Object.assign(thread, setup);
-    // No later than the request.
-    const { at } = thread.entries[0]!;
-    thread.entries.splice(0, firstRequest, ...setup.entries.map((entry) => ({ ...entry, at })));
-    const isNews = setup.updatedAt > thread.updatedAt && thread.status !== "working";
-    if (isNews) Object.assign(thread, { status: setup.status, updatedAt: setup.updatedAt });
+    renewSetup(model, machine, { entries: [{ kind: "answer", at, text }], status: "waiting", updatedAt: at });
   }
 
   async function destroy(job: InitJob): Promise<void> {
