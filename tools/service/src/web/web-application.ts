@@ -87,11 +87,9 @@ export async function createWebApplication({
 
   async function readWorkbench(): Promise<{ type: string; body: string }> {
     const { type, body } = (await readPageFile("index.html"))!;
-    const configuration = JSON.stringify({ ...peers(), fault: pageFault, machineUser: findMachineUser() }).replaceAll(
-      "<",
-      "\\u003c",
-    );
-    return { type, body: body.replace('id="configuration">', (tag) => tag + configuration) };
+    const configuration = JSON.stringify({ ...peers(), fault: pageFault, machineUser: findMachineUser() });
+    const inPage = configuration.replaceAll("<", "\\u003c");
+    return { type, body: body.replace('id="configuration">', (tag) => tag + inPage) };
   }
 }
 

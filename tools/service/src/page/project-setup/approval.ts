@@ -4,7 +4,6 @@ import type {
   SetupReviewItemSource,
   SetupReviewState,
 } from "@orvane/init-prep/plan/setup-review-state";
-
 import type { FileChoices } from "./file-choices.ts";
 
 /** What a person decides in the review. The page keeps it until a machine is made of the project. */

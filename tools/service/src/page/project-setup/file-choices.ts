@@ -1,3 +1,5 @@
+import { normalizeDesktopInitUntrackedExclusionEntry } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+
 /** New and hidden files and folders of which the person decided whether they travel. A folder's path ends with "/". */
 export type FileChoices = Readonly<Record<string, boolean>>;
 
@@ -21,6 +23,5 @@ export function liesInExcluded(path: string, excluded: ReadonlySet<string>): boo
 
 /** As the client keeps the path of a node in the tree of files. */
 export function toChoicePath({ kind, path }: { kind: "directory" | "file"; path: string }): string {
-  const names = path.trim().replaceAll("\\", "/").split("/").filter(Boolean);
-  return names.join("/") + (kind === "directory" ? "/" : "");
+  return normalizeDesktopInitUntrackedExclusionEntry(kind === "directory" ? `${path}/` : path)!;
 }
