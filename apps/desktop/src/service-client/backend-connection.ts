@@ -2,7 +2,7 @@ import { withSystemTrustWebSocket } from "@orvane/forgebay-core/system-trust";
 import { delay } from "@orvane/forgebay-core/time-limit";
 import { type ConnectionState, ConvexClient } from "convex/browser";
 import type { FunctionReference } from "convex/server";
-import { WebSocket } from "ws";
+import { type ClientOptions, WebSocket } from "ws";
 import { createConnectionCheck } from "./create-connection-check.ts";
 
 export type BackendFunctionKind = "query" | "mutation" | "action";
@@ -39,10 +39,12 @@ export interface BackendConnectionOptions {
   onFailed(error: unknown): void;
   /** Pause after a token that could not be loaded. */
   tokenRetryMs?: number;
+  /** How long the backend may say nothing while a connection is being made. */
+  handshakeLimitMs?: number;
 }
 
 export function connectBackend(options: BackendConnectionOptions): BackendConnection {
-  const { loadToken, onAuthLost, onFailed, tokenRetryMs = 3_000, url } = options;
+  const { handshakeLimitMs = 10_000, loadToken, onAuthLost, onFailed, tokenRetryMs = 3_000, url } = options;
   let lastToken: string | null = null;
   const check = createConnectionCheck({ isClosed: () => client.closed });
   const client = new ConvexClient(url, {
@@ -51,7 +53,12 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
     logger: false,
     // The address has been checked, and the check would put it into an error.
     skipConvexDeploymentUrlCheck: true,
-    webSocketConstructor: createSocketClass(check.follow, onFailed) as unknown as typeof globalThis.WebSocket,
+    webSocketConstructor: createSocketClass(
+      // The realtime client itself gives up an attempt after a minute, though the network may have changed long before.
+      { handshakeTimeout: handshakeLimitMs },
+      check.follow,
+      onFailed,
+    ) as unknown as typeof globalThis.WebSocket,
   });
   client.setAuth(fetchToken, (isAuthenticated) => {
     if (!isAuthenticated) onAuthLost();
@@ -96,10 +103,14 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
  * Sockets that report what their listeners throw. The realtime client throws there when the backend gives up on it, and
  * that would end the whole process.
  */
-function createSocketClass(onMade: (socket: WebSocket) => void, onFailed: (error: unknown) => void) {
+function createSocketClass(
+  options: ClientOptions,
+  onMade: (socket: WebSocket) => void,
+  onFailed: (error: unknown) => void,
+) {
   return class extends withSystemTrustWebSocket(WebSocket) {
     constructor(url: string) {
-      super(url);
+      super(url, options);
       onMade(this);
     }
 

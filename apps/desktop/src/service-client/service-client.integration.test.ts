@@ -174,6 +174,26 @@ test("a call is answered though its connection has died without a word", async (
   relay.close();
 });
 
+test("a connection is made though the first attempt gets no answer", async () => {
+  const lost: Socket[] = [];
+  const relay = createServer((socket) => {
+    if (lost.length === 0) return void lost.push(socket);
+    socket.pipe(connectTcp(Number(new URL(service.addresses.backend).port), "127.0.0.1")).pipe(socket);
+  }).listen(0, "127.0.0.1");
+  await once(relay, "listening");
+  const connection = connectBackend({
+    url: `http://127.0.0.1:${(relay.address() as AddressInfo).port}`,
+    loadToken: client.loadControlPlaneToken,
+    onAuthLost: () => {},
+    onFailed: () => {},
+    handshakeLimitMs: 100,
+  });
+  expect(await connection.call("query", "hello:getViewer", {})).toMatchObject({ userId: "user_mira" });
+  await connection.close();
+  lost[0]!.destroy();
+  relay.close();
+});
+
 test("a refused client hears that it must be upgraded", async () => {
   const { backend } = service.control;
   const name = "hello:getViewer";
