@@ -41,6 +41,8 @@ export async function createRepoPayloads(
     : null;
   const isLeftOut = (path: string) => repo.leftOut.has(join(repo.repoRoot, path));
   const chosen = chooseWork(work, { ...options, displayPrefix: repo.displayPrefix, isLeftOut });
+  for (const [path, way] of chosen)
+    if (way === "unticked") repo.totals.leftHere.unticked.push(repo.displayPrefix + path);
   const [hasLfsManifest] = await runTogether(
     () => createLfsWorktreePayloads(repo, work, chosen),
     () => stageMetadata(repo, history?.stashes ?? null, isKeptFromStashes),

@@ -17,9 +17,10 @@ export interface WorkDecisions {
  * - staged: only what was staged before the person hid the file
  * - copy: as the file lies here
  * - large: not at all, unless Git LFS keeps the file, since git then has only a pointer to it
+ * - unticked: not at all, since the person left it out while it was new. Git was told of it later
  * - stays: not at all
  */
-export type Way = "patch" | "staged" | "copy" | "large" | "stays";
+export type Way = "patch" | "staged" | "copy" | "large" | "unticked" | "stays";
 
 /** By the paths from the repository's root. Who isn't among them hadn't changed when the work was listed. */
 export type ChosenWork = ReadonlyMap<string, Way>;
@@ -41,6 +42,7 @@ export function chooseWork(
   },
 ): ChosenWork {
   const ways = new Map<string, Way>();
+  const excludedPaths = new Set(untrackedExclusionMatcher?.excludedPaths);
   for (const { added, changed, hidden, kind } of folders) {
     const isOwn = kind === "repository";
     const copy: Way = includeUntrackedArchives ? "copy" : "stays";
@@ -49,12 +51,16 @@ export function chooseWork(
       else if (copyLocalChanges) ways.set(path, isOwn ? "patch" : copy);
       else ways.set(path, isOwn ? "large" : "stays");
     }
-    if (!copyLocalChanges) for (const path of added) ways.set(path, "stays");
+    for (const path of added) {
+      if (!copyLocalChanges) ways.set(path, "stays");
+      // A folder is left out with its new files alone.
+      else if (ways.get(path) !== "stays" && excludedPaths.has(displayPrefix + path)) ways.set(path, "unticked");
+    }
     for (const path of hidden) {
       const isChosen =
         includeUntrackedArchives && !untrackedExclusionMatcher?.isExcluded(displayPrefix + path) && !isLeftOut(path);
       if (isChosen) ways.set(path, isOwn && copyLocalChanges ? "patch" : "copy");
-      else ways.set(path, isOwn && ways.get(path) === "patch" ? "staged" : "stays");
+      else ways.set(path, isOwn && ["patch", "unticked"].includes(ways.get(path)!) ? "staged" : "stays");
     }
   }
   return ways;

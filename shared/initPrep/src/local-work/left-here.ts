@@ -65,6 +65,12 @@ const ROWS = {
     title: "Stashes stay here",
     message: (names) => `They hold a file that you have left out, in ${names}. With that file, they come along.`,
   },
+  unticked: {
+    code: "added_files_left_out",
+    title: "Added files stay here",
+    message: (names) =>
+      `You have left these out, though they are added to Git: ${names}. Commit them to take them along.`,
+  },
   late: {
     code: "changed_while_packing",
     title: "Changed too late",

@@ -10,7 +10,7 @@ import { expect, test } from "vitest";
 import { rebuildRepository } from "./rebuild-repository.ts";
 
 const TRACKED = ["changed", "changed.bin", "deleted", "hidden", "hidden.bin", "late", "left-out", "same.bin", "shown"];
-const CHANGED = ["changed", "changed.bin", "hidden", "hidden.bin", "left-out", "new", "new-left-out", "shown"];
+const CHANGED = ["added", "changed", "changed.bin", "hidden", "hidden.bin", "left-out", "new", "new-left-out", "shown"];
 
 // The repository's own large files come as they lie here in any case: git has only a pointer to them.
 test.each([
@@ -37,14 +37,14 @@ test.each([
       git(folder, "update-index", "--assume-unchanged", "hidden.bin");
       fill(folder, CHANGED, "here");
       rmSync(join(root, folder, "deleted"));
-      git(folder, "add", "left-out");
+      git(folder, "add", "added", "left-out");
     }
 
     const projectLayout = await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") });
     const { defaultExclusions } = await enumerateUntrackedFileTree({ projectLayout });
     const excludedPaths = [
       ...defaultExclusions.excludedPaths.filter((path) => !path.endsWith("shown")),
-      ...["new-left-out", "lib/new-left-out"],
+      ...["", "lib/"].flatMap((prefix) => ["added", "new-left-out"].map((path) => prefix + path)),
     ];
     const localWork = await readLocalWork(projectLayout);
     for (const folder of ["shop/lib", "shop"]) fill(folder, ["late"], "here");
@@ -67,8 +67,10 @@ test.each([
     expect(find("here\n").sort()).toEqual([...own, ...inSubmodule.map((path) => `lib/${path}`)].sort());
     expect(find("committed\n")).toEqual(expect.arrayContaining(["same.bin", "lib/same.bin", "hidden"]));
     expect(existsSync(join(machine, "deleted"))).toBe(!copyLocalChanges);
-    const late = copyLocalChanges ? ["late", ...(areNewTaken ? ["lib/late"] : [])] : [];
-    expect(repoPayloads.leftHere.late.sort()).toEqual(late);
+    const warn = (name: string) => (copyLocalChanges ? [name, ...(areNewTaken ? [`lib/${name}`] : [])] : []);
+    expect(repoPayloads.leftHere.late.sort()).toEqual(warn("late"));
+    // Left out while it was new.
+    expect(repoPayloads.leftHere.unticked.sort()).toEqual(warn("added"));
   },
 );
 
