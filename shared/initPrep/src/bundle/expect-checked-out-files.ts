@@ -3,9 +3,7 @@ import { join } from "node:path";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { maySettingsHold } from "../git/may-settings-hold.ts";
 import { runGit } from "../git/run-command.ts";
-
-/** Large files take git minutes. */
-const TIMEOUT_MS = 60 * 60_000;
+import { INDEX_TIMEOUT_MS, type IndexPlace } from "./update-index.ts";
 
 /**
  * A patch has to fit what git reads from the file that a machine has checked out. That isn't what git has stored if the file
@@ -19,17 +17,13 @@ export async function expectCheckedOutFiles({
   folder,
   repoRoot,
   safeArgs,
-}: {
+}: IndexPlace & {
   /** They decide what git makes of the others, and so have to be there first. */
   attributeFiles: readonly string[];
   /** Those that the index has, and that differ from it. */
   changedFiles: readonly string[];
-  /** Names an index that may be changed. */
-  env: NodeJS.ProcessEnv;
   /** An empty one, for as long as the index is used. */
   folder: string;
-  repoRoot: string;
-  safeArgs: readonly string[];
 }): Promise<NodeJS.ProcessEnv> {
   const changed = changedFiles.filter(isFindable);
   if (changed.length === 0) return env;
@@ -47,7 +41,7 @@ export async function expectCheckedOutFiles({
       // A large file would be downloaded.
       env: { ...ownEnv, GIT_LFS_SKIP_SMUDGE: "1", GIT_WORK_TREE: files },
       input: paths.map((path) => `${path}\0`).join(""),
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: INDEX_TIMEOUT_MS,
     });
   const attributes = attributeFiles.filter(isFindable);
   if (maySettingsHold(repoRoot, /sparsecheckout/i)) {

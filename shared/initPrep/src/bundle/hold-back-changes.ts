@@ -1,10 +1,11 @@
 import type { ChosenWork } from "../local-work/choose-work.ts";
 import { isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
 import type { PatchedFile, PatchedFiles } from "./list-patched-files.ts";
+import type { IndexUpdate } from "./update-index.ts";
 
 export interface HeldBackChanges {
-  /** Arguments and input of the git commands after which an index holds only what was chosen. */
-  updates: { args: string[]; input: string }[];
+  /** Leave in the index only what was chosen. */
+  updates: IndexUpdate[];
   /** The files that the index then has and the working folder not as it has them. */
   changedFiles: string[];
 }
@@ -42,9 +43,7 @@ export function holdBackChanges({
   const updates = [
     { options: ["--index-info"], entries: committed },
     { options: ["--assume-unchanged", "--stdin"], entries: passedOver },
-  ]
-    .filter(({ entries }) => entries.length > 0)
-    .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
+  ];
   return { changedFiles: changedFiles.filter((path) => !isSubmodule(unstaged.get(path)!)), updates };
 
   function travels(path: string): boolean {

@@ -6,6 +6,7 @@ import { isBehindLink } from "../git/is-behind-link.ts";
 import { isHidden } from "../git/read-index-facts.ts";
 import { streamNullSeparatedCommand } from "../git/stream-null-separated-command.ts";
 import { isPayload } from "./payload-entries.ts";
+import type { IndexPlace, IndexUpdate } from "./update-index.ts";
 
 /** By SHA-1 and by SHA-256. Also stands for a file that "git add -N" has only announced. */
 const EMPTY_FILES = new Set([
@@ -16,8 +17,8 @@ const EMPTY_FILES = new Set([
 export interface IndexFindings {
   /** The files by which git decides what it makes of others. */
   attributeFiles: string[];
-  /** Git commands after which the index shows all changes plainly, each with its input. */
-  updates: { args: string[]; input: string }[];
+  /** Have the index show all changes plainly. */
+  updates: IndexUpdate[];
 }
 
 /**
@@ -30,15 +31,11 @@ export async function inspectIndex({
   onPath,
   repoRoot,
   safeArgs,
-}: {
-  /** Names the index. */
-  env: NodeJS.ProcessEnv;
+}: IndexPlace & {
   /** Whether the patches are to hold all changes of a file, though git is told to pass over them. */
   isWanted(path: string): boolean;
   /** Gets each path that it tracks, in a merge more than once. */
   onPath(path: string): void;
-  repoRoot: string;
-  safeArgs: readonly string[];
 }): Promise<IndexFindings> {
   const attributeFiles = new Set<string>();
   const plainVersions = new Map<string, string>();
@@ -74,9 +71,7 @@ export async function inspectIndex({
     { options: ["--no-skip-worktree", "--stdin"], entries: wanted },
     // Git gives up at one in a file's place. It can't travel, so the machine gets the file.
     { options: ["--assume-unchanged", "--stdin"], entries: pipes },
-  ]
-    .filter(({ entries }) => entries.length > 0)
-    .map(({ entries, options }) => ({ args: ["update-index", "-z", ...options], input: `${entries.join("\0")}\0` }));
+  ];
   return { attributeFiles: [...attributeFiles], updates };
 
   function isGone(path: string): boolean {

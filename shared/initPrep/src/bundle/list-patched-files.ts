@@ -1,4 +1,5 @@
 import { streamNullSeparatedCommand } from "../git/stream-null-separated-command.ts";
+import type { IndexPlace } from "./update-index.ts";
 
 /** What a patch does to a file, as `git diff --raw` tells it. */
 export interface PatchedFile {
@@ -15,8 +16,8 @@ export type PatchedFiles = ReadonlyMap<string, PatchedFile>;
 
 /** Lists the files that `git diff` with these options has in its patch. There may be more than fit into its arguments. */
 export async function listPatchedFiles(
-  repoRoot: string,
-  { env, options, safeArgs }: { env: NodeJS.ProcessEnv; options: readonly string[]; safeArgs: readonly string[] },
+  { env, repoRoot, safeArgs }: IndexPlace,
+  options: readonly string[],
 ): Promise<PatchedFiles> {
   const files = new Map<string, PatchedFile>();
   let file: PatchedFile | null = null;

@@ -9,9 +9,7 @@ import { holdBackChanges } from "./hold-back-changes.ts";
 import { inspectIndex } from "./inspect-index.ts";
 import { listPatchedFiles, type PatchedFiles } from "./list-patched-files.ts";
 import { mayConvertFiles } from "./may-convert-files.ts";
-
-/** Large files take git minutes. */
-const TIMEOUT_MS = 60 * 60_000;
+import { INDEX_TIMEOUT_MS, updateIndex } from "./update-index.ts";
 
 /** Hold against what people set for their own reading, which no machine could apply. */
 const READABLE_BY_MACHINES = [
@@ -50,32 +48,17 @@ export async function writePatches({
 }): Promise<void> {
   // Both see one index, or what is staged in between would be in neither.
   await withInspectionGit(repoRoot, [], async (safeArgs, env) => {
-    const changeIndex = async (updates: readonly { args: string[]; input: string }[]) => {
-      for (const { args, input } of updates) {
-        // A split index would be written to the repository.
-        await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", ...args], {
-          env,
-          input,
-          timeoutMs: TIMEOUT_MS,
-        });
-      }
-    };
+    const place = { env, repoRoot, safeArgs };
     const isWanted = (path: string) => chosen.get(path) === "patch";
-    const { attributeFiles, updates } = await inspectIndex({
-      env,
-      isWanted,
-      onPath: onTrackedPath,
-      repoRoot,
-      safeArgs,
-    });
-    await changeIndex(updates);
+    const { attributeFiles, updates } = await inspectIndex({ ...place, isWanted, onPath: onTrackedPath });
+    await updateIndex(updates, place);
     // Some may have been among the hidden ones.
     await passOverEncryptedFiles(repoRoot, safeArgs, env);
     const stagedOptions = ["--cached", ...(headCommit ? [headCommit] : [])];
-    const staged = await listPatchedFiles(repoRoot, { env, options: stagedOptions, safeArgs });
-    const unstaged = await listPatchedFiles(repoRoot, { env, options: [], safeArgs });
+    const staged = await listPatchedFiles(place, stagedOptions);
+    const unstaged = await listPatchedFiles(place, []);
     const held = holdBackChanges({ chosen, onLateChange, staged, unstaged });
-    await changeIndex(held.updates);
+    await updateIndex(held.updates, place);
 
     const diff = [...safeArgs, "diff", ...READABLE_BY_MACHINES];
     const write = async (name: string, files: PatchedFiles, diffEnv: NodeJS.ProcessEnv, ...options: string[]) => {
@@ -84,7 +67,7 @@ export async function writePatches({
       if (files.size === 0) return writeFile(path, "", PRIVATE_FILE);
       await runGit(repoRoot, [...diff, `--output=${path}`, ...options], {
         env: { ...diffEnv, GIT_DIFF_OPTS: undefined },
-        timeoutMs: TIMEOUT_MS,
+        timeoutMs: INDEX_TIMEOUT_MS,
       });
     };
     await write("staged.patch", staged, env, ...stagedOptions);
@@ -95,7 +78,7 @@ export async function writePatches({
     // With the bundle, it goes also when the client is killed.
     const folder = await mkdtemp(join(dirtyRoot, "files-"));
     try {
-      const options = { attributeFiles, changedFiles, env, folder, repoRoot, safeArgs };
+      const options = { ...place, attributeFiles, changedFiles, folder };
       await write("unstaged.patch", unstaged, await expectCheckedOutFiles(options));
     } finally {
       await rm(folder, { recursive: true, force: true });

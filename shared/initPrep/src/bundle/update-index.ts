@@ -1,0 +1,34 @@
+import { runGit } from "../git/run-command.ts";
+
+/** Large files take git minutes. */
+export const INDEX_TIMEOUT_MS = 60 * 60_000;
+
+/** What `git update-index` is to do with these entries. */
+export interface IndexUpdate {
+  options: readonly string[];
+  entries: readonly string[];
+}
+
+/** A repository with a copy of its index, which git may change. */
+export interface IndexPlace {
+  /** Has git use the copy. */
+  env: NodeJS.ProcessEnv;
+  repoRoot: string;
+  /** Go before each command. */
+  safeArgs: readonly string[];
+}
+
+export async function updateIndex(
+  updates: readonly IndexUpdate[],
+  { env, repoRoot, safeArgs }: IndexPlace,
+): Promise<void> {
+  for (const { entries, options } of updates) {
+    if (entries.length === 0) continue;
+    // A split index would be written to the repository.
+    await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", "update-index", "-z", ...options], {
+      env,
+      input: `${entries.join("\0")}\0`,
+      timeoutMs: INDEX_TIMEOUT_MS,
+    });
+  }
+}
