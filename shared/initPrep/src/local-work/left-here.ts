@@ -1,16 +1,3 @@
-import { readFileSync } from "node:fs";
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
-import { findEntry } from "../git/find-entry.ts";
-import { findUnfinishedOperation } from "../git/find-unfinished-operation.ts";
-import { readGit } from "../git/inspection-git.ts";
-import { isFile } from "../git/is-file.ts";
-import { locateGitDir } from "../git/locate-git-dir.ts";
-import { readShallowBoundary } from "../git/shallow-history.ts";
-import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
-import { getRepoPathPrefix } from "../project/project-layout.ts";
-import { listWorkingFolders } from "./working-folders.ts";
-
 /** What a person should know before the start. */
 export interface LocalPrepWarning {
   code: string;
@@ -101,82 +88,9 @@ export function buildLeftHereWarnings(leftHere: LeftHere): LocalPrepWarning[] {
   });
 }
 
-interface Repo {
-  displayName: string;
-  relPath: string;
-  repoRoot: string;
-  /** Null without a commit on the current branch. */
-  rootCommit: string | null;
-}
-
-/** Finds what can be told of a project before a bundle is made. */
-export async function findLeftHere({
-  missingRelPaths: missing = [],
-  projectRoot = "",
-  repos,
-  selectedProjectRootEntryRelPaths: entries = [],
-}: {
-  missingRelPaths?: string[];
-  projectRoot?: string;
-  /** The chosen ones. */
-  repos: readonly Repo[];
-  /** What was chosen beside them. */
-  selectedProjectRootEntryRelPaths?: readonly string[];
-}): Promise<LeftHere> {
-  const [shallow, unborn, encrypted, unfinished, nested] = await Promise.all([
-    findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
-    findNames(repos, ({ repoRoot, rootCommit }) =>
-      rootCommit ? null : readGit(repoRoot, ["rev-list", "--all", "--max-count=1"]),
-    ),
-    findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
-    Promise.all(repos.map(listUnfinishedOperations)),
-    Promise.all(entries.map((name) => listNestedRepos(projectRoot, name))),
-  ]);
-  return {
-    ...createLeftHere(),
-    ...{ shallow, unborn, encrypted, missing },
-    unfinished: unfinished.flat(),
-    nested: nested.flat(),
-  };
-}
-
 /** As people know it: by its path, or by its name where it is the whole project. */
-export function nameRepo({ displayName, relPath }: Pick<Repo, "displayName" | "relPath">): string {
+export function nameRepo({ displayName, relPath }: { displayName: string; relPath: string }): string {
   return relPath === "." ? displayName : relPath;
-}
-
-/** Whether git-crypt or its like is set up there. */
-function encryptsFiles(repoRoot: string): boolean {
-  const path = join(locateGitDir(repoRoot).commonDir, "config");
-  return isFile(path) && /\[filter "[\w-]*crypt/i.test(readFileSync(path, "latin1"));
-}
-
-/** Also of its submodules. */
-async function listUnfinishedOperations(repo: Repo): Promise<string[]> {
-  const folders = await listWorkingFolders(repo.repoRoot);
-  return folders.flatMap(({ folder, kind, prefix }) => {
-    const operation = kind === "plain" ? null : findUnfinishedOperation(folder);
-    const name = prefix ? getRepoPathPrefix(repo) + prefix.slice(0, -1) : nameRepo(repo);
-    return operation ? `${operation} in ${name}` : [];
-  });
-}
-
-/** Those right in a folder beside the repositories. Deeper ones are only found when all of it is copied. */
-async function listNestedRepos(projectRoot: string, name: string): Promise<string[]> {
-  const folder = join(projectRoot, name);
-  if (!findEntry(folder)?.isDirectory()) return [];
-  // Packing says what is wrong with one that can't be read.
-  const children = await readdir(folder).catch(() => []);
-  const repos = children.filter((child) => findEntry(join(folder, child, ".git")));
-  const travels = (child: string) =>
-    shouldCopyDesktopInitPath({ candidatePath: join(folder, child), sourceRoot: projectRoot });
-  const answers = await Promise.all(repos.map(travels));
-  return repos.filter((_repo, index) => answers[index]).map((child) => `${name}/${child}`);
-}
-
-async function findNames(repos: readonly Repo[], test: (repo: Repo) => unknown): Promise<string[]> {
-  const answers = await Promise.all(repos.map(test));
-  return repos.filter((_repo, index) => answers[index]).map(nameRepo);
 }
 
 function joinNames(names: readonly string[], most: number): string {

@@ -1,7 +1,7 @@
 import { resolveDesktopInitPendingDataKeyPath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
-import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
+import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createLocalPrepState } from "../state/local-prep-state.ts";
 import {
@@ -38,7 +38,7 @@ export async function initializeLocalPrep(
         }
         const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
           readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
-          findLeftHere(projectLayout).then(buildLeftHereWarnings),
+          findLeftHereWarnings(projectLayout),
         ]);
         return context.replaceState(
           createLocalPrepState({

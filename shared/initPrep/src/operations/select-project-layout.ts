@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
-import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
+import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
 import { normalizeSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
@@ -26,7 +26,7 @@ export async function selectProjectLayout(
     const projectLayout = await context.claimLayout({ selectedProjectRootEntryRelPaths, selectedRepoRelPaths });
     const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
       readProjectDirtyWorktreeState(projectLayout, null),
-      findLeftHere(projectLayout).then(buildLeftHereWarnings),
+      findLeftHereWarnings(projectLayout),
     ]);
     await context.changeState((state) => {
       clearPreparedBundleAfterBundleAffectingChange(state, "project selection");

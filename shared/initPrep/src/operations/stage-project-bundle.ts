@@ -8,7 +8,8 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
-import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
+import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
+import { buildLeftHereWarnings } from "../local-work/left-here.ts";
 import { readLocalWork, type UntrackedFiles } from "../local-work/local-work.ts";
 import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -36,7 +37,7 @@ export async function stageProjectBundle(
   const { env, project, repo } = context;
   const [{ localWork, untrackedExclusions }, shallowRepoWarnings, shell] = await runTogether(
     () => listWork(projectLayout, request),
-    () => findLeftHere(projectLayout).then(buildLeftHereWarnings),
+    () => findLeftHereWarnings(projectLayout),
     () => captureShellEnvironment({ cwd: projectLayout.projectRoot, env }),
   );
 

@@ -1,6 +1,6 @@
 import type { WorkControls } from "../context/active-local-work.ts";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { buildLeftHereWarnings, findLeftHere } from "../local-work/left-here.ts";
+import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createApprovals, type DesktopLocalPrepState } from "../state/local-prep-state.ts";
@@ -41,7 +41,7 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
       snapshotFields,
     });
     // Much may have changed since the start.
-    const shallowRepoWarnings = buildLeftHereWarnings(await findLeftHere(projectLayout));
+    const shallowRepoWarnings = await findLeftHereWarnings(projectLayout);
     return changeState((state) => {
       state.shallowRepoWarnings = shallowRepoWarnings;
       state.phase = "awaiting_setup_review";

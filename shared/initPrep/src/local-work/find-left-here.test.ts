@@ -1,7 +1,10 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
-import { buildLeftHereWarnings, createLeftHere, findLeftHere } from "./left-here.ts";
+import { findLeftHere, findLeftHereWarnings } from "./find-left-here.ts";
+import { buildLeftHereWarnings, createLeftHere } from "./left-here.ts";
+
+const ALONE = { missingRelPaths: [], projectRoot: "", selectedProjectRootEntryRelPaths: [] };
 
 test("before the start, repositories are named whose history or changes stay here", async () => {
   const { root, createRepo, git } = createTestProject();
@@ -12,7 +15,7 @@ test("before the start, repositories are named whose history or changes stay her
     ...{ displayName: name, relPath, repoRoot: join(root, name), rootCommit },
   });
   const warn = async (...repos: ReturnType<typeof repo>[]) =>
-    buildLeftHereWarnings(await findLeftHere({ repos })).map(({ message }) => message);
+    (await findLeftHereWarnings({ ...ALONE, repos })).map(({ message }) => message);
   expect(await warn(repo("full"))).toEqual([]);
   expect(await warn(repo("a", "."), repo("full"))).toEqual(["Shallow repository: a."]);
   expect(await warn(repo("b"), repo("a"))).toEqual(["Shallow repositories: b, a."]);
@@ -31,6 +34,7 @@ test("repositories in folders beside the chosen ones are named, as far as they t
   const { root, createRepo } = createTestProject();
   for (const repo of ["group/api", "group/dist", "group/deep/er"]) createRepo(repo);
   const { nested } = await findLeftHere({
+    ...ALONE,
     projectRoot: root,
     repos: [],
     selectedProjectRootEntryRelPaths: ["group", "gone"],
@@ -58,14 +62,14 @@ test("what git is in the middle of is named until it is done", async () => {
     } catch {
       // It stops at a conflict.
     }
-    expect((await findLeftHere({ repos })).unfinished).toEqual([`${operation} in api`]);
+    expect((await findLeftHere({ ...ALONE, repos })).unfinished).toEqual([`${operation} in api`]);
     git("api", operation, operation === "bisect" ? "reset" : "--abort");
-    expect((await findLeftHere({ repos })).unfinished).toEqual([]);
+    expect((await findLeftHere({ ...ALONE, repos })).unfinished).toEqual([]);
   }
   createRepo("api/lib");
   write({ "api/.gitmodules": '[submodule "lib"]\n\tpath = lib\n', "api/lib/.git/MERGE_HEAD": "" });
   git("api", "add", "lib");
-  expect((await findLeftHere({ repos })).unfinished).toEqual(["merge in api/lib"]);
+  expect((await findLeftHere({ ...ALONE, repos })).unfinished).toEqual(["merge in api/lib"]);
 });
 
 test("a long list of names ends with their number, but for shallow repositories", () => {

@@ -1,0 +1,86 @@
+import { readFileSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { findEntry } from "../git/find-entry.ts";
+import { findUnfinishedOperation } from "../git/find-unfinished-operation.ts";
+import { readGit } from "../git/inspection-git.ts";
+import { isFile } from "../git/is-file.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
+import { readShallowBoundary } from "../git/shallow-history.ts";
+import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
+import {
+  type DesktopProjectLayout,
+  type DesktopProjectLayoutRepo,
+  getRepoPathPrefix,
+} from "../project/project-layout.ts";
+import { buildLeftHereWarnings, createLeftHere, type LeftHere, type LocalPrepWarning, nameRepo } from "./left-here.ts";
+import { listWorkingFolders } from "./working-folders.ts";
+
+type Repo = Pick<DesktopProjectLayoutRepo, "displayName" | "relPath" | "repoRoot" | "rootCommit">;
+
+interface Layout
+  extends Pick<DesktopProjectLayout, "missingRelPaths" | "projectRoot" | "selectedProjectRootEntryRelPaths"> {
+  repos: readonly Repo[];
+}
+
+/** Names what people may count on and a machine won't get, as far as that can be told before a bundle is made. */
+export async function findLeftHereWarnings(layout: Layout): Promise<LocalPrepWarning[]> {
+  return buildLeftHereWarnings(await findLeftHere(layout));
+}
+
+export async function findLeftHere({
+  missingRelPaths: missing,
+  projectRoot,
+  repos,
+  selectedProjectRootEntryRelPaths: entries,
+}: Layout): Promise<LeftHere> {
+  const [shallow, unborn, encrypted, unfinished, nested] = await Promise.all([
+    findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
+    findNames(repos, ({ repoRoot, rootCommit }) =>
+      rootCommit ? null : readGit(repoRoot, ["rev-list", "--all", "--max-count=1"]),
+    ),
+    findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
+    Promise.all(repos.map(listUnfinishedOperations)),
+    Promise.all(entries.map((name) => listNestedRepos(projectRoot, name))),
+  ]);
+  return {
+    ...createLeftHere(),
+    ...{ shallow, unborn, encrypted, missing },
+    unfinished: unfinished.flat(),
+    nested: nested.flat(),
+  };
+}
+
+/** Whether git-crypt or its like is set up there. */
+function encryptsFiles(repoRoot: string): boolean {
+  const path = join(locateGitDir(repoRoot).commonDir, "config");
+  return isFile(path) && /\[filter "[\w-]*crypt/i.test(readFileSync(path, "latin1"));
+}
+
+/** Also of its submodules. */
+async function listUnfinishedOperations(repo: Repo): Promise<string[]> {
+  const folders = await listWorkingFolders(repo.repoRoot);
+  return folders.flatMap(({ folder, kind, prefix }) => {
+    const operation = kind === "plain" ? null : findUnfinishedOperation(folder);
+    const name = prefix ? getRepoPathPrefix(repo) + prefix.slice(0, -1) : nameRepo(repo);
+    return operation ? `${operation} in ${name}` : [];
+  });
+}
+
+/** Those right in a folder beside the repositories. Deeper ones are only found when all of it is copied. */
+async function listNestedRepos(projectRoot: string, name: string): Promise<string[]> {
+  const folder = join(projectRoot, name);
+  if (!findEntry(folder)?.isDirectory()) return [];
+  // Packing says what is wrong with one that can't be read.
+  const children = await readdir(folder).catch(() => []);
+  const repos = children.filter((child) => findEntry(join(folder, child, ".git")));
+  const travels = (child: string) =>
+    shouldCopyDesktopInitPath({ candidatePath: join(folder, child), sourceRoot: projectRoot });
+  const answers = await Promise.all(repos.map(travels));
+  return repos.filter((_repo, index) => answers[index]).map((child) => `${name}/${child}`);
+}
+
+async function findNames(repos: readonly Repo[], test: (repo: Repo) => unknown): Promise<string[]> {
+  const answers = await Promise.all(repos.map(test));
+  return repos.filter((_repo, index) => answers[index]).map(nameRepo);
+}
