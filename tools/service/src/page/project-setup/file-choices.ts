@@ -1,5 +1,3 @@
-import { normalizeDesktopInitUntrackedExclusionEntry } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
-
 /** New and hidden files and folders of which the person decided whether they travel. A folder's path ends with "/". */
 export type FileChoices = Readonly<Record<string, boolean>>;
 
@@ -23,5 +21,8 @@ export function liesInExcluded(path: string, excluded: ReadonlySet<string>): boo
 
 /** As the client keeps the path of a node in the tree of files. */
 export function toChoicePath({ kind, path }: { kind: "directory" | "file"; path: string }): string {
-  return normalizeDesktopInitUntrackedExclusionEntry(kind === "directory" ? `${path}/` : path)!;
+  // The slash comes first: a folder's name may end with a blank.
+  const text = kind === "directory" ? `${path}/` : path;
+  const names = text.trim().replaceAll("\\", "/").split("/").filter(Boolean);
+  return names.join("/") + (kind === "directory" ? "/" : "");
 }
