@@ -92,12 +92,10 @@ export async function claimDesktopProjectLayout(
     ...resolveSelectedProjectRepoRelPaths({ discovery, existingInventory, selectedRepoRelPaths: chosenRepos }),
   });
   if (selected.repos.length === 0) throw new Error("Desktop local prep project has no supported repos.");
-  const missingRelPaths = [
-    ...(chosenRepos ? [] : followChosenRepos(existingInventory?.repos ?? [], discovery.repos).missingRelPaths),
-    ...(selectedProjectRootEntryRelPaths ? [] : (existingInventory?.selectedProjectRootEntryRelPaths ?? [])).filter(
-      (name) => !findEntry(join(projectRoot, name)),
-    ),
-  ];
+  const missingRelPaths = listMissing(existingInventory, discovery, {
+    selectedProjectRootEntryRelPaths,
+    selectedRepoRelPaths,
+  });
 
   const markerClaims: ProjectLayoutClaims = {
     version: 1,
@@ -166,6 +164,20 @@ export function resolveSelectedProjectRepoRelPaths({
   if (kept.length > 0) return { missing: "ignore", selectedRepoRelPaths: kept };
   const harmless = repos.filter(({ isPersonal }) => !isPersonal).map(({ relPath }) => relPath);
   return { missing: "ignore", selectedRepoRelPaths: harmless.length < repos.length ? harmless : null };
+}
+
+/** What the last selection has and the folder lacks, as far as no new one replaces it. */
+function listMissing(
+  last: ProjectRepoInventory | null,
+  { projectRoot, repos }: ProjectRepoDiscovery,
+  { selectedProjectRootEntryRelPaths, selectedRepoRelPaths }: ProjectLayoutSelection,
+): string[] {
+  const chosenRepos = selectedRepoRelPaths ? [] : (last?.repos ?? []);
+  const chosenEntries = selectedProjectRootEntryRelPaths ? [] : (last?.selectedProjectRootEntryRelPaths ?? []);
+  return [
+    ...followChosenRepos(chosenRepos, repos).missingRelPaths,
+    ...chosenEntries.filter((name) => !findEntry(join(projectRoot, name))),
+  ];
 }
 
 interface Claim {
