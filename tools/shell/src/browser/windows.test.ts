@@ -123,6 +123,18 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   expect(view.webContents.isFocused()).toBe(true);
 });
 
+test("pictures show the part to which a zoomed page is scrolled", async () => {
+  const { window } = open({ width: 200, height: 100 });
+  const stripes = "body { margin: 0; height: 500px; background: linear-gradient(#f00 150px, #00f 150px) }";
+  await window.loadFile(writeFile("scrolled.html", `<!doctype html><style>${stripes}</style>`));
+  window.webContents.zoomFactor = 2;
+  await vi.waitFor(async () => expect(await page(window.webContents, "innerWidth")).toBe(100));
+  await page(window.webContents, "scrollTo(0, 125)");
+  const { data, width } = PNG.sync.read(await browser.picture(window.id));
+  const colors = [10, 90].map((y) => data.subarray(y * width * 4, y * width * 4 + 3).toString("hex"));
+  expect(colors).toEqual(["ff0000", "0000ff"]);
+});
+
 test("pictures come also while the page changes its document", async () => {
   const { window } = open();
   const pictures: Promise<Buffer>[] = [];

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import type { Answer, Parameters } from "../chromium/protocol.ts";
 
-type Options = Parameters<"Page.captureScreenshot">;
+type Options = Parameters<"Page.captureScreenshot"> & { clip: object };
 type Picture = Answer<"Page.captureScreenshot">;
 
 /** Takes the page's pictures, also while its document changes. */
@@ -33,9 +33,12 @@ export function createPageCamera(channel: PageChannel): PageCamera {
   };
 
   /** Resolves to null between two documents, when there is nothing to see. */
-  async function ask(options: Options): Promise<Picture | null> {
+  async function ask({ clip, ...options }: Options): Promise<Picture | null> {
     try {
-      return await channel.send("Page.captureScreenshot", options);
+      // Chromium counts from where the document begins, however far it is scrolled.
+      const { pageX, pageY } = (await channel.send("Page.getLayoutMetrics")).cssVisualViewport;
+      const shown = { ...clip, x: clip.x + pageX, y: clip.y + pageY };
+      return await channel.send("Page.captureScreenshot", { ...options, clip: shown });
     } catch (error) {
       if (!/active page/.test(String(error))) throw error;
       return sleep(RETRY_MS, null);
