@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { signIn } from "./support/sign-in.ts";
+import { startClient } from "./support/start-client.ts";
+import { visitPage } from "./support/visit-page.ts";
+
+const PLACES = ["Agents", "Connections", "This computer", "Desktop", "New project", "Zoom the chart"];
+
+/** What has the keyboard, and whether a person sees it: not out of the window, cut off or under something else. */
+const FOCUS = `(() => {
+  const focused = document.activeElement;
+  const { height, width, x, y } = focused.getBoundingClientRect();
+  const shown = document.elementFromPoint(x + width / 2, y + Math.min(height / 2, 12));
+  const isSeen = focused.contains(shown) && x + width <= innerWidth;
+  return { isInPlace: focused.closest("main, aside") !== null, isSeen, name: focused.textContent };
+})()`;
+
+test("with 200 % in a small window, the keyboard reaches nothing that lies out of sight", async () => {
+  await using client = await startClient();
+  const page = visitPage(client, await client.presented());
+  await signIn(client, page);
+  const { id } = (await client.controls.state()).windows[0]!;
+  await client.controls.placeWindow(id, { width: 1000, height: 760 });
+  for (let step = 0; step < 8; step++) await client.controls.chooseMenuItem("View", "Zoom In");
+  await page.see("innerWidth < 500");
+
+  const unseen: string[] = [];
+  for (const place of PLACES) {
+    await page.click("nav a", place);
+    if (place === "Zoom the chart") await page.click("button", "Details");
+    for (;;) {
+      await page.press("Tab");
+      const { isInPlace, isSeen, name } = (await page.read(FOCUS)) as Record<string, unknown>;
+      if (!isInPlace) break;
+      if (!isSeen) unseen.push(`${place}: ${name}`);
+    }
+  }
+  expect(unseen).toEqual([]);
+});
