@@ -124,6 +124,25 @@ test("the menu means the machine that was chosen, and after a sign-out nothing o
   await signIn(client, workbench);
 });
 
+test("who can't be signed in again yet is told why, and is in as soon as that works", async () => {
+  const { addresses, control } = client.service;
+  control.sessions.accessTokenLifetimeMs = 30_000;
+  const { token, refreshToken } = control.sessions.start("user_mira");
+  control.sessions.accessTokenLifetimeMs = 3_600_000;
+  await control.controlPlane.fail({ kind: "drop" });
+  await workbench.read(`(async () => {
+    const keys = (await import("/accounts.ts")).tokenKeys("${addresses.backend}");
+    await desktopAuth.setTokenStorageItem(keys.access, "${token}");
+    await desktopAuth.setTokenStorageItem(keys.refresh, "${refreshToken}");
+  })()`);
+  await choose("View", "Reload");
+  await shows("nav", "Looking for your machines…");
+  await shows(".notice", "The service can't be reached.");
+  await control.controlPlane.recover();
+  await shows("nav", "Sign out");
+  await workbench.see(`!document.querySelector(".notice")`);
+});
+
 test("a sign-in that can't be read is told, and the sample workspace shown", async () => {
   const { userData } = (await client.controls.state()).app;
   const path = join(userData, "desktop-auth-storage.json");

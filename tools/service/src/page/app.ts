@@ -44,6 +44,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   let backend: BackendLink | null = null;
   /** A link was followed, and its page has yet to come. */
   let isArriving = false;
+  /** Of the service, what doesn't answer. */
+  const away = new Set<keyof Peers>();
   /** Marks in the list of machines where the person is. */
   let placeInList: Element | null = null;
   const clientEvents = followClientEvents(renderSoon);
@@ -90,7 +92,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     connections: createConnections(renderSoon, () => backend!),
     "new-project": newProject.view,
   };
-  const session = createSession(peers);
+  const session = createSession(peers, (isThere) => followPeer("controlPlane", isThere));
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
     onNavigate: (path) => navigate(new URL(path, location.origin)),
@@ -134,13 +136,18 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
         if (overview.viewer && state.clientObjects.length > 0) void attempt(followUnseenSetups);
       },
       onThread: (thread: Thread | null) => change({ thread }),
-      onConnection(online) {
-        if (online !== state.online) log("disconnects", { online });
-        change({ online });
-      },
+      onConnection: (isThere) => followPeer("backend", isThere),
     });
     useAccount();
     backend.openThread(state.route.thread);
+  }
+
+  function followPeer(peer: keyof Peers, isThere: boolean): void {
+    if (isThere) away.delete(peer);
+    else away.add(peer);
+    const online = away.size === 0;
+    if (online !== state.online) log("disconnects", { online });
+    change({ online });
   }
 
   function useAccount(): void {

@@ -9,11 +9,14 @@ export interface Peers {
 
 const RENEW_BEFORE_MS = 90_000;
 const RETRY_MS = 3_000;
+const PATIENCE_MS = 5_000;
+/** A late answer may hold the only tokens that are still good. */
+const ANSWER_LIMIT_MS = 120_000;
 
 export type Session = ReturnType<typeof createSession>;
 
-/** Who uses this page: the active one of the accounts that are signed in here. */
-export function createSession({ backend, controlPlane }: Peers) {
+/** Who uses this page: the active one of the accounts that are signed in here. Tells whether a renewal finds its service. */
+export function createSession({ backend, controlPlane }: Peers, onRenewal: (isThere: boolean) => void) {
   const accounts = createAccounts(backend);
   let signOuts = 0;
   return {
@@ -34,7 +37,10 @@ export function createSession({ backend, controlPlane }: Peers) {
     if (token && readClaims(token).exp * 1000 > Date.now() + RENEW_BEFORE_MS) return token;
     const refreshToken = await tokenStore.get(keys.refresh);
     if (!refreshToken) return token;
+    const silence = setTimeout(() => onRenewal(false), PATIENCE_MS);
     const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
+    clearTimeout(silence);
+    onRenewal(answer !== null && answer.status < 500);
     if (signOutsBefore !== signOuts) return accessToken();
     if (answer?.status === 200) return keep(namespace, answer.body);
     // The client renews these tokens too, and its new ones may be on their way to the store. Without an answer the
@@ -117,6 +123,7 @@ export function createSession({ backend, controlPlane }: Peers) {
       method: "POST",
       headers: { "content-type": "application/json" },
       body: JSON.stringify(body),
+      signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
     });
     return { status: response.status, body: await response.json().catch(() => ({})) };
   }
