@@ -304,6 +304,28 @@ test("a partial clone fetches what it lacks, but not by settings of its own that
   expect(git("copy", "show", "HEAD^:a")).toBe("1");
 });
 
+test("folders that the person has chosen bring what no commit has, also in submodules", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("lib", { "data/old.csv": "" });
+  createRepo("shop", { "data/old.csv": "" });
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
+  git("shop", "commit", "--quiet", "--message=Second");
+  const places = ["", "lib/"].flatMap((folder) => ["added", "new", "old"].map((name) => `${folder}data/${name}.csv`));
+  write(Object.fromEntries(places.map((path) => [`shop/${path}`, "1"])));
+  for (const folder of ["shop", "shop/lib"]) git(folder, "add", "data/added.csv");
+  for (const [copyLocalChanges, taken] of [
+    [false, places.filter((path) => path.includes("old"))],
+    [true, places],
+  ] as const) {
+    const { projectPayloadOwnership } = await stage(project, {
+      dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently: true },
+      includeUntrackedArchives: copyLocalChanges,
+    });
+    expect(places.filter(projectPayloadOwnership.has)).toEqual(taken);
+  }
+});
+
 test("a change travels that lies where a sparse checkout has nothing", async () => {
   const project = createTestProject();
   const { createRepo, git, write } = project;

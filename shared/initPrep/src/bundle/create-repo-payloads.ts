@@ -3,11 +3,13 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
 import { inspectGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
+import { readIndexFacts } from "../git/read-index-facts.ts";
 import { type IsLeftOut, readStashes, type Stashes } from "../git/read-stashes.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { chooseWork, type WorkDecisions } from "../local-work/choose-work.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
 import type { FolderWork } from "../local-work/local-work.ts";
+import { mapInParallel } from "../project/map-in-parallel.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
 import { createLfsWorktreePayloads } from "./create-lfs-worktree-payloads.ts";
@@ -55,8 +57,20 @@ export async function createRepoPayloads(
     },
   );
   // The patches have taken what was tracked when they began. What the person has added since travels as untracked.
-  if (history && !options.copyLocalChanges) await streamTrackedPaths(repo.repoRoot, repo.ownership.add);
+  const others = work.filter(
+    ({ kind }) => kind === "submodule" || (kind === "repository" && history && !options.copyLocalChanges),
+  );
+  await mapInParallel(others, (folder) => takeCommitted(repo, folder));
   return { hasLfsManifest, repoHead };
+}
+
+/** Leaves the rest to the folders that the person has chosen in the review. */
+async function takeCommitted({ ownership }: RepoPayload, { added, folder, prefix }: FolderWork): Promise<void> {
+  const { submodules } = await readIndexFacts(folder);
+  const others = new Set([...added, ...submodules.map((path) => prefix + path)]);
+  await streamTrackedPaths(folder, (path) => {
+    if (!others.has(prefix + path)) ownership.add(prefix + path);
+  });
 }
 
 async function findStashes({ name, repoRoot, totals }: RepoPayload, isLeftOut: IsLeftOut | null): Promise<Stashes> {

@@ -14,6 +14,8 @@ const EMPTY_FILES = new Set([
   "473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813",
 ]);
 
+const SUBMODULE = "160000";
+
 export interface IndexFindings {
   /** The files by which git decides what it makes of others. */
   attributeFiles: string[];
@@ -34,7 +36,7 @@ export async function inspectIndex({
 }: IndexPlace & {
   /** Whether the patches are to hold all changes of a file, though git is told to pass over them. */
   isWanted(path: string): boolean;
-  /** Gets each path that it tracks, in a merge more than once. */
+  /** Gets each file that it tracks, in a merge more than once. */
   onPath(path: string): void;
 }): Promise<IndexFindings> {
   const attributeFiles = new Set<string>();
@@ -48,8 +50,8 @@ export async function inspectIndex({
       const pathStart = entry.indexOf("\t") + 1;
       const path = entry.slice(pathStart);
       assertInRepository(path);
-      onPath(path);
       const [tag = "", mode, object = "", side] = entry.slice(0, pathStart - 1).split(" ");
+      if (mode !== SUBMODULE) onPath(path);
       const isSkipped = tag === "S" || tag === "s";
       const takeVersion = (kind = mode) => plainVersions.set(path, `${kind} ${object} 0\t${path}`);
       // In a merge: as it was here, or else on the other side.

@@ -42,7 +42,7 @@ export async function writePatches({
   headCommit: string | null;
   /** Gets the files that nobody could choose, as they have only changed since. */
   onLateChange(path: string): void;
-  /** Gets the paths that are tracked where the patches begin. */
+  /** Gets the files that are tracked where the patches begin. */
   onTrackedPath(path: string): void;
   repoRoot: string;
 }): Promise<void> {
