@@ -188,6 +188,7 @@ function changeEverything({ createRepo, git, root, write }: TestProject) {
   write({ "lib/lib.c": "2\n" });
   git("lib", "commit", "--quiet", "--all", "--message=Second");
   git("shop/vendor/lib", "pull", "--quiet");
+  git("shop", "config", "submodule.recurse", "true");
 }
 
 function startProject({ git, write }: TestProject) {

@@ -67,8 +67,15 @@ export async function rebuildRepository({
 
 const TIMEOUT_MS = 10 * 60_000;
 const COPY_OPTIONS = { recursive: true, verbatimSymlinks: true };
-/** Nothing is downloaded: the bundle has the files. */
-const ENVIRONMENT = { ...process.env, GIT_LFS_SKIP_SMUDGE: "1" };
+const ENVIRONMENT = {
+  ...process.env,
+  // Nothing is downloaded: the bundle has the files.
+  GIT_LFS_SKIP_SMUDGE: "1",
+  // By people's settings, git would give submodules another commit than the person had there.
+  GIT_CONFIG_COUNT: "1",
+  GIT_CONFIG_KEY_0: "submodule.recurse",
+  GIT_CONFIG_VALUE_0: "false",
+};
 
 /** In a submodule, a changed file may lie where the commit has a folder, or the other way round. */
 async function makeRoom(changedRoot: string, repoRoot: string): Promise<void> {
