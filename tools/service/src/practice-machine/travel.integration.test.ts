@@ -1,10 +1,10 @@
-import { readdirSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFailed, test, vi } from "vitest";
 import { rebuildProject } from "./rebuild-project.ts";
 import { bringsHistory, isLeftOut, predictFile, type SentProject } from "./testing/predict-file.ts";
 import { createRandomProject } from "./testing/random-project.ts";
-import { readBlobs, readFiles, readWorkingFolders } from "./testing/read-work.ts";
+import { listPaths, readBlobs, readFiles, readWorkingFolders } from "./testing/read-work.ts";
 import { sendProject } from "./testing/send-project.ts";
 
 test.each(listSeeds(process.env.SEEDS ?? "1-12"))("what the pages show is what travels: project %i", async (seed) => {
@@ -78,7 +78,8 @@ function findWords(content: string): string[] {
 }
 
 function listGitDirs(root: string): string[] {
-  const paths = new Set(readdirSync(root, { recursive: true }).map(String));
-  const isGitDir = (path: string) => path.endsWith("/objects") && paths.has(join(dirname(path), "HEAD"));
-  return [...paths].filter(isGitDir).map((path) => join(root, dirname(path)));
+  const paths = new Set(listPaths(root));
+  return [...paths]
+    .filter((path) => paths.has(`${path}objects/`) && paths.has(`${path}HEAD`))
+    .map((path) => join(root, path));
 }

@@ -19,7 +19,7 @@ export interface SentProject {
   shown: ShownProject;
 }
 
-const NO_HISTORY = { head: new Map<string, string>(), index: new Map<string, string>() };
+const NO_HISTORY = { head: new Map<string, string>(), index: new Map<string, string>(), leftOutFolders: [] };
 
 /**
  * A file that the pages have shown as travelling is there as it lies here. Else it is there as git has it, or not at all. Null
@@ -30,18 +30,25 @@ export function predictFile(path: string, { files, folders, shown }: SentProject
   const folder = folders.find(({ prefix }) => path.startsWith(prefix));
   const isOwn = folder && bringsHistory(folder, { folders, shown });
   const inFolder = path.slice(folder?.prefix.length);
-  const { head, index } = isOwn ? folder : NO_HISTORY;
+  const { head, index, leftOutFolders } = isOwn ? folder : NO_HISTORY;
   // There are no patches for submodules.
   const known = shown.takesChanges && !folder?.isSubmodule ? index : head;
   const travels = (reason: string) => ({ content: here, staged: known.get(inFolder), reason });
-  const stays = (reason: string, version = known) => ({ content: version.get(inFolder) ?? null, reason });
+  const isOutside = leftOutFolders.some((each) => inFolder.startsWith(each));
+  const stays = (reason: string, version = isOutside ? NO_HISTORY.head : known) => ({
+    content: version.get(inFolder) ?? null,
+    reason,
+  });
 
-  const isReviewed = shown.reviewed.get(path);
-  if (isReviewed) return travels("ticked in the review");
+  // The nearer decision holds.
+  const decided = listPlaces(path).find((each) => shown.reviewed.has(each) || isExcluded(each, shown));
+  const isReviewed = decided === undefined ? undefined : shown.reviewed.get(decided);
+  if (!isOwn && decided !== path && /(^|\/)(build|dist|node_modules|worktrees)\//.test(path)) return null;
+  // A folder brings what git doesn't have.
+  if (isReviewed && (decided === path || !known.has(inFolder))) return travels("ticked in the review");
   // A deletion has nothing to hide.
   if (isReviewed === false) return stays("unticked in the review", known.has(inFolder) ? head : known);
   if (!isOwn) {
-    if (/(^|\/)(build|dist|node_modules)\//.test(path)) return null;
     if (folder && !folder.listed.has(inFolder)) return stays("ignored");
     if (shown.rootEntries.includes(path.split("/")[0]!)) return travels("beside the repositories");
   }
@@ -55,6 +62,16 @@ export function predictFile(path: string, { files, folders, shown }: SentProject
   if (!shown.changes.has(path)) return isLarge ? travels("large") : stays("unchanged");
   if (isLarge && !folder?.isSubmodule) return travels("large and changed");
   return shown.takesChanges ? travels("changed") : stays("changed, and not taken along");
+}
+
+function isExcluded(path: string, { excluded }: ShownProject): boolean {
+  return (["file", "directory"] as const).some((kind) => excluded.has(toChoicePath({ kind, path })));
+}
+
+/** A file and the folders around it, from the inside out. */
+function listPlaces(path: string): string[] {
+  const parts = path.split("/");
+  return parts.map((_part, index) => parts.slice(0, parts.length - index).join("/"));
 }
 
 /** Whether a machine gets the history of a folder. Of others that travel, it has the files alone. */

@@ -1,7 +1,7 @@
-import { lstatSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
+import { join } from "node:path";
+import { changeFiles } from "./change-files.ts";
 import { createDice, type Dice } from "./create-dice.ts";
+import { createWorkFolder } from "./create-work-folder.ts";
 
 /** A project as somebody could have it after a few odd weeks. */
 export interface RandomProject {
@@ -15,10 +15,10 @@ export interface RandomProject {
   steps: string[];
 }
 
-const COMMITTED = ["-f", "g h.txt", " lead", "ünï.txt", "conf.yml", "docs/d.md", "src/b.js", "src/build/c.js"];
-const NEW =
-  "new.txt -n ü/é.txt src/new.js src/build/new.js key.pem .env config/.env.local debug.log cache/c coverage/r.html \
-node_modules/p/i.js dist/out.js .claude/worktrees/w/w.txt".split(" ");
+const COMMITTED = [
+  ...["-f", "g h.txt", " lead", "trail ", "ünï.txt", "conf.yml", "docs/d.md", "src/b.js", "src/build/c.js"],
+  ...["app/[id]/*.ts", "q\"t'.txt", "tab\there", "back\\slash"],
+];
 const BESIDE = ".env notes/plan.md notes/key.pem infra/main.tf infra/.env infra/build/o.js dist/o.js".split(" ");
 const IGNORED = [".env*", "*.log", "*.pem", "node_modules/", "cache/"];
 const SETTINGS = [
@@ -27,13 +27,17 @@ const SETTINGS = [
   ["diff.noprefix", "true"],
   ["core.autocrlf", "input"],
   ["core.splitIndex", "true"],
+  ["core.untrackedCache", "true"],
+  ["feature.manyFiles", "true"],
+  ["submodule.recurse", "true"],
+  ["color.ui", "always"],
 ] as const;
 
 export function createRandomProject(seed: number): RandomProject {
-  const test = createTestProject();
   const dice = createDice(seed);
-  const steps: string[] = [];
-  let words = 0;
+  const work = createWorkFolder();
+  const { askGit, exists, git, put, root, steps, write } = work;
+  const change = (folder: string, leftOut?: string) => changeFiles({ dice, work }, folder, leftOut);
 
   const project = "work/app";
   if (dice.chance(0.4)) createRepo(project);
@@ -42,15 +46,16 @@ export function createRandomProject(seed: number): RandomProject {
     for (const path of dice.some(BESIDE, 0.5)) write(`${project}/${path}`, "beside");
     if (dice.chance(0.2)) createRepo(`${project}/group/tool`);
   }
-  const place = (path: string) => join(test.root, path);
-  return { dice, homeDir: place("home"), projectRoot: place(project), steps, workRoot: place("work") };
+  return { dice, homeDir: join(root, "home"), projectRoot: join(root, project), steps, workRoot: join(root, "work") };
 
   function createRepo(folder: string): void {
     startRepo(folder);
-    if (dice.chance(0.1)) {
-      changeFiles(folder);
-      return;
-    }
+    const hasCommits = dice.chance(0.9);
+    change(folder, hasCommits ? growRepo(folder) : undefined);
+  }
+
+  /** Gives the folder that a sparse checkout leaves out. */
+  function growRepo(folder: string): string | undefined {
     commit(folder);
     const hasBranch = dice.chance(0.3);
     if (hasBranch) addBranch(folder);
@@ -62,32 +67,22 @@ export function createRandomProject(seed: number): RandomProject {
       write(`${folder}/a.txt`, "on no branch");
       commit(folder);
     }
-    if (dice.chance(0.3)) git(folder, "config", ...dice.pick(SETTINGS));
-    if (dice.chance(0.1)) {
-      leaveOutFolder(folder, "src/");
-      changeFiles(folder, "src/");
-      return;
-    }
-    if (hasBranch && dice.chance(0.3)) leaveMerge(folder);
-    changeFiles(folder);
+    if (dice.chance(0.4)) git(folder, "config", ...dice.pick(SETTINGS));
+    if (dice.chance(0.1)) return leaveOut(folder, "src/");
+    if (hasBranch && dice.chance(0.3)) leaveConflict(folder);
+    return undefined;
   }
 
   function startRepo(folder: string): void {
-    mkdirSync(join(test.root, folder), { recursive: true });
     git(".", "init", "--quiet", "--initial-branch=main", "--template=", folder);
     if (dice.chance(0.6)) put(`${folder}/.gitignore`, dice.some(IGNORED, 0.7).join("\n"));
+    if (dice.chance(0.2)) put(`${folder}/.git/info/exclude`, "cache/");
     if (dice.chance(0.15)) {
       put(`${folder}/.gitattributes`, "*.bin filter=lfs diff=lfs merge=lfs -text");
-      keepLargeFiles(folder);
-      write(`${folder}/film.bin`, "large");
-      write(`${folder}/src/b.bin`, "large");
+      for (const way of ["clean", "smudge"]) git(folder, "config", `filter.lfs.${way}`, `git-lfs ${way} -- %f`);
+      for (const name of ["film.bin", "src/b.bin"]) write(`${folder}/${name}`, "large");
     }
     for (const name of ["a.txt", ...dice.some(COMMITTED, 0.6)]) write(`${folder}/${name}`, "committed");
-  }
-
-  function keepLargeFiles(folder: string): void {
-    git(folder, "config", "filter.lfs.clean", "git-lfs clean -- %f");
-    git(folder, "config", "filter.lfs.smudge", "git-lfs smudge -- %f");
   }
 
   function commit(folder: string): void {
@@ -97,41 +92,37 @@ export function createRandomProject(seed: number): RandomProject {
 
   function addBranch(folder: string): void {
     git(folder, "switch", "--quiet", "--create", "other");
-    write(`${folder}/a.txt`, "on another branch");
-    write(`${folder}/other.txt`, "on another branch");
+    for (const name of ["a.txt", "other.txt"]) write(`${folder}/${name}`, "on another branch");
     commit(folder);
     git(folder, "switch", "--quiet", "main");
   }
 
-  function leaveMerge(folder: string): void {
-    write(`${folder}/a.txt`, "on this branch");
+  /** Stops in the middle of a merge or the like. */
+  function leaveConflict(folder: string): void {
+    for (const name of ["a.txt", ...dice.some(["other.txt"], 0.3)]) write(`${folder}/${name}`, "on this branch");
     commit(folder);
-    steps.push(`git -C ${quote(folder)} merge other`);
     try {
-      test.git(folder, "merge", "other");
-    } catch {
-      // Fails if it was anything but a conflict.
-      test.git(folder, "rev-parse", "--verify", "MERGE_HEAD");
+      git(folder, dice.pick(["merge", "cherry-pick", "rebase"]), "other");
+    } catch (error) {
+      if (!askGit(folder, "ls-files", "--unmerged")) throw error;
     }
   }
 
-  function leaveOutFolder(folder: string, leftOut: string): void {
+  function leaveOut(folder: string, leftOut: string): string {
     git(folder, "sparse-checkout", "set", "--no-cone", "/*", `!/${leftOut}`);
-    const paths = test.git(folder, "ls-files", "-z", "--", leftOut).split("\0").filter(Boolean);
+    const paths = askGit(folder, "ls-files", "-z", "--", leftOut).split("\0").filter(Boolean);
     for (const path of dice.some(paths, 0.3)) write(`${folder}/${path}`, "changed all the same");
+    return leftOut;
   }
 
   function stash(folder: string): void {
-    write(`${folder}/a.txt`, "stashed");
-    for (const name of [".env", "stashed.txt"]) write(`${folder}/${name}`, "stashed");
-    const all = dice.pick([[], ["--include-untracked"], ["--all"]]);
-    git(folder, "stash", "push", "--quiet", ...all);
+    for (const name of ["a.txt", ".env", "stashed.txt"]) write(`${folder}/${name}`, "stashed");
+    git(folder, "stash", "push", "--quiet", ...dice.pick([[], ["--include-untracked"], ["--all"]]));
     // Nothing runs without it.
     if (dice.chance(0.7)) write(`${folder}/.env`, "new");
   }
 
   function addSubmodule(folder: string): void {
-    const path = dice.pick(["lib", "vendor/lib"]);
     if (!exists("work/lib")) {
       startRepo("work/lib");
       commit("work/lib");
@@ -141,24 +132,25 @@ export function createRandomProject(seed: number): RandomProject {
         cloneSubmodule("work/lib", "work/deep", "deep");
       }
     }
+    const path = dice.pick(["lib", "vendor/lib"]);
     cloneSubmodule(folder, "work/lib", path);
-    const inner = [path, `${path}/deep`].filter((each) => exists(`${folder}/${each}/.git`));
-    for (const each of inner) {
-      const place = `${folder}/${each}`;
-      if (dice.chance(0.2)) stash(place);
+    for (const inner of [`${folder}/${path}`, `${folder}/${path}/deep`].filter((each) => exists(`${each}/.git`))) {
+      if (dice.chance(0.2)) stash(inner);
       if (dice.chance(0.3)) {
-        write(`${place}/a.txt`, "committed in a submodule");
-        commit(place);
+        write(`${inner}/a.txt`, "committed in a submodule");
+        commit(inner);
       }
-      changeFiles(place);
+      change(inner);
     }
   }
 
   function cloneSubmodule(folder: string, origin: string, path: string): void {
-    const options = dice.chance(0.3) ? ["--reference", join(test.root, origin)] : [];
-    const allow = ["-c", "protocol.file.allow=always", "submodule", "--quiet"];
-    git(folder, ...allow, "add", ...options, join(test.root, origin), path);
-    git(folder, ...allow, "update", "--init", "--recursive");
+    // Git then leaves its history there.
+    if (dice.chance(0.2)) git(".", "clone", "--quiet", origin, `${folder}/${path}`);
+    const borrowed = dice.chance(0.3) ? ["--reference", join(root, origin)] : [];
+    const submodule = ["-c", "protocol.file.allow=always", "submodule", "--quiet"];
+    git(folder, ...submodule, "add", ...borrowed, join(root, origin), path);
+    git(folder, ...submodule, "update", "--init", "--recursive");
     git(folder, "commit", "--quiet", "--message=Submodule");
   }
 
@@ -170,103 +162,6 @@ export function createRandomProject(seed: number): RandomProject {
       git(folder, "add", "tools/inner");
       git(folder, "commit", "--quiet", "--message=Inner");
     }
-    changeFiles(inner);
+    change(inner);
   }
-
-  function changeFiles(folder: string, leftOut = "/"): void {
-    const entries = test.git(folder, "ls-files", "-t", "-z").split("\0");
-    // Git refuses much for those in a conflict and those that a sparse checkout leaves out. Its own would change all others.
-    const usual = entries.filter((entry) => /^H (?!\.git)/.test(entry)).map((entry) => entry.slice(2));
-    const isFile = (path: string) => lstatSync(join(test.root, folder, path)).isFile();
-    const tracked = new Set(usual.filter((path) => !path.startsWith(leftOut) && isFile(path)));
-    const change = {
-      new: () => write(`${folder}/${findNewName()}`, "new"),
-      added() {
-        const path = findNewName();
-        write(`${folder}/${path}`, "added");
-        git(folder, "add", "--force", ...dice.pick([[], ["--intent-to-add"]]), "--", path);
-      },
-      changed: () => write(`${folder}/${pickTracked()}`, "changed"),
-      staged() {
-        const path = pickTracked();
-        write(`${folder}/${path}`, "staged");
-        git(folder, "add", "--force", "--", path);
-        if (dice.chance(0.5)) write(`${folder}/${path}`, "changed after it was staged");
-      },
-      hidden() {
-        const path = takeTracked();
-        git(folder, "update-index", dice.pick(["--skip-worktree", "--assume-unchanged"]), "--", path);
-        write(`${folder}/${path}`, "hidden");
-      },
-      deleted: () => remove(`${folder}/${takeTracked()}`),
-      forgotten: () => git(folder, "rm", "--quiet", "--force", "--cached", "--", takeTracked()),
-      moved() {
-        const [from, to] = [takeTracked(), findNewName()];
-        makeFolder(dirname(`${folder}/${to}`));
-        git(folder, "mv", "--", from, to);
-      },
-      linked() {
-        const path = `${folder}/${takeTracked()}`;
-        remove(path);
-        words += 1;
-        steps.push(`ln -s tok${words}x ${quote(path)}`);
-        symlinkSync(`tok${words}x`, join(test.root, path));
-      },
-    };
-    const kinds = Object.keys(change) as (keyof typeof change)[];
-    for (let left = dice.count(6); left > 0; left--) {
-      change[dice.pick<keyof typeof change>(tracked.size > 0 ? kinds : ["new", "added"])]();
-    }
-
-    function findNewName(): string {
-      const free = NEW.filter((path) => !path.startsWith(leftOut) && !exists(`${folder}/${path}`));
-      return free.length > 0 ? dice.pick(free) : `${words}.txt`;
-    }
-
-    function pickTracked(): string {
-      return dice.pick([...tracked]);
-    }
-
-    function takeTracked(): string {
-      const path = pickTracked();
-      tracked.delete(path);
-      return path;
-    }
-  }
-
-  /** Each content has a word of its own, and says where it comes from. */
-  function write(path: string, what: string): void {
-    words += 1;
-    put(path, `${what} /${path} tok${words}x`);
-  }
-
-  function put(path: string, line: string): void {
-    makeFolder(dirname(path));
-    steps.push(`echo ${quote(line)} > ${quote(path)}`);
-    test.write({ [path]: `${line}\n` });
-  }
-
-  function remove(path: string): void {
-    steps.push(`rm ${quote(path)}`);
-    rmSync(join(test.root, path));
-  }
-
-  function makeFolder(path: string): void {
-    if (exists(path)) return;
-    steps.push(`mkdir -p ${quote(path)}`);
-    mkdirSync(join(test.root, path), { recursive: true });
-  }
-
-  function git(folder: string, ...args: string[]): void {
-    steps.push(`git -C ${quote(folder)} ${args.map(quote).join(" ")}`.replaceAll(test.root, "$PWD"));
-    test.git(folder, ...args);
-  }
-
-  function exists(path: string): boolean {
-    return !!lstatSync(join(test.root, path), { throwIfNoEntry: false });
-  }
-}
-
-function quote(text: string): string {
-  return /^[\w./:=-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`;
 }

@@ -1,28 +1,40 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
-import { join, relative } from "node:path";
+import { join } from "node:path";
 import { gitEnvironment } from "@orvane/init-prep/git/start-command";
 
 /** The files and links below a folder, by their paths from there, without what git and the client keep for themselves. */
 export function readFiles(root: string): Map<string, string> {
-  const files = new Map<string, string>();
-  for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
-    const place = join(entry.parentPath, entry.name);
-    const path = relative(root, place);
-    if (entry.isDirectory() || /(^|\/)\.(git|forgebay)(\/|$)/.test(path)) continue;
-    files.set(path, entry.isSymbolicLink() ? `link to ${readlinkSync(place)}` : readFileSync(place, "utf8"));
-  }
-  return files;
+  const paths = listPaths(root).filter((path) => !/(^|\/)\.(git|forgebay)(\/|$)|\/$/.test(path));
+  return new Map(paths.map((path) => [path, readEntry(join(root, path))]));
 }
+
+function readEntry(path: string): string {
+  const type = lstatSync(path);
+  if (type.isSymbolicLink()) return `link to ${readlinkSync(path)}`;
+  return (type.mode & 0o100 ? "runnable " : "") + readFileSync(path, "utf8");
+}
+
+/** All that lies below a folder. The paths of folders end with "/". */
+export function listPaths(root: string, folder = ""): string[] {
+  return readdirSync(join(root, folder), { withFileTypes: true }).flatMap((entry) => {
+    const path = folder + entry.name;
+    return entry.isDirectory() ? [`${path}/`, ...listPaths(root, `${path}/`)] : path;
+  });
+}
+
+/** By git's modes. */
+const KINDS: Readonly<Record<string, string>> = { "100755": "runnable ", "120000": "link to " };
 
 /** What git says of one working folder. Paths begin there. */
 export interface WorkingFolder {
   /** Ends with "/", but for the project's own. */
   prefix: string;
   isSubmodule: boolean;
-  /** Both without what a sparse checkout leaves out. */
   head: ReadonlyMap<string, string>;
   index: ReadonlyMap<string, string>;
+  /** What a sparse checkout leaves out. */
+  leftOutFolders: readonly string[];
   /** Neither ignored nor in a repository of their own. */
   listed: ReadonlySet<string>;
   /** All contents to which its branches and its HEAD lead. */
@@ -35,23 +47,27 @@ export interface WorkingFolder {
 
 /** Those of a project, the innermost first. */
 export function readWorkingFolders(projectRoot: string): WorkingFolder[] {
-  const marks = readdirSync(projectRoot, { recursive: true }).filter((path) => /(^|\/)\.git$/.test(String(path)));
-  const folders = marks.map((mark) => readWorkingFolder(projectRoot, String(mark).slice(0, -".git".length)));
-  return folders.sort((a, b) => b.prefix.length - a.prefix.length);
+  const marks = listPaths(projectRoot).filter((path) => /(^|\/)\.git\/?$/.test(path));
+  const prefixes = marks.map((mark) => mark.replace(/\.git\/?$/, "")).sort((a, b) => b.length - a.length);
+  return prefixes.map((prefix) => {
+    const outer = prefixes.find((each) => each !== prefix && prefix.startsWith(each));
+    const names = outer === undefined ? null : join(projectRoot, outer, ".gitmodules");
+    const line = `\tpath = ${prefix.slice(outer?.length, -1)}\n`;
+    const isSubmodule = !!names && existsSync(names) && readFileSync(names, "utf8").includes(line);
+    return { ...readWorkingFolder(projectRoot, prefix), isSubmodule };
+  });
 }
 
-function readWorkingFolder(projectRoot: string, prefix: string): WorkingFolder {
+function readWorkingFolder(projectRoot: string, prefix: string): Omit<WorkingFolder, "isSubmodule"> {
   const folder = join(projectRoot, prefix);
   const blobs = readBlobs(folder);
   const ask = (...args: string[]) => runGit(folder, args).toString().split("\0").filter(Boolean);
-  const leftOut = listLeftOutFolders(folder);
   const readEntries = (entries: string[]) =>
     new Map(
       entries.flatMap((entry) => {
-        const [facts = "", path = ""] = entry.split("\t");
+        const [, facts = "", path = ""] = /^(.*?)\t(.*)$/s.exec(entry)!;
         const content = blobs.get(/[0-9a-f]{40}/.exec(facts)![0]);
-        const isThere = content !== undefined && !leftOut.some((each) => path.startsWith(each));
-        return !isThere ? [] : [[path, facts.startsWith("120000") ? `link to ${content}` : content]];
+        return content === undefined ? [] : [[path, (KINDS[facts.slice(0, 6)] ?? "") + content]];
       }),
     );
   const readObjects = (...commits: string[]) => {
@@ -67,10 +83,10 @@ function readWorkingFolder(projectRoot: string, prefix: string): WorkingFolder {
   const forgotten = readObjects("--reflog", "--not", ...branches, ...stashes);
   return {
     prefix,
-    isSubmodule: lstatSync(join(folder, ".git")).isFile(),
     head: readEntries(committed.length > 0 ? ask("ls-tree", "-r", "-z", "HEAD") : []),
     index: readEntries(ask("ls-files", "--stage", "-z")),
     listed: new Set(ask("ls-files", "--cached", "--others", "--exclude-standard", "-z")),
+    leftOutFolders: listLeftOutFolders(folder),
     committed,
     stashed,
     forgotten,

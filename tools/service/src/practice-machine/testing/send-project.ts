@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname } from "node:path";
 import type { LocalPrepWarning } from "@orvane/init-prep/local-work/left-here";
 import type { UntrackedTreeNode } from "@orvane/init-prep/local-work/untracked-tree-node";
 import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
@@ -39,19 +38,27 @@ export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomP
   const takesChanges = dice.chance(0.75);
 
   const { answers, ...scans } = createTestScans();
-  // Nobody reads a link that leads nowhere.
-  const paths = [...readFiles(projectRoot).keys()].filter((path) => existsSync(join(projectRoot, path)));
+  const files = readFiles(projectRoot);
+  // Of a link, what it leads to would travel.
+  const paths = [...files.keys()].filter((path) => !files.get(path)!.startsWith("link to"));
+  const folders = [...new Set(paths.map(dirname))].filter((path) =>
+    /^(cache|config|coverage|docs|infra|notes)$/.test(basename(path)),
+  );
   const find = (names: RegExp, probability: number) =>
     dice.some(paths, probability).flatMap((path) => (names.test(path) ? { path } : []));
   const found = { envFiles: find(/\.env[^/]*$/, 0.8), secretFiles: find(/\.(pem|yml)$/, 0.1) };
   answers.env_and_secrets = () => found;
+  const artifacts = dice.some(folders, 0.2).map((path) => ({ path }));
+  answers.extra_artifacts = () => ({ extraArtifacts: artifacts });
   const service = createDesktopLocalPrepService({
     controlPlaneClient: createTestInitJobService(),
     env: { HOME: homeDir, PATH: process.env.PATH, SHELL: "/bin/sh" },
     homeDir,
     ...scans,
   });
-  const { selectedProjectRootEntryRelPaths, selectedRepoRelPaths } = project;
+  const [first, ...others] = project.selectedRepoRelPaths;
+  const selectedRepoRelPaths = [first!, ...dice.some(others, 0.8)];
+  const selectedProjectRootEntryRelPaths = dice.some(project.selectedProjectRootEntryRelPaths, 0.9);
   await service.initializeLocalPrep({
     copyLocalChanges: takesChanges,
     repo,
@@ -65,21 +72,30 @@ export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomP
 
   const { defaultExclusions, roots } = await service.enumerateUntrackedFileTree({ repo });
   const nodes = await openFolders(roots);
-  const files: Record<string, boolean> = {};
+  const choices: Record<string, boolean> = {};
   const defaults = defaultExclusions.excludedPaths;
-  if (dice.chance(0.3)) files[dice.pick(defaults)] = true;
-  if (nodes.length > 0 && dice.chance(0.5)) files[toChoicePath(dice.pick(nodes))] = false;
-  const excluded = excludeFiles(defaults, files);
-  const ticks = { "Take it along": takesChanges, ...travels, ...files };
+  // The page has no boxes where nothing of it travels.
+  if (takesChanges && dice.chance(0.3)) choices[dice.pick(defaults)] = true;
+  if (takesChanges && nodes.length > 0 && dice.chance(0.5)) choices[toChoicePath(dice.pick(nodes))] = false;
+  const excluded = excludeFiles(defaults, choices);
+  const chosen = [...selectedRepoRelPaths, ...selectedProjectRootEntryRelPaths];
+  const ticks = {
+    ...Object.fromEntries(chosen.map((path) => [path, true])),
+    "Take it along": takesChanges,
+    ...travels,
+    ...choices,
+  };
   for (const [name, isTicked] of Object.entries(ticks))
     steps.push(`# ${isTicked ? "[x]" : "[ ]"} ${JSON.stringify(name)}`);
 
-  const { bundle, latestError, warnings } = await service.prepareBundle({
+  const prepare = (request: object) => service.prepareBundle({ ...request, repo });
+  // Somebody looks at a first bundle, and goes back.
+  if (dice.chance(0.15)) await prepare(buildApproval(review, { travels: {}, instructions: "" }));
+  const { bundle, latestError, warnings } = await prepare({
     ...buildApproval(review, { travels, instructions: "" }),
-    copyLocalChanges: takesChanges,
-    ...(!takesChanges && { copyUntrackedIndependently: true, includeUntrackedArchives: false }),
-    repo,
-    untrackedExclusions: { ...defaultExclusions, excludedPaths: [...excluded] },
+    ...(takesChanges
+      ? { copyLocalChanges: true, untrackedExclusions: { ...defaultExclusions, excludedPaths: [...excluded] } }
+      : { copyLocalChanges: false, copyUntrackedIndependently: true, includeUntrackedArchives: false }),
   });
   if (!bundle) throw new Error(latestError?.message);
 
