@@ -148,13 +148,20 @@ test("a backend that gives up on a connection does not take the client down", as
   server.close();
 });
 
-test("a call is answered though its connection has died without a word", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  onTestFinished(() => void vi.useRealTimers());
+/** Connects to the backend by a relay that leaves the first attempts without an answer. */
+async function connectByRelay({
+  handshakeLimitMs,
+  lostAttempts = 0,
+}: {
+  handshakeLimitMs?: number;
+  lostAttempts?: number;
+} = {}) {
   const sockets: Socket[] = [];
   const relay = createServer((socket) => {
+    sockets.push(socket);
+    if (sockets.length <= lostAttempts) return;
     const onward = connectTcp(Number(new URL(service.addresses.backend).port), "127.0.0.1");
-    sockets.push(socket, onward);
+    sockets.push(onward);
     socket.pipe(onward).pipe(socket);
   }).listen(0, "127.0.0.1");
   await once(relay, "listening");
@@ -163,35 +170,30 @@ test("a call is answered though its connection has died without a word", async (
     loadToken: client.loadControlPlaneToken,
     onAuthLost: () => {},
     onFailed: () => {},
+    handshakeLimitMs,
   });
+  onTestFinished(async () => {
+    await connection.close();
+    for (const socket of sockets) socket.destroy();
+    relay.close();
+  });
+  return { connection, sockets };
+}
+
+test("a call is answered though its connection has died without a word", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { connection, sockets } = await connectByRelay();
   await connection.call("query", "hello:getViewer", {});
   for (const socket of sockets) socket.unpipe().pause();
   const answer = callWithTimeLimit(connection, "query", "userSettings:getForViewer", {});
   vi.advanceTimersByTime(6_000);
   expect(await answer).toEqual({});
-  await connection.close();
-  for (const socket of sockets) socket.destroy();
-  relay.close();
 });
 
 test("a connection is made though the first attempt gets no answer", async () => {
-  const lost: Socket[] = [];
-  const relay = createServer((socket) => {
-    if (lost.length === 0) return void lost.push(socket);
-    socket.pipe(connectTcp(Number(new URL(service.addresses.backend).port), "127.0.0.1")).pipe(socket);
-  }).listen(0, "127.0.0.1");
-  await once(relay, "listening");
-  const connection = connectBackend({
-    url: `http://127.0.0.1:${(relay.address() as AddressInfo).port}`,
-    loadToken: client.loadControlPlaneToken,
-    onAuthLost: () => {},
-    onFailed: () => {},
-    handshakeLimitMs: 100,
-  });
+  const { connection } = await connectByRelay({ lostAttempts: 1, handshakeLimitMs: 100 });
   expect(await connection.call("query", "hello:getViewer", {})).toMatchObject({ userId: "user_mira" });
-  await connection.close();
-  lost[0]!.destroy();
-  relay.close();
 });
 
 test("a refused client hears that it must be upgraded", async () => {
