@@ -60,7 +60,7 @@ test("each file of a project is staged once, and none that the person left out",
     "shop/web/.env": "another one",
   });
   rmSync(join(root, "shop/api/gone.bin"));
-  const excludedPaths = ["api/.claude/worktrees/", "api/.codex/worktrees/", "api/logs/"];
+  const excludedPaths = ["api/.claude/worktrees/", "api/.codex/worktrees/", "api/logs/", "api/renamed"];
   const { projectPayloadOwnership, projectRepos, repoPayloads, stagingRoot } = await stage(project, {
     setupArtifactProjectPaths: ["api/.env", "root.env"],
     untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths }),
@@ -113,6 +113,8 @@ test("each file of a project is staged once, and none that the person left out",
     { agentWorktreeSelection: "default_excluded", copyLocalChanges: true, untrackedExcludedPaths: excludedPaths },
     { agentWorktreeSelection: "explicitly_included", includeUntrackedArchives: true },
   ]);
+
+  expect(repoPayloads.leftHere.gone).toEqual(["api/renamed"]);
 
   const { committedGitBytes, dirtyChangesBytes, gitMetadataBytes, lfsWorktree, untrackedArchiveBytes } = repoPayloads;
   const counted =

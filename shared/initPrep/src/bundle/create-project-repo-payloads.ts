@@ -23,6 +23,7 @@ import { createAuthorKeeper } from "./create-author-keeper.ts";
 import { createEntryCopier } from "./create-entry-copier.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
 import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
+import { listUntickedPaths } from "./create-stash-check.ts";
 import { type LeftOutFiles, NOTHING_LEFT_OUT } from "./find-left-out-files.ts";
 import { walkPayloadEntries } from "./payload-entries.ts";
 import {
@@ -86,6 +87,8 @@ export async function createProjectRepoPayloads({
   const projectPayloadOwnership = createProjectPayloadOwnership();
   const repoPayloads = createAggregateRepoPayloadState();
   for (const path of setupArtifactProjectPaths) projectPayloadOwnership.add(path);
+  const unticked = listUntickedPaths(untracked.untrackedExclusionMatcher);
+  repoPayloads.leftHere.gone = unticked.filter((path) => !findEntry(join(projectLayout.projectRoot, path)));
   const keepAuthor = await createAuthorKeeper(homeDir);
   const [projectRepos] = await runTogether(
     () => mapInParallel(projectLayout.repos, stageRepo),

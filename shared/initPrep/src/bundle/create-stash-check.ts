@@ -14,8 +14,7 @@ export function createStashCheck(
   { displayPrefix, leftOut, repoRoot }: RepoPayload,
   matcher: UntrackedExclusionMatcher | null,
 ): IsLeftOut | null {
-  // Dependencies and the like stay here by themselves. They are no reason to keep a person's work.
-  const excludedPaths = matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
+  const excludedPaths = listUntickedPaths(matcher);
   if (leftOut.paths.length === 0 && excludedPaths.length === 0) return null;
   const excluded = new Set(excludedPaths);
   const version = DESKTOP_INIT_UNTRACKED_TREE_VERSION;
@@ -25,6 +24,11 @@ export function createStashCheck(
     // A folder is left out with its new files alone.
     return leftOut.has(join(repoRoot, path)) || (isNew ? isExcluded(displayPath) : excluded.has(displayPath));
   };
+}
+
+/** Dependencies and the like stay here by themselves. They are no reason to keep a person's work. */
+export function listUntickedPaths(matcher: UntrackedExclusionMatcher | null): string[] {
+  return matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
 }
 
 function isUsualFolder(path: string): boolean {

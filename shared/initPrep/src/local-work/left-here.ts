@@ -58,6 +58,13 @@ const ROWS = {
     message: (names) =>
       `You have left these out, though they are added to Git: ${names}. Commit them to take them along.`,
   },
+  /** Nobody can tell a new name from another file. */
+  gone: {
+    code: "left_out_files_gone",
+    title: "Left out, and gone",
+    message: (names) =>
+      `You have left these out, and they aren't there now: ${names}. If they have another name, leave that out, too.`,
+  },
   late: {
     code: "changed_while_packing",
     title: "Changed too late",

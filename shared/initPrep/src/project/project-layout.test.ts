@@ -49,6 +49,16 @@ PATH=${process.env.PATH} exec git "$@"`,
   expect(await listRepos()).toEqual(["api", "web"]);
 });
 
+test("the repositories of a project stay in it when its folder becomes one itself", async () => {
+  const { root, claim, createRepo, git } = createProject();
+  createRepo("api");
+  await claim();
+  git(".", "init", "--quiet");
+  await expect(claim()).rejects.toThrow("Choose the folder again");
+  rmSync(join(root, ".git"), { recursive: true });
+  expect((await claim()).repos).toMatchObject([{ relPath: "api" }]);
+});
+
 test("a folder with several repositories is claimed once, and its claims can be taken back", async () => {
   const { root, claim, cleanUp, createRepo, git, readConfig, write } = createProject();
   for (const name of ["api", "web"]) createRepo(name);

@@ -117,6 +117,13 @@ export async function claimDesktopProjectLayout(
   if (carriedId && !hasId && !(await isOfOriginal(carriedId))) {
     throw new Error(`Project id changed before setup started. Expected ${projectId}, found ${carriedId}.`);
   }
+  // It began as a folder around the chosen ones, which would now be left out.
+  const isNewRepo = projectRootIsGitRepo && !carriedId && !chosenRepos;
+  if (isNewRepo && (await readProjectRootMarker(projectRoot))?.projectId === projectId) {
+    throw new Error(
+      "The project's folder is a repository of its own now, without those in it. Choose the folder again, or delete its .git.",
+    );
+  }
   const claim = { announce, hasId, isComplete: missingRelPaths.length === 0, projectId };
   const repos = projectRootIsGitRepo
     ? await claimRootRepo(selected, claim)
