@@ -15,15 +15,13 @@ import { readPortLeaseSnapshot } from "../claims/read-port-lease-snapshot.ts";
 import { describePortHolder } from "../entries/describe-port-holder.ts";
 import { describePortRefusal } from "../entries/describe-port-refusal.ts";
 import { createPlacement, type PortForward, type PortPlacement } from "../entries/port-entry.ts";
-import type { PlainRouteAttachment, PlainRouteRequest } from "../previews/create-desktop-local-preview-manager.ts";
+import type { PlainRoute, PlainRouteAttachment } from "../previews/create-desktop-local-preview-manager.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { isLocalPortNamedByRule } from "./is-local-port-named-by-rule.ts";
 
 export interface LocalPortClaimerDeps extends LeasedListenerPlace, MachineTunnels {
   /** Shares the listener of a stable local URL. */
-  attachToLocalPreviewListener(
-    route: PlainRouteRequest,
-  ): Promise<PlainRouteAttachment | null> | PlainRouteAttachment | null;
+  attachToLocalPreviewListener(route: PlainRoute): Promise<PlainRouteAttachment | null> | PlainRouteAttachment | null;
   drain: ConnectionDrain;
   timers: PortTimers;
   /** Stable local URLs come first to their ports. */

@@ -86,6 +86,7 @@ export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }:
     const { approvedAlternateLocalPort: pinned, placement, remotePort } = entry;
     const preferred = decision.preferredLocalPort;
     const desired = pinned ?? preferred;
+    // To hear the same again would take macOS two programs each time.
     if (placement?.needsRule && !isSearching && !isLocalPortNamedByRule(desired!, decision, context.portForwarding)) {
       return placement;
     }

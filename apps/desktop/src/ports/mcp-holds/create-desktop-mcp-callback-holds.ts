@@ -12,7 +12,7 @@ import { type LeasedListener, type LeasedListenerPlace, openLeasedListener } fro
 import { LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY } from "../claims/port-lease-owners.ts";
 import { createPortLeaseRecord, isHeldHere, isOwnForward, type PortLeaseRecord } from "../claims/port-lease-record.ts";
 import { LOG_TAG } from "../log-tag.ts";
-import type { PlainRouteAttachment, PlainRouteRequest } from "../previews/create-desktop-local-preview-manager.ts";
+import type { PlainRoute, PlainRouteAttachment } from "../previews/create-desktop-local-preview-manager.ts";
 import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
@@ -32,7 +32,7 @@ const UNRELIABLE_OWNER_KEYS = [LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE
 
 export interface DesktopMcpCallbackHoldsDeps extends MachineTunnels, LeasedListenerPlace {
   /** Shares the port with this client's own stable addresses; null when they aren't there. */
-  attachToLocalPreviewListener(route: PlainRouteRequest): Promise<PlainRouteAttachment | null>;
+  attachToLocalPreviewListener(route: PlainRoute): Promise<PlainRouteAttachment | null>;
   /**
    * Stops this client's own forward of that machine's port and runs `bindListener` in its place. False when there is
    * no such forward.

@@ -4,6 +4,7 @@ import { readText } from "@orvane/forgebay-core/read-value";
 import { runAll } from "@orvane/forgebay-core/run-all";
 import type { LocalPreviewSelectedState } from "../../bridge/contract/port-state.ts";
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
+import type { ConnectionDrain } from "../claims/create-connection-drain.ts";
 import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
 import { createPortStateListeners } from "../entries/create-port-state-publisher.ts";
 import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
@@ -12,12 +13,13 @@ import {
   getLocalPreviewRouteKey,
   type LocalPreviewObstacles,
 } from "./build-local-preview-selected-state.ts";
-import { createLocalPreviewListeners, type PlainRoute, type PlainRouteUser } from "./create-local-preview-listeners.ts";
+import { createLocalPreviewListeners, type PlainRouteUser } from "./create-local-preview-listeners.ts";
 import { createLocalPreviewPins, type LocalPreviewPinStore } from "./create-local-preview-pins.ts";
 import { createPinnedPortFollower } from "./create-pinned-port-follower.ts";
 import { deriveLocalPreviewHostnameLabel } from "./derive-local-preview-hostname-label.ts";
 import { type LocalPreviewPortState, listEligiblePorts, mergePorts } from "./list-eligible-ports.ts";
 import { getLocalPreviewPinKey, type LocalPreviewContext, readLocalPreviewContext } from "./local-preview-context.ts";
+import type { OrdinaryRoute } from "./route-local-preview-connection.ts";
 
 const LISTENER_RETRY_MS = 1_000;
 
@@ -31,8 +33,10 @@ export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedLi
   handOverOrdinaryPort(localPort: number, bindSharedListener: () => Promise<void>): Promise<boolean>;
 }
 
-export interface PlainRouteRequest extends PlainRoute {
+export interface PlainRoute extends OrdinaryRoute {
   localPort: number;
+  /** Ends its connections once it is released. */
+  drain?: ConnectionDrain;
 }
 
 export interface PlainRouteAttachment {
@@ -154,10 +158,10 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     },
 
     /** Has plain localhost lead to this route on a port of stable addresses. Null when there is none on the port. */
-    attachSelectedOrdinaryRoute: (route: PlainRouteRequest) => attach("forward", route),
+    attachSelectedOrdinaryRoute: (route: PlainRoute) => attach("forward", route),
 
     /** The same for a sign-in that ends there. It comes first to plain localhost. */
-    async attachSignInRoute(route: PlainRouteRequest): Promise<PlainRouteAttachment | null> {
+    async attachSignInRoute(route: PlainRoute): Promise<PlainRouteAttachment | null> {
       // The address may have taken the port just now: the machine has opened it for this very sign-in.
       await reconcile();
       return attach("sign-in", route);
@@ -174,8 +178,8 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     },
   };
 
-  function attach(user: PlainRouteUser, { localPort, ...route }: PlainRouteRequest): PlainRouteAttachment | null {
-    const detach = listeners.attach(localPort, user, route);
+  function attach(user: PlainRouteUser, { drain, localPort, ...route }: PlainRoute): PlainRouteAttachment | null {
+    const detach = listeners.attach(localPort, user, route, drain);
     if (!detach) return null;
     return {
       async release(drainMs) {

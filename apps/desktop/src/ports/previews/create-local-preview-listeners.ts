@@ -22,10 +22,6 @@ export type LocalPreviewRoutes = ReadonlyMap<string, LocalPreviewPin>;
 /** Who wants plain localhost; a sign-in, which waits there for its end, comes first. */
 export type PlainRouteUser = "sign-in" | "forward";
 
-export interface PlainRoute extends OrdinaryRoute {
-  drain?: ConnectionDrain;
-}
-
 interface PortListener {
   routes: LocalPreviewRoutes;
   plainRoutes: Map<PlainRouteUser, AttachedRoute>;
@@ -74,7 +70,8 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     attach(
       port: number,
       user: PlainRouteUser,
-      { drain = systemDrain, ...target }: PlainRoute,
+      target: OrdinaryRoute,
+      drain: ConnectionDrain = systemDrain,
     ): ((drainMs: number) => void) | null {
       const plainRoutes = listeners.get(port)?.plainRoutes;
       if (!plainRoutes) return null;
