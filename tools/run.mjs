@@ -49,13 +49,13 @@ async function installPackages() {
     if (arePackagesInstalled()) return 0;
     console.log("Installing npm packages …");
     // An older Node of the computer's own starts npm; the packages then bring the right one.
-    const exitCode = await runNpm(claim, "ci");
-    if (exitCode !== 0) return exitCode;
-    // That one comes by a script, which careful people forbid.
-    if (!existsSync(node)) await runNpm(claim, "rebuild", "node", "--ignore-scripts=false");
-    if (!existsSync(node)) return 1;
-    writeFileSync(stamp, hashLockFile());
-    return 0;
+    let exitCode = await runNpm(claim, "ci");
+    if (exitCode === 0 && !existsSync(node)) {
+      // It comes by a script, which careful people forbid.
+      exitCode = await runNpm(claim, "rebuild", "node", "--ignore-scripts=false");
+    }
+    if (exitCode === 0) writeFileSync(stamp, hashLockFile());
+    return exitCode;
   } finally {
     rmSync(claim, { force: true });
   }

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 
 const CAP_SYS_ADMIN = 21n;
 
-/** Whether Chromium or Electron can have its sandbox here. Without one it ends at once, unless it is told to do so. */
+/** Whether Chromium or Electron can have its sandbox here. Else it ends at once, unless it gets "--no-sandbox". */
 export function hasSandbox(program: string): boolean {
   if (process.platform !== "linux") return true;
   if (process.getuid?.() === 0) return false;
@@ -15,9 +15,9 @@ export function hasSandbox(program: string): boolean {
 function getsNamespaces(program: string): boolean {
   // Where this program is missing, nothing speaks against them.
   if (spawnSync("unshare", ["--user", "true"]).status === 1) return false;
-  // AppArmor may keep them from programs that it doesn't know; it knows browsers by the places where they are installed.
-  const isKnown = !/^\/(?!opt\/|snap\/|usr\/)|\/node_modules\//.test(program);
-  return isKnown || readKernelFile("sys/kernel/apparmor_restrict_unprivileged_userns") !== "1";
+  // AppArmor may keep them from programs that it doesn't know. It knows browsers by the places where they are installed.
+  const isUnknown = /^\/(?!opt\/|snap\/|usr\/)|\/node_modules\//.test(program);
+  return !isUnknown || readKernelFile("sys/kernel/apparmor_restrict_unprivileged_userns") !== "1";
 }
 
 /** Older systems have a helper for the sandbox that runs as root, but with no more rights than its container has. */
