@@ -1,3 +1,4 @@
+import { isSubmodule } from "../git/read-index-facts.ts";
 import type { ChosenWork } from "../local-work/choose-work.ts";
 import { isRepoInitArtifactPath } from "../local-work/untracked-defaults.ts";
 import type { PatchedFile, PatchedFiles } from "./list-patched-files.ts";
@@ -44,7 +45,7 @@ export function holdBackChanges({
     { options: ["--index-info"], entries: committed },
     { options: ["--assume-unchanged", "--stdin"], entries: passedOver },
   ];
-  return { changedFiles: changedFiles.filter((path) => !isSubmodule(unstaged.get(path)!)), updates };
+  return { changedFiles: changedFiles.filter((path) => !isSubmoduleChange(unstaged.get(path)!)), updates };
 
   function travels(path: string): boolean {
     const way = chosen.get(path);
@@ -59,7 +60,7 @@ function isNothing(mode: string): boolean {
   return /^0+$/.test(mode);
 }
 
-function isSubmodule({ mode, newMode }: PatchedFile): boolean {
-  const isOne = (each: string) => each === "160000" || isNothing(each);
+function isSubmoduleChange({ mode, newMode }: PatchedFile): boolean {
+  const isOne = (each: string) => isSubmodule(each) || isNothing(each);
   return isOne(mode) && isOne(newMode);
 }

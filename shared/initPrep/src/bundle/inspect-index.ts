@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { assertInRepository } from "../git/assert-in-repository.ts";
 import { findEntry } from "../git/find-entry.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
-import { isHidden } from "../git/read-index-facts.ts";
+import { isHidden, isSubmodule } from "../git/read-index-facts.ts";
 import { streamNullSeparatedCommand } from "../git/stream-null-separated-command.ts";
 import { isPayload } from "./payload-entries.ts";
 import type { IndexPlace, IndexUpdate } from "./update-index.ts";
@@ -13,8 +13,6 @@ const EMPTY_FILES = new Set([
   "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391",
   "473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813",
 ]);
-
-const SUBMODULE = "160000";
 
 export interface IndexFindings {
   /** The files by which git decides what it makes of others. */
@@ -50,8 +48,8 @@ export async function inspectIndex({
       const pathStart = entry.indexOf("\t") + 1;
       const path = entry.slice(pathStart);
       assertInRepository(path);
-      const [tag = "", mode, object = "", side] = entry.slice(0, pathStart - 1).split(" ");
-      if (mode !== SUBMODULE) onPath(path);
+      const [tag = "", mode = "", object = "", side] = entry.slice(0, pathStart - 1).split(" ");
+      if (!isSubmodule(mode)) onPath(path);
       const isSkipped = tag === "S" || tag === "s";
       const takeVersion = (kind = mode) => plainVersions.set(path, `${kind} ${object} 0\t${path}`);
       // In a merge: as it was here, or else on the other side.

@@ -43,9 +43,9 @@ export function isHidden(line: string): boolean {
   return /^[Sa-z]/.test(line);
 }
 
-/** Takes a line of `git ls-files --stage`. As git does, it overlooks what a hostile index adds to the kind of an entry. */
-function isSubmodule(line: string): boolean {
-  const mode = Number.parseInt(line, 8);
+/** Takes an entry's mode, whatever follows it. As git does, it overlooks what a hostile index adds there. */
+export function isSubmodule(entry: string): boolean {
+  const mode = Number.parseInt(entry, 8);
   return (mode & 0o170000) === 0o160000;
 }
 
