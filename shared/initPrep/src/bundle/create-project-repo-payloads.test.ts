@@ -169,7 +169,7 @@ test.each([
   const index = readFileSync(indexPath).subarray(0, -20);
   index.write(other, index.indexOf(path));
   writeFileSync(indexPath, Buffer.concat([index, createHash("sha1").update(index).digest()]));
-  await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which lies outside`);
+  await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which is no place in it`);
 });
 
 test("a submodule brings nothing from behind its links, whatever its index and settings promise", async () => {

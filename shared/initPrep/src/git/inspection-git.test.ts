@@ -17,6 +17,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createTestProject, type TestProject } from "../testing/create-test-project.ts";
 import { inspectGit } from "./inspection-git.ts";
 import { buildProgramOverrides } from "./override-repository-programs.ts";
+import { readIndexFacts } from "./read-index-facts.ts";
 import { summarizeGitNullSeparatedPaths } from "./stream-git-paths.ts";
 
 /** End every index. */
@@ -92,6 +93,18 @@ test("a hostile index hides no submodule", async () => {
   writeFileSync(path, Buffer.concat([index, createHash("sha1").update(index).digest()]));
   await inspectGit(repoRoot, ["diff", "--name-only"]);
   expect(readTraces()).toEqual([]);
+});
+
+test("no repository is a submodule of its own", async () => {
+  const { createRepo, git, root } = createTestProject();
+  createRepo("repo");
+  createRepo("repo/s");
+  git("repo", "add", "s");
+  const path = join(root, "repo/.git/index");
+  const index = readFileSync(path).subarray(0, -CHECKSUM_BYTES);
+  index.write(".", index.indexOf("s\0"));
+  writeFileSync(path, Buffer.concat([index, createHash("sha1").update(index).digest()]));
+  await expect(readIndexFacts(join(root, "repo"))).rejects.toThrow('names "."');
 });
 
 /** Each gives the settings that name a program, and the name of the filter. */
