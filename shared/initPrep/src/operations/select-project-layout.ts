@@ -3,7 +3,7 @@ import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
 import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
-import { normalizeSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
+import { normalizeSelectedProjectRepoRelPaths } from "../project/project-repo-selection.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 

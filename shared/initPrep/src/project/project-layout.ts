@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { isTextList } from "@orvane/forgebay-core/read-value";
 import { findEntry } from "../git/find-entry.ts";
 import { claimProjectRepoDiscovery } from "./claim-project-repo-discovery.ts";
 import {
@@ -12,7 +11,11 @@ import { followChosenRepos } from "./follow-chosen-repos.ts";
 import type { PersonalPlaces } from "./personal-places.ts";
 import type { ProjectLayoutClaims } from "./project-layout-claims.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "./project-repo-inventory.ts";
-import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "./project-repo-selection.ts";
+import {
+  applyProjectRepoSelection,
+  normalizeSelectedProjectRepoRelPaths,
+  resolveSelectedProjectRepoRelPaths,
+} from "./project-repo-selection.ts";
 import {
   discoverDesktopProjectRootEntries,
   type ProjectRootEntry,
@@ -110,20 +113,7 @@ export async function claimDesktopProjectLayout(
     Object.assign(markerClaims, claims);
     await beforeWriting?.(markerClaims);
   };
-  const carriedId = projectRootIsGitRepo
-    ? selected.repos[0]!.existingProjectId
-    : (await readProjectRootMarker(projectRoot))?.projectId;
-  const hasId = carriedId === projectId;
-  if (carriedId && !hasId && !(await isOfOriginal(carriedId))) {
-    throw new Error(`Project id changed before setup started. Expected ${projectId}, found ${carriedId}.`);
-  }
-  // It began as a folder around the chosen ones, which would now be left out.
-  const isNewRepo = projectRootIsGitRepo && !carriedId && !chosenRepos;
-  if (isNewRepo && (await readProjectRootMarker(projectRoot))?.projectId === projectId) {
-    throw new Error(
-      "The project's folder is a repository of its own now, without those in it. Choose the folder again, or delete its .git.",
-    );
-  }
+  const hasId = await hasOwnId(selected, { isChosenAnew: chosenRepos !== null, isOfOriginal, projectId });
   const claim = { announce, hasId, isComplete: missingRelPaths.length === 0, projectId };
   const repos = projectRootIsGitRepo
     ? await claimRootRepo(selected, claim)
@@ -145,34 +135,6 @@ export function getRepoPathPrefix({ relPath }: Pick<DesktopProjectLayoutRepo, "r
   return relPath === "." ? "" : `${relPath}/`;
 }
 
-/** Reads a selection from a page; null stands for none. */
-export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] | null {
-  if (value === null || value === undefined) return null;
-  if (!isTextList(value)) {
-    throw new Error("Desktop local prep selected repos are invalid.");
-  }
-  return normalizeProjectRepoRelPathSelection(value);
-}
-
-/** The selection of this moment, else the last one as far as it is still there, else what nobody has to think about. */
-export function resolveSelectedProjectRepoRelPaths({
-  discovery: { projectRootIsGitRepo, repos },
-  existingInventory,
-  selectedRepoRelPaths,
-}: {
-  discovery: ProjectRepoDiscovery;
-  existingInventory: ProjectRepoInventory | null;
-  selectedRepoRelPaths: readonly string[] | null;
-}): { missing: "error" | "ignore"; selectedRepoRelPaths: string[] | null } {
-  const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
-  if (selected) return { missing: "error", selectedRepoRelPaths: selected };
-  if (projectRootIsGitRepo) return { missing: "error", selectedRepoRelPaths: null };
-  const kept = followChosenRepos(existingInventory?.repos ?? [], repos).foundRelPaths;
-  if (kept.length > 0) return { missing: "ignore", selectedRepoRelPaths: kept };
-  const harmless = repos.filter(({ isPersonal }) => !isPersonal).map(({ relPath }) => relPath);
-  return { missing: "ignore", selectedRepoRelPaths: harmless.length < repos.length ? harmless : null };
-}
-
 /** What the last selection has and the folder lacks, as far as no new one replaces it. */
 function listMissing(
   last: ProjectRepoInventory | null,
@@ -185,6 +147,30 @@ function listMissing(
     ...followChosenRepos(chosenRepos, repos).missingRelPaths,
     ...chosenEntries.filter((name) => !findEntry(join(projectRoot, name))),
   ];
+}
+
+/** Whether the folder carries the project's id already. Fails where it has become another project. */
+async function hasOwnId(
+  { projectRoot, projectRootIsGitRepo, repos }: ProjectRepoDiscovery,
+  {
+    isChosenAnew,
+    isOfOriginal,
+    projectId,
+  }: { isChosenAnew: boolean; isOfOriginal(projectId: string): Promise<boolean>; projectId: string },
+): Promise<boolean> {
+  const readMarkerId = async () => (await readProjectRootMarker(projectRoot))?.projectId;
+  const carriedId = projectRootIsGitRepo ? repos[0]!.existingProjectId : await readMarkerId();
+  if (carriedId === projectId) return true;
+  if (carriedId && !(await isOfOriginal(carriedId))) {
+    throw new Error(`Project id changed before setup started. Expected ${projectId}, found ${carriedId}.`);
+  }
+  // It began as a folder around the chosen ones, which would now be left out.
+  if (projectRootIsGitRepo && !carriedId && !isChosenAnew && (await readMarkerId()) === projectId) {
+    throw new Error(
+      "The project's folder is a repository of its own now, without those in it. Choose the folder again, or delete its .git.",
+    );
+  }
+  return false;
 }
 
 interface Claim {

@@ -1,5 +1,8 @@
 import { isAbsolute } from "node:path";
+import { isTextList } from "@orvane/forgebay-core/read-value";
 import type { ProjectRepoDiscovery } from "./discover-project-repos.ts";
+import { followChosenRepos } from "./follow-chosen-repos.ts";
+import type { ProjectRepoInventory } from "./project-repo-inventory.ts";
 
 /** The distinct paths in order; null stands for every repository. */
 export function normalizeProjectRepoRelPathSelection(
@@ -7,6 +10,34 @@ export function normalizeProjectRepoRelPathSelection(
 ): string[] | null {
   if (!selectedRepoRelPaths) return null;
   return [...new Set(selectedRepoRelPaths.map(normalizeRelPath))].sort((a, b) => a.localeCompare(b));
+}
+
+/** Reads a selection from a page; null stands for none. */
+export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] | null {
+  if (value === null || value === undefined) return null;
+  if (!isTextList(value)) {
+    throw new Error("Desktop local prep selected repos are invalid.");
+  }
+  return normalizeProjectRepoRelPathSelection(value);
+}
+
+/** The selection of this moment, else the last one as far as it is still there, else what nobody has to think about. */
+export function resolveSelectedProjectRepoRelPaths({
+  discovery: { projectRootIsGitRepo, repos },
+  existingInventory,
+  selectedRepoRelPaths,
+}: {
+  discovery: ProjectRepoDiscovery;
+  existingInventory: ProjectRepoInventory | null;
+  selectedRepoRelPaths: readonly string[] | null;
+}): { missing: "error" | "ignore"; selectedRepoRelPaths: string[] | null } {
+  const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
+  if (selected) return { missing: "error", selectedRepoRelPaths: selected };
+  if (projectRootIsGitRepo) return { missing: "error", selectedRepoRelPaths: null };
+  const kept = followChosenRepos(existingInventory?.repos ?? [], repos).foundRelPaths;
+  if (kept.length > 0) return { missing: "ignore", selectedRepoRelPaths: kept };
+  const harmless = repos.filter(({ isPersonal }) => !isPersonal).map(({ relPath }) => relPath);
+  return { missing: "ignore", selectedRepoRelPaths: harmless.length < repos.length ? harmless : null };
 }
 
 /** The discovery with the selected repositories alone. */

@@ -7,9 +7,12 @@ import {
   type ProjectRepoDiscovery,
 } from "../project/discover-project-repos.ts";
 import type { PersonalPlaces } from "../project/personal-places.ts";
-import { resolveSelectedProjectRepoRelPaths } from "../project/project-layout.ts";
 import { type ProjectRepoInventory, readProjectRepoInventory } from "../project/project-repo-inventory.ts";
-import { applyProjectRepoSelection, normalizeProjectRepoRelPathSelection } from "../project/project-repo-selection.ts";
+import {
+  applyProjectRepoSelection,
+  normalizeProjectRepoRelPathSelection,
+  resolveSelectedProjectRepoRelPaths,
+} from "../project/project-repo-selection.ts";
 import {
   discoverDesktopProjectRootEntries,
   type ProjectRootEntry,
