@@ -15,8 +15,8 @@ import type { DesktopPortState } from "../../bridge/contract/port-state.ts";
 import { MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
 import { createConnectionDrain } from "../claims/create-connection-drain.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
-import { type LeasedListenerPlace, lookAtPort } from "../claims/open-leased-listener.ts";
-import { type PortTimer, type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
+import type { LeasedListenerPlace } from "../claims/open-leased-listener.ts";
+import { type PortTimers, systemPortTimers } from "../claims/port-timers.ts";
 import { buildDesktopPortState } from "../entries/build-desktop-port-state.ts";
 import { createPortStatePublisher, type PortStateListener } from "../entries/create-port-state-publisher.ts";
 import { isAlternateOfferable, type PortEntry } from "../entries/port-entry.ts";
@@ -25,16 +25,14 @@ import type { MachineTunnels } from "../tunnel/join-machine-port.ts";
 import { createLocalPortClaimer, type LocalPortClaimerDeps } from "./create-local-port-claimer.ts";
 import { createPortEntries } from "./create-port-entries.ts";
 import { createPortPlacer, stopForward } from "./create-port-placer.ts";
+import { createPortRetry } from "./create-port-retry.ts";
 import { createPortWatch, type PortDiscovery } from "./create-port-watch.ts";
 import { logPolicyBoundary } from "./log-policy-boundary.ts";
 import { readReportedPorts } from "./read-reported-ports.ts";
 
-export const RECONCILE_RETRY_MS = 1_000;
 export const SELECTION_DRAIN_MS = 2_000;
 /** Of news of ports that get their places: whoever hears it looks at all of them. */
 const NEWS_EVERY_MS = 200;
-
-const RETRIED_STATUSES = ["conflict", "local_policy_collision", "forwarded_elsewhere_same_target"];
 
 export interface DesktopPortForwardManagerOptions
   extends LeasedListenerPlace,
@@ -110,7 +108,6 @@ export function createDesktopPortForwardManager({
   let generation = 0;
   let isDisposed = false;
   let suppressedRemotePorts: ReadonlySet<number> = new Set();
-  let retryTimer: PortTimer | null = null;
 
   const { getState, publish, subscribe } = createPortStatePublisher(buildState);
   if (onStateChange) subscribe(onStateChange);
@@ -128,6 +125,14 @@ export function createDesktopPortForwardManager({
     }),
     discoverOnly,
     isSuppressed: (remotePort) => suppressedRemotePorts.has(remotePort),
+  });
+  const retry = createPortRetry({
+    checkLocalhostPort,
+    inTurn: queueUnwatched,
+    listEntries: entries.list,
+    onFreed: reconcile,
+    resolveRuntimeDir,
+    timers,
   });
   const watch = createPortWatch({
     hasEntries: () => entries.list().length > 0,
@@ -272,8 +277,7 @@ export function createDesktopPortForwardManager({
 
   function stopWatching(): void {
     watch.stop();
-    retryTimer?.cancel();
-    retryTimer = null;
+    retry.stop();
   }
 
   /**
@@ -304,35 +308,7 @@ export function createDesktopPortForwardManager({
       toldAt = performance.now();
     }
     publish();
-    if (own === generation) retryLater();
-  }
-
-  /** Others give ports back without a word. */
-  function retryLater(): void {
-    const waiting = entries
-      .list()
-      .filter(({ placement }) => placement && RETRIED_STATUSES.includes(placement.status) && !placement.needsRule);
-    if (retryTimer || waiting.length === 0) return;
-    retryTimer = timers.after(RECONCILE_RETRY_MS, () => {
-      retryTimer = null;
-      queueUnwatched(async () => {
-        const areTaken = await Promise.all(waiting.map(isStillTaken));
-        if (areTaken.includes(false)) await reconcile();
-        else retryLater();
-      });
-    });
-  }
-
-  /** Asked every second for as long as a program of this computer has the port, which can be months. */
-  async function isStillTaken({ alternateApproved, approvedAlternateLocalPort, placement, policyDecision }: PortEntry) {
-    const localPort = approvedAlternateLocalPort ?? policyDecision?.preferredLocalPort;
-    const isLeased = placement?.holderKind !== "external" && placement?.holderKind !== "system";
-    if (isLeased || alternateApproved || !localPort) return false;
-    // Whoever of the family has it by now may share it.
-    return lookAtPort(localPort, { checkLocalhostPort, resolveRuntimeDir }).then(
-      () => false,
-      () => true,
-    );
+    if (own === generation) retry.start();
   }
 }
 
