@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, lstatSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -77,8 +77,8 @@ test("stashes of a submodule stay here with a file that is left out, found by it
   expect(ask("fsck", "--full")).toBe("");
 });
 
-test("a submodule's settings name no program that runs, and its links no history of others", async () => {
-  const { copy, createRepo, git, root, write } = createProjectWithSubmodule();
+test("a submodule's settings name no program that runs, and its links neither settings nor history of others", async () => {
+  const { copied, copy, createRepo, git, root, write } = createProjectWithSubmodule();
   const gitDir = "shop/.git/modules/libs/a";
   for (const event of ["post-index-change", "reference-transaction"]) {
     git("shop/libs/a", "config", `hook.${event}.event`, event);
@@ -88,6 +88,11 @@ test("a submodule's settings name no program that runs, and its links no history
   }
   await copy();
   expect(existsSync(join(root, "ran"))).toBe(false);
+
+  renameSync(join(root, gitDir, "config"), join(root, "settings"));
+  symlinkSync(join(root, "settings"), join(root, gitDir, "config"));
+  await copy();
+  expect(lstatSync(join(root, copied, "config")).isFile()).toBe(true);
 
   createRepo("private", { key: "secret" });
   write({ [`${gitDir}/objects/info/alternates`]: `${root}/private/.git/objects\n` });

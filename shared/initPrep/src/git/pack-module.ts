@@ -75,8 +75,10 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   // There is none without a commit, nor where a partial clone lacks folders.
   await git(["read-tree", "HEAD"]).catch(ignoreExit(128));
 
-  await copyEntries([...SETTINGS, "info", "hooks"]);
-  for (const name of SETTINGS) if (findEntry(join(copy, name))) dropDiskSettings(join(copy, name));
+  // A machine that notes there where the submodule's files lie would write to where a link leads.
+  const settings = SETTINGS.filter((name) => findEntry(join(source, name))?.isFile());
+  await copyEntries([...settings, "info", "hooks"]);
+  for (const name of settings) dropDiskSettings(join(copy, name));
   if (findEntry(join(source, "modules"))?.isDirectory()) {
     await packModules(join(source, "modules"), join(copy, "modules"), options);
   }
