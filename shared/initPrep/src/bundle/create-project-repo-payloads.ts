@@ -11,6 +11,7 @@ import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access
 import type { GitHeadInfo } from "../local-work/dirty-worktree.ts";
 import { nameRepo } from "../local-work/left-here.ts";
 import { type LocalWork, readLocalWork, streamPlainFolder } from "../local-work/local-work.ts";
+import { listUntickedPaths } from "../local-work/untracked-defaults.ts";
 import { normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
@@ -23,7 +24,6 @@ import { createAuthorKeeper } from "./create-author-keeper.ts";
 import { createEntryCopier } from "./create-entry-copier.ts";
 import { LFS_MANIFEST_PATH } from "./create-lfs-worktree-payloads.ts";
 import { createRepoPayloads, type LocalChangeOptions } from "./create-repo-payloads.ts";
-import { listUntickedPaths } from "./create-stash-check.ts";
 import { type LeftOutFiles, NOTHING_LEFT_OUT } from "./find-left-out-files.ts";
 import { walkPayloadEntries } from "./payload-entries.ts";
 import {

@@ -1,12 +1,11 @@
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import {
   createDesktopInitUntrackedExclusionMatcher,
-  DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
   DESKTOP_INIT_UNTRACKED_TREE_VERSION,
   type UntrackedExclusionMatcher,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import type { IsLeftOut } from "../git/read-stashes.ts";
-import { isAutoExcludedName } from "../local-work/untracked-defaults.ts";
+import { listUntickedPaths } from "../local-work/untracked-defaults.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 
 /** Says which files may not travel in a stash either. Null where nobody has left out any. */
@@ -24,14 +23,4 @@ export function createStashCheck(
     // A folder is left out with its new files alone.
     return leftOut.has(join(repoRoot, path)) || (isNew ? isExcluded(displayPath) : excluded.has(displayPath));
   };
-}
-
-/** Dependencies and the like stay here by themselves. They are no reason to keep a person's work. */
-export function listUntickedPaths(matcher: UntrackedExclusionMatcher | null): string[] {
-  return matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
-}
-
-function isUsualFolder(path: string): boolean {
-  const isAgentsFolder = DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS.some((folder) => path.endsWith(`${folder}/`));
-  return isAgentsFolder || (path.endsWith("/") && isAutoExcludedName(basename(path)));
 }

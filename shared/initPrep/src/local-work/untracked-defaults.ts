@@ -1,6 +1,10 @@
 import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import {
+  DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
+  DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
+  type UntrackedExclusionMatcher,
+} from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { PROJECT_METADATA_DIR_NAME } from "../project/project-metadata-file.ts";
 
 export const UNTRACKED_FILES = ["ls-files", "--others", "--exclude-standard"] as const;
@@ -10,6 +14,16 @@ const autoExcludedNames: ReadonlySet<string> = new Set(DESKTOP_INIT_UNTRACKED_AU
 /** Whether a folder of this name stays at home unless the person wants it. */
 export function isAutoExcludedName(name: string): boolean {
   return autoExcludedNames.has(name);
+}
+
+/** What a person has left out. Dependencies and the like stay at home by themselves: no reason to keep anything else. */
+export function listUntickedPaths(matcher: UntrackedExclusionMatcher | null): string[] {
+  return matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
+}
+
+function isUsualFolder(path: string): boolean {
+  const isAgentsFolder = DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS.some((folder) => path.endsWith(`${folder}/`));
+  return isAgentsFolder || (path.endsWith("/") && isAutoExcludedName(basename(path)));
 }
 
 /** Whether the path, from a repository's root, is the client's own. */
