@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { createIpcScope } from "./bridge/ipc-main.ts";
-import type { Browser, BrowserHost, LaunchOptions } from "./browser.ts";
+import type { Browser, LaunchOptions } from "./browser.ts";
+import type { BrowserHost } from "./browser-host.ts";
 import { type Chromium, launchChromium } from "./chromium/launch-chromium.ts";
 import { type PageTargets, trackPageTargets } from "./chromium/page-targets.ts";
 import { lendPasskeys } from "./contents/lend-passkeys.ts";

@@ -1,4 +1,5 @@
-import type { BrowserHost, PersonalBrowser } from "./browser.ts";
+import type { PersonalBrowser } from "./browser.ts";
+import type { BrowserHost } from "./browser-host.ts";
 import type { WebContents } from "./contents/web-contents.ts";
 import type { createSession, Session } from "./session/session.ts";
 import { createDesk, type Desk } from "./window/desk.ts";

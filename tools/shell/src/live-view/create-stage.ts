@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import type { ClipboardContent } from "../browser/browser.ts";
+import type { ClipboardContent } from "../browser/browser-host.ts";
 import type { WebContents } from "../browser/contents/web-contents.ts";
 import type { Window } from "../browser/window/window.ts";
 import type { Controls } from "../control/create-controls.ts";

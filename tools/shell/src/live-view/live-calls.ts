@@ -1,5 +1,5 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
-import type { ClipboardContent } from "../browser/browser.ts";
+import type { ClipboardContent } from "../browser/browser-host.ts";
 import { isModifierKey, type KeyPress, nameKeys } from "../browser/input/keys.ts";
 import { CLOCK_GAP_MS, pressTime } from "../browser/input/page-input.ts";
 import type { Window } from "../browser/window/window.ts";

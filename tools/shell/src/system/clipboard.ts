@@ -1,6 +1,6 @@
 import { fileURLToPath } from "node:url";
 import type { PlatformClipboard } from "../../../../apps/desktop/src/platform/images.ts";
-import type { ClipboardContent } from "../browser/browser.ts";
+import type { ClipboardContent } from "../browser/browser-host.ts";
 
 type Data = Blob | string | Promise<Blob | string>;
 

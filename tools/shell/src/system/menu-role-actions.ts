@@ -1,7 +1,7 @@
 import type { MenuRole } from "../../../../apps/desktop/src/platform/menus.ts";
 import type { PlatformWebContents } from "../../../../apps/desktop/src/platform/web-contents.ts";
 import type { PlatformWindow } from "../../../../apps/desktop/src/platform/windows.ts";
-import type { EditCommand } from "../browser/browser.ts";
+import type { EditCommand } from "../browser/browser-host.ts";
 
 export interface MenuRoleDeps {
   quit(): void;

@@ -1,4 +1,4 @@
-import type { BrowserHost } from "../browser/browser.ts";
+import type { BrowserHost } from "../browser/browser-host.ts";
 import type { Protocol } from "../browser/chromium/protocol.ts";
 import { createJsonFile } from "./json-file.ts";
 

@@ -6,7 +6,7 @@ import type {
   PlatformWebContents,
 } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import { callClient } from "../../call-client.ts";
-import type { BrowserHost } from "../browser.ts";
+import type { BrowserHost } from "../browser-host.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import type { PermissionRequest } from "../page-functions/guard-permissions.ts";
 import { buildBridgeScripts } from "./bridge-scripts.ts";

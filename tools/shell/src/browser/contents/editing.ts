@@ -1,5 +1,5 @@
 import type { PageBridge } from "../bridge/page-bridge.ts";
-import type { BrowserHost, EditCommand } from "../browser.ts";
+import type { BrowserHost, EditCommand } from "../browser-host.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import { editText, pictureAt, replaceWord } from "../page-functions/clipboard-actions.ts";
 

@@ -1,4 +1,4 @@
-import type { BrowserHost } from "../browser.ts";
+import type { BrowserHost } from "../browser-host.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 
 /**

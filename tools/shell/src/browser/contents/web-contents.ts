@@ -6,7 +6,7 @@ import type { PlatformImage } from "../../../../../apps/desktop/src/platform/ima
 import type { PlatformWebContents, WebPreferences } from "../../../../../apps/desktop/src/platform/web-contents.ts";
 import { createIpcScope, type IpcScope } from "../bridge/ipc-main.ts";
 import { createPageBridge, type PageBridge } from "../bridge/page-bridge.ts";
-import type { BrowserHost } from "../browser.ts";
+import type { BrowserHost } from "../browser-host.ts";
 import { bury } from "../bury.ts";
 import { createPageChannel, type PageChannel } from "../chromium/page-channel.ts";
 import type { PageTarget } from "../chromium/page-targets.ts";

@@ -1,4 +1,4 @@
-import type { BrowserHost } from "../browser.ts";
+import type { BrowserHost } from "../browser-host.ts";
 
 /** The zoom of a session's pages: those of one host share it. */
 export interface Zoom {

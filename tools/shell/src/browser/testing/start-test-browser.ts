@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { afterAll } from "vitest";
 import type { PlatformImage } from "../../../../../apps/desktop/src/platform/images.ts";
 import type { PlatformWebContents } from "../../../../../apps/desktop/src/platform/web-contents.ts";
-import type { ClipboardContent } from "../browser.ts";
+import type { ClipboardContent } from "../browser-host.ts";
 import type { Protocol } from "../chromium/protocol.ts";
 import { createBrowser } from "../create-browser.ts";
 

@@ -1,4 +1,4 @@
-import type { BrowserHost } from "../browser.ts";
+import type { BrowserHost } from "../browser-host.ts";
 import type { WebContents } from "../contents/web-contents.ts";
 import { createEvent } from "../create-event.ts";
 import type { Window } from "./window.ts";

@@ -1,0 +1,42 @@
+import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
+import type { PlatformImage } from "../../../../apps/desktop/src/platform/images.ts";
+import type { Protocol } from "./chromium/protocol.ts";
+
+/** What the browser half asks of the program half. */
+export interface BrowserHost {
+  /** Raises an event of `app`, with the arguments that its listeners get. */
+  emitApp(event: AppEventOfBrowser, ...args: unknown[]): void;
+  createImage(png: Buffer): PlatformImage;
+  /** The display that holds most of these bounds: new and maximised windows ask. */
+  displayAt(bounds: Rectangle): { bounds: Rectangle; workArea: Rectangle };
+  /** A page of the person's own browser follows a link that no browser can open. */
+  onForeignLink(url: string): void;
+  /** Gets the keys that the client and its page leave, as in "Control+P". */
+  takeKeys(keys: string): void;
+  /** The clipboard that pages and the main process share. */
+  clipboard: { read(): ClipboardContent; write(content: ClipboardContent): void };
+  /** What this computer signs in with at sites. */
+  passkeys: {
+    all(): Protocol.WebAuthn.Credential[];
+    /** A new one, or one that has counted a use. */
+    keep(passkey: Protocol.WebAuthn.Credential): void;
+    forget(credentialId: string): void;
+  };
+  /** The zoom of the default session's pages, by their hosts. */
+  zoomFactors: { read(): Record<string, number>; write(factors: Record<string, number>): void };
+  /** Chromium has ended by itself, and every page with it. */
+  browserLost(cause: string): void;
+}
+
+/** "window-all-closed" comes at every last closed window: the program half holds it back while it quits. */
+export type AppEventOfBrowser =
+  "browser-window-focus" | "session-created" | "web-contents-created" | "window-all-closed";
+
+export interface ClipboardContent {
+  text?: string;
+  png?: Buffer;
+  /** Paths of files and folders, as a file manager copies them. */
+  files?: string[];
+}
+
+export type EditCommand = "copy" | "cut" | "delete" | "paste" | "pasteAndMatchStyle" | "redo" | "selectAll" | "undo";
