@@ -146,6 +146,8 @@ test("what runs ends with a client that is killed, and the next one tells the ag
   await client.waitFor(() => !isRunning(pid));
   const back = await visitComputer(client);
   expect(await back.outcome()).toMatchObject({ kind: "interrupted" });
+  // Until then, the links below the machines lie elsewhere.
+  await back.see(`document.querySelector("nav").innerText.includes("Sign out")`);
   await back.openComputer();
   await back.see(`document.body.innerText.includes("Always allowed until")`);
   await back.ask("echo again");
