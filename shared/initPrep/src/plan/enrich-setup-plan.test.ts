@@ -11,8 +11,10 @@ import { enrichSetupPlanShellRcFiles } from "./enrich-setup-plan-shell-rc-files.
 import type { SetupPlan } from "./setup-plan.ts";
 
 async function createScannedProject() {
-  const { createRepo, root, write } = createTestProject();
+  const { createRepo, git, root, write } = createTestProject();
   createRepo("shop/api", { ".gitignore": "*.env\n.env\n", "known.txt": "" });
+  createRepo("shop/api/lib", { ".gitignore": "*.env\n" });
+  git("shop/api", "add", "lib");
   createRepo("shop/web", { ".gitignore": ".env\n" });
   const projectRoot = join(root, "shop");
   const project = { accountScope: null, homeDir: join(root, "home"), projectId: "shop-1" };
@@ -26,6 +28,7 @@ test("the review lists each env file that git leaves behind, with a copy of its 
   write({
     "shop/api/.env": "A=1\n",
     "shop/api/._mac.env": "\0\u0005\u0016\u0007\0\u0002\0\0",
+    "shop/api/lib/lib.env": "",
     "shop/api/open.txt": "",
     "shop/.env": "C=1\n",
     "shop/infra/.env": "",
@@ -52,7 +55,7 @@ test("the review lists each env file that git leaves behind, with a copy of its 
   ];
   const envFiles = [
     { path: " api/.env ", name: " ", usage: "The API" },
-    ...[...ways, ...useless, ".env", "api/link.env"].map((path) => ({ path })),
+    ...[...ways, ...useless, ".env", "api/link.env", "api/lib/lib.env"].map((path) => ({ path })),
     { path: "~/own.env", source: "user" as const },
   ];
   const userEnvFiles = [
@@ -76,10 +79,11 @@ test("the review lists each env file that git leaves behind, with a copy of its 
       { id, name: ".env", path: " api/.env ", source: "agent", scope: "repo", usage: "The API" },
       { id, name: ".env", path: ".env", source: "agent", scope: "repo", usage: null },
       { id, name: "link.env", path: "api/link.env", source: "agent", scope: "repo", usage: null },
+      { id, name: "lib.env", path: "api/lib/lib.env", source: "agent", scope: "repo", usage: null },
       { id, name: "own", path: join(root, "home/own.env"), source: "user", scope: "external", usage: null },
     ],
   });
-  expect(readdirSync(stagingDir)).toHaveLength(4);
+  expect(readdirSync(stagingDir)).toHaveLength(5);
 
   const copy = { id: plan.envFiles[0]!.id!, kind: "env" as const, stagingDir };
   await writeEditableSetupFileContents({ ...copy, content: "A=2\n" });

@@ -1,5 +1,6 @@
 import { relative } from "node:path";
 import { isBehindLink } from "../git/is-behind-link.ts";
+import { listWorkingFolders } from "../local-work/working-folders.ts";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
 import { listIgnored } from "../project/list-ignored.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
@@ -55,8 +56,15 @@ async function findIgnoredUntrackedRepoFiles<Source extends Pick<SetupArtifactSo
   repoRoot: string,
   sources: readonly Source[],
 ): Promise<Source[]> {
-  const toPath = ({ sourcePath }: Source) => normalizeRepoRelativePath(relative(repoRoot, sourcePath));
-  const paths = sources.map(toPath).filter(isSafeRelativePath);
-  const ignored = await listIgnored(repoRoot, paths).catch(() => new Set<string>());
-  return sources.filter((source) => ignored.has(toPath(source)));
+  // Git says nothing of what lies in a submodule, unless it is asked there.
+  const folders = await listWorkingFolders(repoRoot);
+  const findFolder = ({ sourcePath }: Source) =>
+    folders.findLast(({ folder }) => isInFolder(folder, sourcePath))?.folder ?? repoRoot;
+  const found = await mapInParallel([...Map.groupBy(sources, findFolder)], async ([folder, owned]) => {
+    const toPath = ({ sourcePath }: Source) => normalizeRepoRelativePath(relative(folder, sourcePath));
+    const paths = owned.map(toPath).filter(isSafeRelativePath);
+    const ignored = await listIgnored(folder, paths).catch(() => new Set<string>());
+    return owned.filter((source) => ignored.has(toPath(source)));
+  });
+  return found.flat();
 }
