@@ -62,26 +62,9 @@ export async function readUntrackedTree({
   return root;
 
   async function readTarget(target: UntrackedTarget): Promise<void> {
-    const { args, folder: repoRoot, isAskedFor = () => true, isPersonal, kind, onFile, prefix, sourceFolders } = target;
+    const { folder: repoRoot, isAskedFor = () => true, isPersonal, prefix, sourceFolders } = target;
     const hidden = new Set((await listHiddenFiles(target)).filter(isAskedFor));
-    if (isPersonal && kind === "plain") addCollapsedFolder(root, prefix.slice(0, -1), PERSONAL);
-    else if (isPersonal) {
-      await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--directory", ...args], {
-        onPath(path) {
-          if (isRepoInitArtifactPath(path)) return;
-          if (path.endsWith("/")) addCollapsedFolder(root, prefix + path.slice(0, -1), PERSONAL);
-          else Object.assign(addUntrackedFile(root, prefix + path).file, PERSONAL);
-        },
-      });
-    } else {
-      await streamNewFiles(target, args, (path) => {
-        if (isNestedRepoEntry(path)) return addWithCare(path);
-        if (hidden.has(path)) return;
-        onFile?.(path);
-        if (isAutoExcludedName(basename(path))) return addWithCare(path);
-        return sizes.read(join(repoRoot, path), addUntrackedFile(root, prefix + path));
-      });
-    }
+    await (isPersonal ? closePersonalFiles(target) : addNewFiles(target, hidden));
     for (const path of hidden) {
       const added = addUntrackedFile(root, prefix + path);
       Object.assign(added.file, HIDDEN);
@@ -93,21 +76,43 @@ export async function readUntrackedTree({
       const folder = findUntrackedFolder(root, (prefix + path).replace(/\/$/, ""));
       if (folder) folder.isSource = true;
     }
+  }
+
+  async function closePersonalFiles({ args, folder, kind, prefix }: UntrackedTarget): Promise<void> {
+    if (kind === "plain") return addCollapsedFolder(root, prefix.slice(0, -1), PERSONAL);
+    await streamGitNullSeparatedPaths(folder, [...UNTRACKED_FILES, "--directory", ...args], {
+      onPath(path) {
+        if (isRepoInitArtifactPath(path)) return;
+        if (path.endsWith("/")) addCollapsedFolder(root, prefix + path.slice(0, -1), PERSONAL);
+        else Object.assign(addUntrackedFile(root, prefix + path).file, PERSONAL);
+      },
+    });
+  }
+
+  async function addNewFiles(target: UntrackedTarget, hidden: ReadonlySet<string>): Promise<void> {
+    const { args, folder, onFile, prefix } = target;
+    await streamNewFiles(target, args, (path) => {
+      if (isNestedRepoEntry(path)) return addNestedRepo(path);
+      if (hidden.has(path)) return;
+      onFile?.(path);
+      if (isAutoExcludedName(basename(path))) return addWithCare(path);
+      return sizes.read(join(folder, path), addUntrackedFile(root, prefix + path));
+    });
+
+    async function addNestedRepo(path: string): Promise<void> {
+      addCollapsedFolder(root, prefix + path.slice(0, -1), await classifyNestedRepo(join(folder, path)));
+    }
 
     async function addWithCare(path: string): Promise<void> {
-      if (isNestedRepoEntry(path)) {
-        addCollapsedFolder(root, prefix + path.slice(0, -1), await classifyNestedRepo(join(repoRoot, path)));
-        return;
-      }
       const added = addUntrackedFile(root, prefix + path);
-      if (await isDefaultExcludedUntrackedSymlink(join(repoRoot, path))) {
+      if (await isDefaultExcludedUntrackedSymlink(join(folder, path))) {
         const { autoExclude, heavyReason } = classifyDesktopInitUntrackedDirectory({
           name: basename(path),
           descendantFileCount: 1,
         });
         Object.assign(added.file, { autoExclude, heavyReason });
       }
-      await sizes.read(join(repoRoot, path), added);
+      await sizes.read(join(folder, path), added);
     }
   }
 }
