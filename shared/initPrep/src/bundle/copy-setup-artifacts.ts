@@ -8,7 +8,7 @@ import { isObject } from "@orvane/forgebay-core/read-value";
 import { findEntry } from "../git/find-entry.ts";
 import { readGit } from "../git/inspection-git.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
-import { findOwningProjectLayoutRepo } from "../plan/env-file-eligibility.ts";
+import { findOwningProjectLayoutRepo } from "../plan/find-owning-repo.ts";
 import { isInFolder, resolveSetupArtifactSource, type SetupArtifactSource } from "../plan/setup-artifact-source.ts";
 import type { SetupPlan } from "../plan/setup-plan.ts";
 import {

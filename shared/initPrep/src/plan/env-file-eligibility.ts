@@ -1,11 +1,11 @@
 import { relative } from "node:path";
 import { isBehindLink } from "../git/is-behind-link.ts";
-import { listWorkingFolders } from "../local-work/working-folders.ts";
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
 import { listIgnored } from "../project/list-ignored.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
-import type { DesktopProjectLayout, DesktopProjectLayoutRepo } from "../project/project-layout.ts";
-import { isInFolder, type SetupArtifactSource } from "./setup-artifact-source.ts";
+import type { DesktopProjectLayout } from "../project/project-layout.ts";
+import { groupByWorkingFolder } from "./find-owning-repo.ts";
+import type { SetupArtifactSource } from "./setup-artifact-source.ts";
 
 /**
  * Those files that a scan took for env files which git leaves behind, what git knows travels anyway, and those beside the
@@ -20,9 +20,9 @@ export async function findEligibleAgentEnvFileSources({
 }): Promise<Set<SetupArtifactSource>> {
   const { projectRoot, selectedProjectRootEntryRelPaths } = projectLayout;
   const inProject = resolvedSources.filter(({ scope }) => scope === "repo");
-  const byRepo = Map.groupBy(inProject, ({ sourcePath }) => findOwningProjectLayoutRepo(projectLayout, sourcePath));
-  const eligible = await mapInParallel([...byRepo], async ([repo, sources]) =>
-    repo ? findIgnoredUntrackedRepoFiles(repo.repoRoot, sources) : sources.filter(isInChosenRootEntry),
+  const byFolder = await groupByWorkingFolder(projectLayout, inProject);
+  const eligible = await mapInParallel(byFolder, async ([owner, sources]) =>
+    owner ? findIgnoredUntrackedFiles(owner.folder, sources) : sources.filter(isInChosenRootEntry),
   );
   return new Set(eligible.flat());
 
@@ -33,15 +33,6 @@ export async function findEligibleAgentEnvFileSources({
   }
 }
 
-/** The innermost repository around a path. */
-export function findOwningProjectLayoutRepo<Repo extends Pick<DesktopProjectLayoutRepo, "repoRoot">>(
-  { repos }: { repos: readonly Repo[] },
-  sourcePath: string,
-): Repo | null {
-  const owners = repos.filter(({ repoRoot }) => isInFolder(repoRoot, sourcePath));
-  return owners.sort((a, b) => b.repoRoot.length - a.repoRoot.length)[0] ?? null;
-}
-
 export async function isIgnoredUntrackedRepoFile({
   repoRoot,
   sourcePath,
@@ -49,22 +40,16 @@ export async function isIgnoredUntrackedRepoFile({
   repoRoot: string;
   sourcePath: string;
 }): Promise<boolean> {
-  return (await findIgnoredUntrackedRepoFiles(repoRoot, [{ sourcePath }])).length === 1;
+  const [[owner] = []] = await groupByWorkingFolder({ repos: [{ repoRoot }] }, [{ sourcePath }]);
+  return !!owner && (await findIgnoredUntrackedFiles(owner.folder, [{ sourcePath }])).length === 1;
 }
 
-async function findIgnoredUntrackedRepoFiles<Source extends Pick<SetupArtifactSource, "sourcePath">>(
-  repoRoot: string,
+async function findIgnoredUntrackedFiles<Source extends Pick<SetupArtifactSource, "sourcePath">>(
+  folder: string,
   sources: readonly Source[],
 ): Promise<Source[]> {
-  // Git says nothing of what lies in a submodule, unless it is asked there.
-  const folders = await listWorkingFolders(repoRoot);
-  const findFolder = ({ sourcePath }: Source) =>
-    folders.findLast(({ folder }) => isInFolder(folder, sourcePath))?.folder ?? repoRoot;
-  const found = await mapInParallel([...Map.groupBy(sources, findFolder)], async ([folder, owned]) => {
-    const toPath = ({ sourcePath }: Source) => normalizeRepoRelativePath(relative(folder, sourcePath));
-    const paths = owned.map(toPath).filter(isSafeRelativePath);
-    const ignored = await listIgnored(folder, paths).catch(() => new Set<string>());
-    return owned.filter((source) => ignored.has(toPath(source)));
-  });
-  return found.flat();
+  const toPath = ({ sourcePath }: Source) => normalizeRepoRelativePath(relative(folder, sourcePath));
+  const paths = sources.map(toPath).filter(isSafeRelativePath);
+  const ignored = await listIgnored(folder, paths).catch(() => new Set<string>());
+  return sources.filter((source) => ignored.has(toPath(source)));
 }

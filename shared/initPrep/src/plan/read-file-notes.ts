@@ -1,12 +1,11 @@
 import { lstat, realpath } from "node:fs/promises";
 import { relative } from "node:path";
 import { readGit } from "../git/inspection-git.ts";
-import { listWorkingFolders } from "../local-work/working-folders.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import { isPersonalFolder } from "../project/personal-places.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
-import { findOwningProjectLayoutRepo } from "./env-file-eligibility.ts";
-import { isInFolder, resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
+import { groupByWorkingFolder } from "./find-owning-repo.ts";
+import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
 import type { SetupPlan } from "./setup-plan.ts";
 
 /** What people can't see from a file's path. */
@@ -46,18 +45,11 @@ export async function readFileNotes({
     if (entry?.isSymbolicLink()) notes.set(path, { warning: `A link: ${target} travels in its place.`, isPersonal });
     else if (isPersonal && !added.has(path)) notes.set(path, { warning: PERSONAL, isPersonal });
   }
-  const byRepo = Map.groupBy(files, ({ scope, sourcePath }) =>
-    scope === "repo" ? findOwningProjectLayoutRepo(projectLayout, sourcePath) : null,
-  );
-  const byHistory = await mapInParallel([...byRepo], async ([repo, owned]) => {
-    // A plain folder's history doesn't travel, and the submodules below come last.
-    const folders = repo ? (await listWorkingFolders(repo.repoRoot)).filter(({ kind }) => kind !== "plain") : [];
-    const findHistory = ({ sourcePath }: { sourcePath: string }) =>
-      folders.findLast(({ folder }) => isInFolder(folder, sourcePath))?.folder;
-    return [...Map.groupBy(owned, findHistory)];
-  });
-  await mapInParallel(byHistory.flat(), async ([folder, owned]) => {
-    if (!folder) return;
+  const inProject = files.filter(({ scope }) => scope === "repo");
+  await mapInParallel(await groupByWorkingFolder(projectLayout, inProject), async ([owner, owned]) => {
+    // A plain folder's history doesn't travel.
+    if (!owner || owner.kind === "plain") return;
+    const { folder } = owner;
     const toPath = ({ sourcePath }: { sourcePath: string }) => relative(folder, sourcePath);
     const query = ["ls-tree", "--name-only", "-z", "HEAD", "--", ...owned.map(toPath).filter(Boolean)];
     // Git fails where nothing is committed yet. People can do without a note, but not without the review.
