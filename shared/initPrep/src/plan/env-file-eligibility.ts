@@ -8,8 +8,8 @@ import { groupByWorkingFolder } from "./find-owning-repo.ts";
 import type { SetupArtifactSource } from "./setup-artifact-source.ts";
 
 /**
- * Those files that a scan took for env files which git leaves behind, what git knows travels anyway, and those beside the
- * repositories that lie in what was chosen there.
+ * Of what a scan took for env files, gives those that the review lists: git leaves them behind, while what it knows travels
+ * anyway, or they lie in what was chosen beside the repositories.
  */
 export async function findEligibleAgentEnvFileSources({
   projectLayout,
