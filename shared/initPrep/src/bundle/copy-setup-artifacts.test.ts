@@ -124,6 +124,9 @@ test("what can't be copied is named", async () => {
     "Invalid editable setup file",
   );
   await expect(copy({ secretFiles: [entry("gone.pem")] })).rejects.toThrow('artifact "gone.pem" into');
+  const renamed = createApprovedProject({ envFiles: [{ path: "web/.env", id: "00000001" }] });
+  renamed.write({ "copies/00000001.env": "", "shop/site/.env": "" });
+  await expect(renamed.copy()).rejects.toThrow('artifact "web/.env" into');
   for (const path of ["..", "a/../../b", "", " "]) {
     const { collect, copy } = createApprovedProject({ secretFiles: [entry(path)] });
     await expect(copy()).rejects.toThrow(new Error(`Unsafe setup artifact path: ${path}`));

@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync } from "node:fs";
-import { mkdir, realpath } from "node:fs/promises";
+import { lstat, mkdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
@@ -153,7 +153,10 @@ async function copyArtifact(
   };
   if (copy) {
     const staged = { id: copy.id, stagingKind: copy.kind, stagingDir: envStagingDir };
-    return (await copyStagedEditableSetupFile({ ...staged, ...inventory, destinationPath })).sizeBytes;
+    const { sizeBytes } = await copyStagedEditableSetupFile({ ...staged, ...inventory, destinationPath });
+    // The machine would get it in a folder that nobody has any more, as after a repository was renamed.
+    if (targetPath !== null) await lstat(dirname(sourcePath));
+    return sizeBytes;
   }
   const { projectRoot } = projectLayout;
   if (await leadsOut(projectRoot, sourcePath)) {
