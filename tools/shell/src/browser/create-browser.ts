@@ -14,10 +14,10 @@ import { createProbePages } from "./net/probe-pages.ts";
 import { createPersonalBrowser } from "./personal-browser.ts";
 import type { Session } from "./session/session.ts";
 import { createSessions } from "./session/sessions.ts";
-import { createDesk, type Desk, type MakeContents } from "./window/desk.ts";
+import { createDesk, type Desk } from "./window/desk.ts";
 import { pictureWindow } from "./window/picture.ts";
 import { WebContentsView } from "./window/web-contents-view.ts";
-import { Window } from "./window/window.ts";
+import { type MakeContents, Window } from "./window/window.ts";
 
 export function createBrowser(host: BrowserHost): Browser {
   const launched = Promise.withResolvers<{ chromium: Chromium; targets: PageTargets }>();

@@ -1,28 +1,17 @@
 import type { BrowserHost } from "../browser-host.ts";
 import type { WebContents } from "../contents/web-contents.ts";
 import { createEvent } from "../create-event.ts";
-import type { Window } from "./window.ts";
+import type { MakeContents, Window, WindowDesk } from "./window.ts";
 
 /** All windows of the client, and which of them has the focus. */
-export interface Desk {
-  readonly displayAt: BrowserHost["displayAt"];
+export interface Desk extends WindowDesk {
   windows(): Window[];
-  focused(): Window | null;
   /** The window that shows this page, as its own or in a view. */
   windowOf(contents: unknown): Window | null;
-  add(window: Window): void;
-  remove(window: Window): void;
-  focus(window: Window): void;
-  blur(window: Window): void;
   /** The page that gets the keys, in the focused window. */
   focusedContents(): WebContents | null;
   focusContents(contents: WebContents): void;
-  /** To call after anything that may have moved the keys to another page. */
-  refreshFocus(): void;
-  makeContents: MakeContents;
 }
-
-export type MakeContents = (preferences: object | undefined, size: { width: number; height: number }) => WebContents;
 
 interface DeskHost extends Pick<BrowserHost, "displayAt" | "emitApp"> {
   /** Whether it stays where it is when the focused window closes. */

@@ -15,7 +15,7 @@ export interface Placement {
   setMinimized(minimized: boolean): void;
 }
 
-type DisplayAt = (bounds: Rectangle) => { bounds: Rectangle; workArea: Rectangle };
+export type DisplayAt = (bounds: Rectangle) => { bounds: Rectangle; workArea: Rectangle };
 
 const DEFAULT_SIZE = { width: 800, height: 600 };
 

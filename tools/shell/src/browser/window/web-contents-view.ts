@@ -1,12 +1,18 @@
 import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformView } from "../../../../../apps/desktop/src/platform/windows.ts";
 import type { WebContents } from "../contents/web-contents.ts";
-import type { ContentView } from "./content-view.ts";
+
+/** What shows a view among others. */
+interface ViewParent {
+  present(): void;
+  removeChildView(view: PlatformView): void;
+  takeKeysFrom(hidden: WebContents): void;
+}
 
 /** A page of its own, laid over a window's page. */
 export class WebContentsView implements PlatformView {
   readonly webContents: WebContents;
-  parent: ContentView | null = null;
+  parent: ViewParent | null = null;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #visible = true;
   #windowVisible = true;

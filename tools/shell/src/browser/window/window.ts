@@ -5,8 +5,22 @@ import { bury } from "../bury.ts";
 import type { WebContents } from "../contents/web-contents.ts";
 import { createEvent } from "../create-event.ts";
 import { ContentView } from "./content-view.ts";
-import type { Desk } from "./desk.ts";
-import { createPlacement, type Placement } from "./placement.ts";
+import { createPlacement, type DisplayAt, type Placement } from "./placement.ts";
+
+/** What a window needs of the desk on which it lies with all others. */
+export interface WindowDesk {
+  displayAt: DisplayAt;
+  makeContents: MakeContents;
+  add(window: Window): void;
+  remove(window: Window): void;
+  focused(): Window | null;
+  focus(window: Window): void;
+  blur(window: Window): void;
+  /** To call after anything that may have moved the keys to another page. */
+  refreshFocus(): void;
+}
+
+export type MakeContents = (preferences: object | undefined, size: { width: number; height: number }) => WebContents;
 
 let lastId = 0;
 
@@ -14,7 +28,7 @@ export class Window extends EventEmitter implements PlatformWindow {
   readonly id = ++lastId;
   readonly webContents: WebContents;
   readonly contentView: ContentView;
-  readonly #desk: Desk;
+  readonly #desk: WindowDesk;
   readonly #options: WindowOptions;
   readonly #placement: Placement;
   #visible = false;
@@ -27,7 +41,7 @@ export class Window extends EventEmitter implements PlatformWindow {
   #floating = false;
   #keyContents: WebContents;
 
-  constructor(desk: Desk, options: WindowOptions = {}) {
+  constructor(desk: WindowDesk, options: WindowOptions = {}) {
     super();
     this.setMaxListeners(0);
     this.#desk = desk;
