@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
 import { copyFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
@@ -8,7 +8,9 @@ import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 /** Copies a file or folder of a git directory, without samples of hooks. Links stay links. */
 export async function copyGitEntry(source: string, copy: string, isHook = basename(copy) === "hooks"): Promise<void> {
   throwIfStopped();
-  const type = lstatSync(source);
+  const type = findEntry(source);
+  // Git may have deleted it since it was listed, as it does with the logs of branches.
+  if (!type) return;
   // A former copy may have left a link there, which leads anywhere.
   if (!findEntry(copy)?.isDirectory()) rmSync(copy, { force: true });
   if (type.isSymbolicLink()) return symlinkSync(readlinkSync(source), copy);

@@ -3,6 +3,7 @@ import { createServer } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
+import { copyGitEntry } from "./copy-git-entry.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
 import { captureShallowBoundary } from "./shallow-history.ts";
 
@@ -103,6 +104,12 @@ test("no submodule's git directory is written to where a link leads", async () =
   }
   expect(readdirSync(join(root, "home"))).toEqual([".profile"]);
   expect(readFileSync(join(root, "home/.profile"), "utf8")).toBe("");
+});
+
+test("a branch's log that git deletes meanwhile holds up nobody", async () => {
+  const { root } = createTestProject();
+  await copyGitEntry(join(root, "logs/refs/heads/done"), join(root, "copy"));
+  expect(readdirSync(root)).toEqual([]);
 });
 
 test("a shallow history's boundary is kept", async () => {
