@@ -5,6 +5,7 @@ import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import { createDatabaseProject, describeDatabase } from "../testing/create-database-project.ts";
 import { createDatabasePayloads } from "./create-database-payloads.ts";
 import { locateDatabases } from "./locate-databases.ts";
+import { preflightDatabaseDumpCandidates } from "./preflight-database-dump-candidates.ts";
 
 /** Writes its arguments to the file that it's told, and fails for the database "broken". */
 const MYSQLDUMP = `for last; do :; done
@@ -84,15 +85,15 @@ test.each<[string, Partial<typeof shown>, { file: string; shell?: string }, refu
   const reviewedDatabases = await locateDatabases({ ...place, candidates });
 
   write({ "shop/.env": `URL=postgres://${file}` });
-  const copying = createDatabasePayloads({
+  const databases = {
     ...place,
     databaseDumpToolResolver: null,
     databaseEnv: { ...place.databaseEnv, ...(shell && { URL: `postgres://${shell}` }) },
-    includeDatabaseDumps: true,
-    plan: { databaseCopies: candidates },
     reviewedDatabases,
-    stagingRoot,
-  });
+  };
+  expect(await preflightDatabaseDumpCandidates({ ...databases, candidates })).toMatchObject({ ok: !refusal });
+  const plan = { databaseCopies: candidates };
+  const copying = createDatabasePayloads({ ...databases, includeDatabaseDumps: true, plan, stagingRoot });
   if (!refusal) return expect(await copying).toMatchObject({ preparedDumpCount: 1 });
   await expect(copying).rejects.toMatchObject({
     desktopDatabaseDumpFailures: [{ userMessage: expect.stringMatching(refusal) }],

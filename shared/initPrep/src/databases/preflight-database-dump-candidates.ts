@@ -8,6 +8,7 @@ import type { ManagedPostgresDumpToolResolver } from "./create-managed-postgres-
 import { createPublicDatabaseDumpFailure, type DatabaseDumpFailure } from "./database-dump-failure.ts";
 import { DATABASE_DUMP_TIMEOUT_MS } from "./execute-database-dump-command.ts";
 import type { DatabasePlace } from "./get-database-value-for-role.ts";
+import type { DatabaseLocations } from "./locate-databases.ts";
 import { nameDatabaseDump } from "./name-database-dump.ts";
 import {
   type DatabaseDumpCommand,
@@ -32,11 +33,13 @@ export interface DatabasePreflightResult {
 export async function preflightDatabaseDumpCandidates({
   candidates,
   databaseDumpToolResolver,
+  reviewedDatabases = {},
   validationMode = "schema",
   ...place
 }: DatabasePlace & {
   candidates: readonly DatabaseCandidate[];
   databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null;
+  reviewedDatabases?: DatabaseLocations;
   validationMode?: DatabaseValidationMode;
 }): Promise<DatabasePreflightResult> {
   const [concurrency, timeoutMs] =
@@ -60,7 +63,7 @@ export async function preflightDatabaseDumpCandidates({
         const { baseName, extension } = nameDatabaseDump(candidate);
         const outputPath = join(folder, `${index}-${baseName}.${extension}`);
         const command = await resolveDatabaseDumpCommand({ ...place, candidate, outputPath });
-        assertDatabaseIsReviewed({ candidate, leadsTo: command.leadsTo });
+        assertDatabaseIsReviewed({ candidate, leadsTo: command.leadsTo, noted: reviewedDatabases[candidate.id] });
         await runDatabaseDumpCommand(command.command, buildDatabasePreflightArgs({ command, validationMode }), {
           cwd: place.repoRoot,
           databaseDumpToolResolver,

@@ -16,7 +16,7 @@ export function createPreflightDatabaseDumps({
   databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null;
 }) {
   return async function preflightDatabaseDumps(
-    { env, project: { homeDir = homedir() }, repo: { repoRoot } }: LocalPrepContext,
+    { env, loadState, project: { homeDir = homedir() }, repo: { repoRoot } }: LocalPrepContext,
     {
       databaseCandidates,
       databaseValidationMode,
@@ -28,6 +28,7 @@ export function createPreflightDatabaseDumps({
       databaseEnv: (await captureShellEnvironment({ cwd: repoRoot, env })).env,
       homeDir,
       repoRoot,
+      reviewedDatabases: (await loadState())?.reviewedDatabases,
       validationMode: databaseValidationMode === "connection" ? "connection" : "schema",
     });
   };
