@@ -98,13 +98,13 @@ test("a hostile index hides no submodule", async () => {
 test("no repository is a submodule of its own", async () => {
   const { createRepo, git, root } = createTestProject();
   createRepo("repo");
-  createRepo("repo/s");
-  git("repo", "add", "s");
+  createRepo("repo/sub");
+  git("repo", "add", "sub");
   const path = join(root, "repo/.git/index");
   const index = readFileSync(path).subarray(0, -CHECKSUM_BYTES);
-  index.write(".", index.indexOf("s\0"));
+  index.write("./.", index.indexOf("sub\0"));
   writeFileSync(path, Buffer.concat([index, createHash("sha1").update(index).digest()]));
-  await expect(readIndexFacts(join(root, "repo"))).rejects.toThrow('names "."');
+  await expect(readIndexFacts(join(root, "repo"))).rejects.toThrow('names "./."');
 });
 
 /** Each gives the settings that name a program, and the name of the filter. */

@@ -1,5 +1,5 @@
 import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
-import { isAbsolute, join } from "node:path";
+import { basename, isAbsolute, join } from "node:path";
 import { findEntry } from "./find-entry.ts";
 
 const MAX_POINTER_BYTES = 64 * 1024;
@@ -21,7 +21,26 @@ export function locateGitDir(folder: string): GitDir {
   const isFile = lstatSync(path).isFile();
   const pointer = isFile ? readGitPointer(path) : "";
   const gitDir = follow(folder, isFile ? pointer.replace(/^gitdir: /, "") : ".git");
-  return { gitDir, commonDir: follow(gitDir, readGitPointer(join(gitDir, "commondir"))) };
+  const commonDir = follow(gitDir, readGitPointer(join(gitDir, "commondir")));
+  const shared = ["config", ...LISTS_OF_COMMITS].map((name) => join(commonDir, name));
+  for (const path of [join(gitDir, "HEAD"), join(gitDir, "index"), ...shared]) assertReadable(path);
+  return { gitDir, commonDir };
+}
+
+/** Git quotes a line there that makes no sense to it. */
+const LISTS_OF_COMMITS = ["packed-refs", "shallow"];
+
+/**
+ * Git reads these files at nearly every start: a pipe for ever, a device until there is no memory left, and what a link leads to,
+ * which may be the person's key.
+ */
+function assertReadable(path: string): void {
+  const type = statSync(path, { throwIfNoEntry: false });
+  if (!type) return;
+  const name = basename(path);
+  // Tools for many repositories have links there to the same file of another git directory.
+  const isOther = LISTS_OF_COMMITS.includes(name) && basename(realpathSync.native(path)) !== name;
+  if (isOther || !(type.isFile() || type.isDirectory())) throw new Error(`Git can't have written this: ${path}`);
 }
 
 /** Holds settings of this checkout alone: its worktrees share those of a repository, and git may not look into theirs. */

@@ -111,6 +111,22 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
   ["nothing but worktrees", "one of its worktrees", ({ git }) => git("shop/repo", "config", "core.bare", "true")],
   ["another owner", "dubious ownership", () => vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1")],
   [
+    "a device, which might never end",
+    "can't have written",
+    ({ root }) => {
+      rmSync(join(root, "shop/repo/.git/HEAD"));
+      symlinkSync("/dev/null", join(root, "shop/repo/.git/HEAD"));
+    },
+  ],
+  [
+    "a list of commits elsewhere, which git would quote",
+    "can't have written",
+    ({ root, write }) => {
+      write({ ".pgpass": "secret\n" });
+      symlinkSync("../../../.pgpass", join(root, "shop/repo/.git/shallow"));
+    },
+  ],
+  [
     "the place of a worktree that was moved",
     "git worktree repair",
     ({ git, root }) => {

@@ -21,6 +21,7 @@ const QUESTIONS = [
 /** Null for a folder without a repository of its own. Fails, in words for people, where git can't use the one that is there. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   if (!findEntry(join(folder, ".git"))) return null;
+  assertGitEnds(folder);
   const ask = (...questions: string[]) => inspectGit(folder, ["rev-parse", ...questions]);
   const answer = await ask(...QUESTIONS).catch(async (error) => {
     const isBare = (await ask("--is-bare-repository").catch(() => "")) === "true";
@@ -39,6 +40,15 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
     gitCommonDir: resolve(folder, gitCommonDir),
     wholeHistoryHead: isShallow === "false" && head ? head : null,
   };
+}
+
+/** Git would read some odd files for ever. Of what is missing, it tells people more. */
+function assertGitEnds(folder: string): void {
+  try {
+    locateGitDir(folder);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+  }
 }
 
 /**
