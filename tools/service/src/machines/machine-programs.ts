@@ -5,6 +5,7 @@ import { EMBEDDED_IDE_SERVER_PORT } from "@orvane/forgebay-core/machine-protocol
 import type { Machine } from "../model/model.ts";
 import { AGENT_CALLBACK_PORT } from "../page/agent-callback-port.ts";
 import { createPracticePostgres } from "./create-practice-postgres.ts";
+import { isForeignProgram } from "./is-foreign-program.ts";
 
 export interface MachinePrograms {
   /** A connection to what listens on a machine's port, or null. */
@@ -57,5 +58,8 @@ async function connectTo(host: string, port: number): Promise<net.Socket | null>
   const { promise, resolve } = Promise.withResolvers<net.Socket | null>();
   const socket = net.connect({ host, port, noDelay: true });
   socket.once("connect", () => resolve(socket)).once("error", () => resolve(null));
-  return promise;
+  const program = await promise;
+  if (!program || !isForeignProgram(program)) return program;
+  program.destroy();
+  return null;
 }
