@@ -32,7 +32,7 @@ function listSeeds(range: string): number[] {
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
-/** Compares each file, and looks for what stays here in all that git has there. */
+/** Compares each file, and looks for what stays here in the whole bundle and in all that git has on the machine. */
 function findFaults(sent: SentProject, rebuilt: string): string[] {
   const { files, folders, shown } = sent;
   const arrived = readFiles(rebuilt);
@@ -40,7 +40,10 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
   const mayArrive: string[] = [];
   for (const path of new Set([...files.keys(), ...arrived.keys(), ...shown.changes])) {
     const expected = predictFile(path, sent);
-    if (!expected) continue;
+    if (!expected) {
+      mayArrive.push(files.get(path) ?? "");
+      continue;
+    }
     const [wanted, found, here] = [expected.content, arrived.get(path) ?? null, files.get(path) ?? null];
     if (found !== wanted) faults.push(`${path}, ${expected.reason}: ${JSON.stringify({ wanted, found, here })}`);
     mayArrive.push(wanted ?? "", expected.staged ?? "");
@@ -68,7 +71,9 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
     if (!holdsLeftOut) expectWords("stash", stashed);
   }
   const known = new Set(mayArrive.flatMap(findWords));
-  const leaked = contents.filter((content) => findWords(content).some((word) => !known.has(word)));
+  const leaked = [...contents, ...readFiles(shown.bundleRoot).values()].filter((content) =>
+    findWords(content).some((word) => !known.has(word)),
+  );
   return [...faults, ...leaked.map((content) => `Travelled unseen: ${content}`)];
 }
 
