@@ -9,6 +9,8 @@ import { findMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 interface Repository {
   claim?: string;
   isInstalled: boolean;
+  /** Of the service, where it once lay. */
+  memory?: string;
   /** A shell script. By default it has a helper that outlives it. */
   npm?: string;
   /** Where the project's own Node lies. */
@@ -19,6 +21,7 @@ interface Repository {
 function start({
   claim,
   isInstalled,
+  memory,
   npm: installer = `sleep 600 &\necho installing >> "$ROOT/log"\nwait`,
   node = "node_modules/.bin/node",
 }: Repository) {
@@ -30,6 +33,7 @@ function start({
   write("tools/run.mjs", readFileSync(join(import.meta.dirname, "run.mjs"), "utf8"));
   write("package-lock.json", "{}");
   if (isInstalled) write("node_modules/.orvane-installed", createHash("sha256").update("{}").digest("hex"));
+  if (memory) write("node_modules/.cache/service.json", memory);
   write("bin/npm", `#!/bin/sh\n${installer}`);
   write(node, `#!/bin/sh\nexec "${process.execPath}" "$@"`);
   write(
@@ -80,6 +84,12 @@ test.each([
 test("an installation that ended with the computer holds up no other", async () => {
   const { log } = start({ claim: String(process.pid), isInstalled: false });
   await vi.waitFor(() => expect(log()).toEqual(["installing"]));
+});
+
+test("what the service remembers outlives the packages, among which it once lay", async () => {
+  const npm = `mkdir -p node_modules/.bin; mv node node_modules/.bin/node; cat .orvane-service.json >> "$ROOT/log"`;
+  const { log } = start({ isInstalled: false, memory: "machines\n", node: "node", npm });
+  await vi.waitFor(() => expect(log()).toEqual(["machines", "started"]));
 });
 
 test("packages without the project's own Node, which settings of npm can keep away, are installed again with it", async () => {

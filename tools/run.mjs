@@ -2,7 +2,7 @@
 // It is itself run by whatever Node the computer has, so it has no dependencies and no TypeScript.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -24,11 +24,20 @@ if (process.env.npm_lifecycle_event) {
 }
 
 const [name, ...args] = process.argv.slice(2);
+keepMemory();
 process.exitCode = (await installPackages()) || (await runScript(join(root, "tools", `${name}.ts`)));
 
 function end(signal) {
   isEnding ||= signal !== "SIGINT";
   endChild(signal);
+}
+
+/** What the service remembers, such as the person's machines, once lay among the packages, which npm deletes. */
+function keepMemory() {
+  for (const part of ["service.json", "service.json.objects"]) {
+    const [former, place] = [join(modules, ".cache", part), join(root, `.orvane-${part}`)];
+    if (existsSync(former) && !existsSync(place)) renameSync(former, place);
+  }
 }
 
 /** Resolves to its exit code. */

@@ -44,7 +44,7 @@ const service = settingsPlace
   ? null
   : await startService({
       installCodex: installTestCodex,
-      memoryFile: join(root, "node_modules/.cache/service.json"),
+      memoryFile: join(root, ".orvane-service.json"),
     });
 console.log(`Service: ${service ? `${service.addresses.web}/desktop on this computer` : `as set in ${settingsPlace}`}`);
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
