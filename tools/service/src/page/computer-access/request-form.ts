@@ -6,6 +6,7 @@ import type { ComputerActions } from "./computer-actions.ts";
 export function requestForm({ overview }: PageState, actions: ComputerActions): Child {
   const threads =
     overview?.machines.flatMap(({ alias, threads }) => threads.map((thread) => ({ ...thread, alias }))) ?? [];
+  if (threads.length === 0) return null;
   return el(
     "form",
     {

@@ -187,6 +187,8 @@ export function createNewProject(page: PageState, onChange: () => void) {
       const place = document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1");
       place?.focus();
       if (place instanceof HTMLInputElement) place.select();
+      // In a low window, the field has pushed it out of sight.
+      document.querySelector(".new-project .problem")?.scrollIntoView({ block: "nearest" });
     });
   }
 
