@@ -93,7 +93,9 @@ function showSetup(target: Element, { account, ask, go, repo }: Surroundings): (
       el(
         "div",
         { class: "sheet-content", "data-key": place },
-        warnings.map(({ message, title }) => el("p", {}, el("strong", {}, `${title}.`), ` ${message}`)),
+        // Their advice is for those who can still make another bundle.
+        initJob.readJob()?.phase !== "complete" &&
+          warnings.map(({ message, title }) => el("p", {}, el("strong", {}, `${title}.`), ` ${message}`)),
         content,
         place === "review" && [projectChoices(repo, { ask }), filesOutsideGit(snapshot, choices)],
       ),
