@@ -22,7 +22,7 @@ export function signInView({ signIn, clientObjects, overview }: PageState, actio
       el(
         "button",
         { class: "primary", disabled: signIn.running, onclick: () => actions.signIn() },
-        signIn.running ? "Waiting for your browser…" : "Continue",
+        describeStep(signIn),
       ),
       signIn.running && inClient && el("button", { onclick: actions.cancelSignIn }, "Cancel"),
     ),
@@ -35,4 +35,9 @@ export function signInView({ signIn, clientObjects, overview }: PageState, actio
       ),
     el("a", { href: "/desktop" }, overview?.viewer ? "Back to the workbench" : "Look at the sample workspace first"),
   );
+}
+
+function describeStep({ browserUrl, running }: PageState["signIn"]): string {
+  if (!running) return "Continue";
+  return browserUrl ? "Waiting for your browser…" : "Connecting to the service…";
 }
