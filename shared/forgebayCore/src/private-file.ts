@@ -1,4 +1,4 @@
-import { chmod, mkdir, readFile } from "node:fs/promises";
+import { chmod, mkdir, open, readFile } from "node:fs/promises";
 import { type ReplaceFileOptions, replaceFile } from "./replace-file.ts";
 
 /** How files with secrets or account state are kept: for their owner alone. */
@@ -18,6 +18,26 @@ export function writePrivateFile(
   options: Pick<ReplaceFileOptions, "beforeReplace"> = {},
 ): Promise<void> {
   return replaceFile(path, content, { ...PRIVATE_FILE, ...options });
+}
+
+/** Replaces a file. A full disk has no room for a second one: there, content that isn't longer takes the place of the old. */
+export async function writeEvenOnFullDisk(path: string, content: string | Uint8Array): Promise<void> {
+  try {
+    await writePrivateFile(path, content);
+  } catch (error) {
+    const isWritten = await overwrite(path, Buffer.from(content)).catch(() => false);
+    if (!isWritten) throw error;
+  }
+}
+
+/** False for what needs more room than the file has: it could end halfway. */
+async function overwrite(path: string, content: Buffer): Promise<boolean> {
+  await using file = await open(path, "r+");
+  if ((await file.stat()).size < content.length) return false;
+  await file.writeFile(content);
+  await file.truncate(content.length);
+  await file.sync();
+  return true;
 }
 
 /** `readJsonRecord` reads it. */

@@ -1,15 +1,9 @@
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { readFileIfPresent } from "@orvane/forgebay-core/private-file";
+import { readFileIfPresent, writeEvenOnFullDisk } from "@orvane/forgebay-core/private-file";
 import type { PlatformSafeStorage } from "../platform/system.ts";
-import {
-  createPlainReader,
-  type DesktopAuthValues,
-  parseDesktopAuthValues,
-  type TokenFile,
-  writeTokenFile,
-} from "./token-file.ts";
+import { createPlainReader, type DesktopAuthValues, parseDesktopAuthValues, type TokenFile } from "./token-file.ts";
 
 /** "unreadable": the stored file can't be opened although encryption works. */
 export type DesktopAuthStorageProblemReason = "keychain_unavailable" | "unreadable";
@@ -49,7 +43,7 @@ export function createEncryptedTokenFile(legacyPath: string, encryption: Desktop
 
   async function write(values: DesktopAuthValues): Promise<void> {
     await whenReady();
-    await writeTokenFile(encryptedPath, await encrypt(JSON.stringify(Object.fromEntries(values))));
+    await writeEvenOnFullDisk(encryptedPath, await encrypt(JSON.stringify(Object.fromEntries(values))));
     await rm(legacyPath, { force: true });
     unreadableLogged = false;
   }

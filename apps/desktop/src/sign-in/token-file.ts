@@ -1,6 +1,5 @@
-import { open } from "node:fs/promises";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
-import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { readFileIfPresent, writeEvenOnFullDisk } from "@orvane/forgebay-core/private-file";
 import { isText, readRecord } from "@orvane/forgebay-core/read-value";
 import { parsePrivateJson } from "./parse-private-json.ts";
 
@@ -18,7 +17,7 @@ export function createPlainTokenFile(path: string): TokenFile {
   const readPlain = createPlainReader(path);
   return {
     read: async () => (await readPlain()) ?? new Map(),
-    write: (values) => writeTokenFile(path, JSON.stringify(Object.fromEntries(values), null, 2)),
+    write: (values) => writeEvenOnFullDisk(path, JSON.stringify(Object.fromEntries(values), null, 2)),
     migrateLegacyFile: async () => {},
   };
 }
@@ -44,24 +43,4 @@ export function parseDesktopAuthValues(text: string): DesktopAuthValues {
   const entries = Object.entries(readRecord(parsed));
   const isTextEntry = (entry: [string, unknown]): entry is [string, string] => isText(entry[1]);
   return new Map(entries.every(isTextEntry) ? entries : []);
-}
-
-/** Replaces the file. A full disk has no room for a second one: there, new tokens take the place of the old. */
-export async function writeTokenFile(path: string, content: string | Buffer): Promise<void> {
-  try {
-    await writePrivateFile(path, content);
-  } catch (error) {
-    const isWritten = await overwrite(path, Buffer.from(content)).catch(() => false);
-    if (!isWritten) throw error;
-  }
-}
-
-/** False for what needs more room than the file has: it could end halfway. */
-async function overwrite(path: string, content: Buffer): Promise<boolean> {
-  await using file = await open(path, "r+");
-  if ((await file.stat()).size < content.length) return false;
-  await file.writeFile(content);
-  await file.truncate(content.length);
-  await file.sync();
-  return true;
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
+import { readFileIfPresent, writeEvenOnFullDisk } from "@orvane/forgebay-core/private-file";
 import type { PlatformSafeStorage } from "../../platform/system.ts";
 import { logLine } from "../log-line.ts";
 import {
@@ -47,7 +47,7 @@ export function createDesktopComputerAccessAllowlist({ encryption, log, userData
         return { ...EMPTY_LISTS, wasReset: true };
       }
     },
-    write: async ({ wasReset: _, ...lists }) => writePrivateFile(path, await encode(JSON.stringify(lists))),
+    write: async ({ wasReset: _, ...lists }) => writeEvenOnFullDisk(path, await encode(JSON.stringify(lists))),
   });
   const change = async (edit: (lists: ComputerAccessLists) => Partial<ComputerAccessLists>): Promise<void> =>
     void (await file.change((lists) => ({ ...lists, ...edit(lists), wasReset: false })));

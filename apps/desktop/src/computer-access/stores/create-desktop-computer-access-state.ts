@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { readFileIfPresent, writeJsonFile } from "@orvane/forgebay-core/private-file";
+import { readFileIfPresent, writeEvenOnFullDisk } from "@orvane/forgebay-core/private-file";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { createHeldFile } from "./create-held-file.ts";
 
@@ -23,7 +23,7 @@ export function createDesktopComputerAccessState({ userDataPath }: { userDataPat
   const path = join(userDataPath, "computer-access.json");
   const file = createHeldFile<ComputerAccessState>({
     read: async () => parseState(await readFileIfPresent(path)) ?? { version: 1, computerId: randomUUID(), ...OFF },
-    write: (state) => writeJsonFile(path, state),
+    write: (state) => writeEvenOnFullDisk(path, `${JSON.stringify(state, null, 2)}\n`),
   });
   const change = (members: Partial<ComputerAccessState>) => file.change((state) => ({ ...state, ...members }));
 

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -88,6 +88,32 @@ test("a confirmation counts for its own source until its end", async () => {
     wasReset: false,
   });
 });
+
+const isLinux = process.platform === "linux";
+test.runIf(isLinux)(
+  "a pause, and what is taken back, outlast the client also where a full disk has no room for a second file",
+  async () => {
+    // In the deepest of folders, temporary files find no room for their longer names.
+    const depth = 4_095 - "/computer-access-allowlist.enc".length;
+    const full = userDataPath.padEnd(depth, `/${"n".repeat(200)}`).replace(/\/$/, "n");
+    await mkdir(full, { recursive: true });
+    const state = { version: 1, computerId: "a", enabledUserId: "mira", enabledEmail: null, paused: false };
+    await writeFile(join(full, "computer-access.json"), JSON.stringify(state, null, 2));
+    const lists = { version: 1, alwaysAllow: [{ ...entry, confirmedAt: 1, endsAt: null }], phoneApproval: null };
+    await writeFile(join(full, "computer-access-allowlist.enc"), JSON.stringify(lists));
+
+    const openAll = () => {
+      const deps = { userDataPath: full, encryption: null, log: vi.fn() };
+      return { state: createDesktopComputerAccessState(deps), list: createDesktopComputerAccessAllowlist(deps) };
+    };
+    const before = openAll();
+    await before.state.setPaused(true);
+    await before.list.removeAlwaysAllow(entry);
+    const after = openAll();
+    expect(await after.state.get()).toEqual({ ...state, paused: true });
+    expect(await after.list.findAlwaysAllow({ ...entry, now: 5 })).toBeNull();
+  },
+);
 
 test("a phone counts for the account that allowed it", async () => {
   const list = openList();
