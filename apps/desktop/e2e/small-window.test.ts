@@ -26,7 +26,13 @@ test("with 200 % in a small window, the keyboard reaches nothing that lies out o
   const unseen: string[] = [];
   for (const place of PLACES) {
     await page.click("nav a", place);
-    if (place === "Zoom the chart") await page.click("button", "Details");
+    if (place === "Zoom the chart") {
+      await page.click("button", "Attach files…");
+      await client.waitFor(({ dialogs }) => dialogs.length > 0);
+      await client.controls.answerDialog({ paths: [import.meta.filename] });
+      await page.see(`document.querySelector(".attachments")?.innerText.includes("Ready")`);
+      await page.click("button", "Details");
+    }
     for (;;) {
       await page.press("Tab");
       const { isInPlace, isSeen, name } = (await page.read(FOCUS)) as Record<string, unknown>;
