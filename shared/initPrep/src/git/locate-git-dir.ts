@@ -22,24 +22,26 @@ export function locateGitDir(folder: string): GitDir {
   const pointer = isFile ? readGitPointer(path) : "";
   const gitDir = follow(folder, isFile ? pointer.replace(/^gitdir: /, "") : ".git");
   const commonDir = follow(gitDir, readGitPointer(join(gitDir, "commondir")));
-  const shared = ["config", ...LISTS_OF_COMMITS].map((name) => join(commonDir, name));
-  for (const path of [join(gitDir, "HEAD"), join(gitDir, "index"), ...shared]) assertReadable(path);
+  for (const path of [join(gitDir, "HEAD"), join(gitDir, "index"), join(commonDir, "config")]) assertReadable(path);
+  for (const name of QUOTED) assertReadable(join(commonDir, name), basename(name));
   return { gitDir, commonDir };
 }
 
 /** Git quotes a line there that makes no sense to it. */
-const LISTS_OF_COMMITS = ["packed-refs", "shallow"];
+const QUOTED = [
+  ...["packed-refs", "shallow", "objects/info/alternates"],
+  ...["info/attributes", "info/grafts", "info/sparse-checkout"],
+];
 
 /**
  * Git reads these files at nearly every start: a pipe for ever, a device until there is no memory left, and what a link leads to,
  * which may be the person's key.
  */
-function assertReadable(path: string): void {
+function assertReadable(path: string, ending = ""): void {
   const type = statSync(path, { throwIfNoEntry: false });
   if (!type) return;
-  const name = basename(path);
-  // Tools for many repositories have links there to the same file of another git directory.
-  const isOther = LISTS_OF_COMMITS.includes(name) && basename(realpathSync.native(path)) !== name;
+  // Tools for many repositories have links to the same file of another git directory, and people to their ".gitattributes".
+  const isOther = ending && !realpathSync.native(path).endsWith(ending);
   if (isOther || !(type.isFile() || type.isDirectory())) throw new Error(`Git can't have written this: ${path}`);
 }
 

@@ -119,11 +119,11 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
     },
   ],
   [
-    "a list of commits elsewhere, which git would quote",
+    "a file of the person's, which git would quote",
     "can't have written",
     ({ root, write }) => {
-      write({ ".pgpass": "secret\n" });
-      symlinkSync("../../../.pgpass", join(root, "shop/repo/.git/shallow"));
+      write({ ".pgpass": "secret\n", "shop/repo/.git/objects/info/packs": "" });
+      symlinkSync("../../../../../.pgpass", join(root, "shop/repo/.git/objects/info/alternates"));
     },
   ],
   [
