@@ -124,7 +124,10 @@ test("the menu means the machine that was chosen, and after a sign-out nothing o
   await signIn(client, workbench);
 });
 
-test("who can't be signed in again yet is told why, and is in as soon as that works", async () => {
+test.each([
+  ["that works", () => client.service.control.controlPlane.recover(), "Sign out"],
+  ["they sign out", () => choose("File", "Sign Out"), "You are looking at a sample workspace."],
+])("who can't be signed in again yet is told why, until %s", async (_name, act, shown) => {
   const { addresses, control } = client.service;
   control.sessions.accessTokenLifetimeMs = 30_000;
   const { token, refreshToken } = control.sessions.start("user_mira");
@@ -138,9 +141,10 @@ test("who can't be signed in again yet is told why, and is in as soon as that wo
   await choose("View", "Reload");
   await shows("nav", "Looking for your machines…");
   await shows(".notice", "The service can't be reached.");
-  await control.controlPlane.recover();
-  await shows("nav", "Sign out");
+  await act();
+  await shows("nav", shown);
   await workbench.see(`!document.querySelector(".notice")`);
+  await control.controlPlane.recover();
 });
 
 test("a sign-in that can't be read is told, and the sample workspace shown", async () => {

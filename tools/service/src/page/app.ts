@@ -92,7 +92,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     connections: createConnections(renderSoon, () => backend!),
     "new-project": newProject.view,
   };
-  const session = createSession(peers, (isThere) => followPeer("controlPlane", isThere));
+  const session = createSession(peers, () => followPeer("controlPlane", false));
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
     onNavigate: (path) => navigate(new URL(path, location.origin)),
@@ -157,6 +157,8 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       await attempt(async () => {
         token = await session.accessToken();
       });
+      // Nobody waits for it any more, also after a sign-out.
+      followPeer("controlPlane", true);
       return token;
     });
   }

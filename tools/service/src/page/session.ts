@@ -15,8 +15,8 @@ const ANSWER_LIMIT_MS = 120_000;
 
 export type Session = ReturnType<typeof createSession>;
 
-/** Who uses this page: the active one of the accounts that are signed in here. Tells whether a renewal finds its service. */
-export function createSession({ backend, controlPlane }: Peers, onRenewal: (isThere: boolean) => void) {
+/** Who uses this page: the active one of the accounts that are signed in here. Tells when a token has to wait for the service. */
+export function createSession({ backend, controlPlane }: Peers, onSilence: () => void) {
   const accounts = createAccounts(backend);
   let signOuts = 0;
   return {
@@ -37,10 +37,10 @@ export function createSession({ backend, controlPlane }: Peers, onRenewal: (isTh
     if (token && readClaims(token).exp * 1000 > Date.now() + RENEW_BEFORE_MS) return token;
     const refreshToken = await tokenStore.get(keys.refresh);
     if (!refreshToken) return token;
-    const silence = setTimeout(() => onRenewal(false), PATIENCE_MS);
+    const silence = setTimeout(onSilence, PATIENCE_MS);
     const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
     clearTimeout(silence);
-    onRenewal(answer !== null && answer.status < 500);
+    if (!answer || answer.status >= 500) onSilence();
     if (signOutsBefore !== signOuts) return accessToken();
     if (answer?.status === 200) return keep(namespace, answer.body);
     // The client renews these tokens too, and its new ones may be on their way to the store. Without an answer the
