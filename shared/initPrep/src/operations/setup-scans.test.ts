@@ -235,7 +235,9 @@ test("single scans are stopped and repeated while the others run", async () => {
   await expect(service.stopLocalPrepScan({ repo, scanCategory: "all" })).rejects.toThrow("Choose a scan to stop.");
 
   // Their end can't be noted on a full disk.
-  changeState(unfinished);
+  const rows = Object.entries<object>(unfinished.scanState);
+  const scanState = Object.fromEntries(rows.map(([category, row]) => [category, { ...row, status: "running" }]));
+  changeState({ ...unfinished, scanState });
   const found = await service.stopLocalPrepScan({ repo, scanCategory: "services" });
   expect(new Set(listStatuses(found))).toEqual(new Set(["failed"]));
 });
