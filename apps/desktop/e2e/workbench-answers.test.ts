@@ -107,6 +107,7 @@ test("each method comes with an example that the client takes, and repeated even
 
 test("the menu means the machine that was chosen, and after a sign-out nothing of its person is left", async () => {
   await workbench.click("nav a", "Glossary");
+  await client.waitFor(({ menu }) => JSON.stringify(menu).includes("ledger-docs"));
   await choose("File", "Configure Agents…");
   await choose("File", "Project Settings…");
   await shows(".details", "ledger-docs");
