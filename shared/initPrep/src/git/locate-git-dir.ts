@@ -22,27 +22,28 @@ export function locateGitDir(folder: string): GitDir {
   const pointer = isFile ? readGitPointer(path) : "";
   const gitDir = follow(folder, isFile ? pointer.replace(/^gitdir: /, "") : ".git");
   const commonDir = follow(gitDir, readGitPointer(join(gitDir, "commondir")));
-  for (const path of [join(gitDir, "HEAD"), join(gitDir, "index"), join(commonDir, "config")]) assertReadable(path);
-  for (const name of QUOTED) assertReadable(join(commonDir, name), basename(name));
+  for (const each of new Set([gitDir, commonDir])) assertReadable(each);
   return { gitDir, commonDir };
 }
 
-/** Git quotes a line there that makes no sense to it. */
+/** Git reads these files at nearly every start. */
+const READ = ["HEAD", "index", "config", "config.worktree"];
+/** These, too, and it quotes a line that makes no sense to it. */
 const QUOTED = [
   ...["packed-refs", "shallow", "objects/info/alternates"],
   ...["info/attributes", "info/grafts", "info/sparse-checkout"],
 ];
 
-/**
- * Git reads these files at nearly every start: a pipe for ever, a device until there is no memory left, and what a link leads to,
- * which may be the person's key.
- */
-function assertReadable(path: string, ending = ""): void {
-  const type = statSync(path, { throwIfNoEntry: false });
-  if (!type) return;
-  // Tools for many repositories have links to the same file of another git directory, and people to their ".gitattributes".
-  const isOther = ending && !realpathSync.native(path).endsWith(ending);
-  if (isOther || !(type.isFile() || type.isDirectory())) throw new Error(`Git can't have written this: ${path}`);
+/** Refuses a pipe or device, which git might read for ever, and a link to what it mustn't quote, such as the person's key. */
+function assertReadable(gitDir: string): void {
+  for (const name of [...READ, ...QUOTED]) {
+    const path = join(gitDir, name);
+    const type = statSync(path, { throwIfNoEntry: false });
+    if (!type) continue;
+    // Tools for many repositories have links to the same file of another git directory, and people to their ".gitattributes".
+    const isOther = QUOTED.includes(name) && !realpathSync.native(path).endsWith(basename(name));
+    if (isOther || !(type.isFile() || type.isDirectory())) throw new Error(`Git can't have written this: ${path}`);
+  }
 }
 
 /** Holds settings of this checkout alone: its worktrees share those of a repository, and git may not look into theirs. */

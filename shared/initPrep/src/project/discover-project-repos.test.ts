@@ -127,6 +127,16 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
     },
   ],
   [
+    "such a file in a worktree's own place",
+    "can't have written",
+    ({ git, root, write }) => {
+      rmSync(join(root, "shop/repo"), { recursive: true });
+      git("main", "worktree", "add", "--quiet", "../shop/repo");
+      write({ ".pgpass": "secret\n", "main/.git/worktrees/repo/info/packs": "" });
+      symlinkSync(join(root, ".pgpass"), join(root, "main/.git/worktrees/repo/info/sparse-checkout"));
+    },
+  ],
+  [
     "the place of a worktree that was moved",
     "git worktree repair",
     ({ git, root }) => {
