@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
@@ -7,7 +8,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { findMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 interface Repository {
-  claim?: string;
+  /** Of an installation that was killed. */
+  claim?: { madeAt: Date; pid: number };
   isInstalled: boolean;
   /** Of the service, where it once lay. */
   memory?: string;
@@ -45,8 +47,8 @@ function start({
   );
   write("log", "");
   if (claim) {
-    write(".orvane-installation", claim);
-    utimesSync(join(root, ".orvane-installation"), 0, 0);
+    write(".orvane-installation", String(claim.pid));
+    utimesSync(join(root, ".orvane-installation"), claim.madeAt, claim.madeAt);
   }
   // The shell stands for the npm that runs the script.
   const npm = spawn("sh", ["-c", `"${process.execPath}" tools/run.mjs start; exit $?`], {
@@ -82,7 +84,15 @@ test.each([
 });
 
 test("an installation that ended with the computer holds up no other", async () => {
-  const { log } = start({ claim: String(process.pid), isInstalled: false });
+  const { log } = start({ claim: { madeAt: new Date(0), pid: process.pid }, isInstalled: false });
+  await vi.waitFor(() => expect(log()).toEqual(["installing"]));
+});
+
+test("nor does one that is still listed because nobody has asked about its end", async ({ signal }) => {
+  using parent = spawn("sh", ["-c", "true & echo $!; exec sleep 60"], { signal, killSignal: "SIGKILL" });
+  parent.on("error", () => {});
+  const [pid] = await once(parent.stdout, "data");
+  const { log } = start({ claim: { madeAt: new Date(), pid: Number(pid) }, isInstalled: false });
   await vi.waitFor(() => expect(log()).toEqual(["installing"]));
 });
 

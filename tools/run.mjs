@@ -139,8 +139,11 @@ function isOwnerAlive(claim) {
 
 function isAlive(pid) {
   try {
-    return process.kill(pid, 0);
+    process.kill(pid, 0);
+    // One that has ended stays listed until its parent asks how. In many containers nobody does.
+    return !readFileSync(`/proc/${pid}/stat`, "latin1").includes(") Z ");
   } catch (error) {
+    // Only Linux has such files.
     return error.code !== "ESRCH";
   }
 }
