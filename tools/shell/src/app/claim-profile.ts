@@ -1,6 +1,7 @@
 import { readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
 import { type FileLock, lockFile } from "./lock-file.ts";
 
 /**
@@ -22,8 +23,7 @@ function isBrowserAlive(profileDir: string): boolean {
   try {
     // Chromium's own mark, a link to "host-pid".
     const pid = Number(readlinkSync(join(profileDir, "SingletonLock")).split("-").at(-1));
-    process.kill(pid, 0);
-    return true;
+    return isProcessRunning(pid);
   } catch {
     return false;
   }
