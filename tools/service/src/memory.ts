@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { readFileSync } from "node:fs";
-import { replaceFileSync } from "@orvane/forgebay-core/replace-file";
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import { nameSetAside, replaceFileSync } from "@orvane/forgebay-core/replace-file";
 import type { Model } from "./model/model.ts";
 import type { Store } from "./model/store.ts";
 
@@ -28,13 +28,16 @@ const REMEMBERED = [
 ] as const satisfies (keyof Model)[];
 
 export function readMemory(file: string | undefined): Memory {
-  try {
-    if (file) {
+  if (file && existsSync(file)) {
+    try {
       const { tokenKey: key, ports, ...model } = JSON.parse(readFileSync(file, "utf8"));
       return { key, ports, model };
+    } catch {
+      // Not with the error, which quotes the file.
+      const keptAs = nameSetAside(file);
+      renameSync(file, keptAs);
+      console.error(`[service] can't read what the last one remembered, and begins anew. It is now in ${keptAs}`);
     }
-  } catch {
-    // The first service.
   }
   return { key: randomBytes(32).toString("hex"), model: {} };
 }
