@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, lstatSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { chmodSync, cpSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
@@ -101,4 +101,20 @@ test("a submodule's settings name no program that runs, and its links neither se
   const link = join(root, gitDir, "refs/heads/theirs");
   symlinkSync(join(root, "private/.git/refs/heads/main"), link);
   await expect(copy()).rejects.toThrow(link);
+});
+
+test("a former submodule whose commits are damaged keeps no bundle from being made", async () => {
+  const { ask, copy, root } = createProjectWithSubmodule();
+  const modules = join(root, "shop/.git/modules");
+  cpSync(join(modules, "libs"), join(modules, "former"), { recursive: true });
+  rmSync(join(modules, "former/a/objects"), { recursive: true });
+  mkdirSync(join(modules, "former/a/objects"));
+  await copy();
+  expect(existsSync(join(root, "payload/modules/former/a"))).toBe(false);
+  expect(ask("ls-files")).toBe("a.txt\n");
+
+  rmSync(join(root, "payload"), { recursive: true });
+  rmSync(join(modules, "libs/a/objects"), { recursive: true });
+  mkdirSync(join(modules, "libs/a/objects"));
+  await expect(copy()).rejects.toThrow("bad object");
 });

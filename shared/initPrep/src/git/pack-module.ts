@@ -1,10 +1,13 @@
 import { globSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
-import { realpath } from "node:fs/promises";
+import { realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { dropDiskSettings } from "./drop-disk-settings.ts";
 import { findEntry } from "./find-entry.ts";
+import { isBehindLink } from "./is-behind-link.ts";
+import { locateGitDir } from "./locate-git-dir.ts";
+import { readIndexFacts } from "./read-index-facts.ts";
 import { type IsLeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
@@ -34,9 +37,29 @@ export async function packModules(source: string, copy: string, options: ModuleO
     // A link leads to somewhere on this computer.
     if (!entry.isDirectory()) continue;
     const folder = join(source, entry.name);
+    const folderCopy = join(copy, entry.name);
     const isGitDir = findEntry(join(folder, "HEAD")) && findEntry(join(folder, "objects"));
-    await (isGitDir ? packModule : packModules)(folder, join(copy, entry.name), options);
+    if (!isGitDir) {
+      await packModules(folder, folderCopy, options);
+      continue;
+    }
+    await packModule(folder, folderCopy, options).catch(async (error) => {
+      if (await isCheckedOut(await realpath(folder), options.repoRoot)) throw error;
+      // Git keeps those of former submodules. Nobody notices that one lacks commits.
+      ignoreExit(128)(error);
+      await rm(folderCopy, { recursive: true });
+    });
   }
+}
+
+/** Whether a submodule, at any depth, has this git directory. */
+async function isCheckedOut(gitDir: string, folder: string): Promise<boolean> {
+  for (const path of (await readIndexFacts(folder)).submodules) {
+    const submodule = join(folder, path);
+    if (isBehindLink(folder, `${path}/.git`) || !findEntry(join(submodule, ".git"))) continue;
+    if (locateGitDir(submodule).gitDir === gitDir || (await isCheckedOut(gitDir, submodule))) return true;
+  }
+  return false;
 }
 
 /**
