@@ -2,14 +2,19 @@ import { join } from "node:path";
 import { findEntry } from "../git/find-entry.ts";
 import { isBehindLink } from "../git/is-behind-link.ts";
 import { readSubmoduleNames } from "../git/list-submodules.ts";
+import { locateGitDir } from "../git/locate-git-dir.ts";
 import { readIndexFacts } from "../git/read-index-facts.ts";
+import { isSameFolder } from "../project/is-same-folder.ts";
 
 /** A folder with an index of its own, whose files a repository brings along. Plain data. */
 export interface WorkingFolder {
   folder: string;
   /** Goes before its paths, which then begin at the repository's root. Empty for the repository itself. */
   prefix: string;
-  /** What a machine gets of its history. Of a plain folder, none: somebody has added it without a name for the submodule. */
+  /**
+   * What a machine gets of its history. Of a plain folder, none: somebody has added it without a name for the submodule, or has
+   * its git directory elsewhere.
+   */
   kind: "repository" | "submodule" | "plain";
 }
 
@@ -28,12 +33,18 @@ export async function listWorkingFolders(
     const hasNames = present.length > 0 && parent.kind !== "plain";
     const names = hasNames ? await readSubmoduleNames(parent.folder) : null;
     for (const path of present) {
-      folders.push({
-        folder: join(parent.folder, path),
-        prefix: `${parent.prefix}${path}/`,
-        kind: names?.has(path) ? "submodule" : "plain",
-      });
+      const folder = join(parent.folder, path);
+      const name = names?.get(path);
+      const isSubmodule = name !== undefined && (await isGitDirInPlace(folder, parent.folder, name));
+      folders.push({ folder, prefix: `${parent.prefix}${path}/`, kind: isSubmodule ? "submodule" : "plain" });
     }
   }
   return folders;
+}
+
+/** Others don't travel: a linked worktree in a submodule's place has that of its main checkout, and a renamed one a former. */
+async function isGitDirInPlace(folder: string, parentFolder: string, name: string): Promise<boolean> {
+  if (findEntry(join(folder, ".git"))?.isDirectory()) return true;
+  const place = join(locateGitDir(parentFolder).gitDir, "modules", name);
+  return isSameFolder(locateGitDir(folder).gitDir, place);
 }

@@ -60,6 +60,7 @@ test.each<[name: string, arrange: (project: TestProject) => void, same: string[]
   ["large files", keepLargeFiles, [...LOCAL_CHANGES, ...HISTORY]],
   ["a filter of its own", filterFiles, [...LOCAL_CHANGES, ...HISTORY]],
   ["work in submodules", changeSubmodules, LOCAL_CHANGES],
+  ["submodules whose git directories lie elsewhere", moveGitDirs, HISTORY],
   ["changes that git is told to pass over", hideChanges, HISTORY],
 ])("a machine rebuilds a repository: %s", async (_name, arrange, same) => {
   const project = createTestProject();
@@ -277,6 +278,20 @@ function filterFiles({ createRepo, git, write }: TestProject) {
   write({ "shop/staged.txt": "staged\n", "shop/both.txt": "staged\n" });
   git("shop", "add", "--all");
   write({ "shop/both.txt": "changed\n" });
+}
+
+/** A linked worktree in the place of one, and one that has another name than when it was cloned. */
+function moveGitDirs({ createRepo, git, root, write }: TestProject): void {
+  createRepo("shop");
+  createRepo("lib", { "src/a.txt": "1\n" });
+  for (const path of ["linked", "renamed"])
+    git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, path);
+  git("shop", "config", "--file=.gitmodules", "--rename-section", "submodule.renamed", "submodule.new");
+  git("shop", "commit", "--quiet", "--all", "--message=Submodules");
+  git("shop", "submodule", "--quiet", "deinit", "linked");
+  rmSync(join(root, "shop/.git/modules/linked"), { recursive: true });
+  git("lib", "worktree", "add", "--quiet", "--detach", `${root}/shop/linked`);
+  write({ "shop/linked/new.txt": "2\n" });
 }
 
 /** One as git clones it, one that was there before it was added, and one that the repository has no name for. */
