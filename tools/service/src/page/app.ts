@@ -92,7 +92,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     connections: createConnections(renderSoon, () => backend!),
     "new-project": newProject.view,
   };
-  const session = createSession(peers, () => followPeer("controlPlane", false));
+  const session = createSession(peers);
   const client = createClientLink({
     flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
     onNavigate: (path) => navigate(new URL(path, location.origin)),
@@ -155,7 +155,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       let token: string | null = null;
       // Who can't be told who is signed in is a visitor; the backend would wait for ever.
       await attempt(async () => {
-        token = await session.accessToken();
+        token = await session.accessToken(() => followPeer("controlPlane", false));
       });
       // Nobody waits for it any more, also after a sign-out.
       followPeer("controlPlane", true);

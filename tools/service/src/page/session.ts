@@ -15,8 +15,8 @@ const ANSWER_LIMIT_MS = 120_000;
 
 export type Session = ReturnType<typeof createSession>;
 
-/** Who uses this page: the active one of the accounts that are signed in here. Tells when a token has to wait for the service. */
-export function createSession({ backend, controlPlane }: Peers, onSilence: () => void) {
+/** Who uses this page: the active one of the accounts that are signed in here. */
+export function createSession({ backend, controlPlane }: Peers) {
   const accounts = createAccounts(backend);
   let signOuts = 0;
   return {
@@ -28,8 +28,8 @@ export function createSession({ backend, controlPlane }: Peers, onSilence: () =>
     completeReturn,
   };
 
-  /** A token that is still good for a while, or null when nobody is signed in. */
-  async function accessToken(): Promise<string | null> {
+  /** A token that is still good for a while, or null when nobody is signed in. Tells when it has to wait for the service. */
+  async function accessToken(onSilence: () => void): Promise<string | null> {
     const signOutsBefore = signOuts;
     const namespace = await accounts.readActive();
     const keys = tokenKeys(namespace);
@@ -41,14 +41,14 @@ export function createSession({ backend, controlPlane }: Peers, onSilence: () =>
     const answer = await post("/auth/refresh", { refresh_token: refreshToken }).catch(() => null);
     clearTimeout(silence);
     if (!answer || answer.status >= 500) onSilence();
-    if (signOutsBefore !== signOuts) return accessToken();
+    if (signOutsBefore !== signOuts) return accessToken(onSilence);
     if (answer?.status === 200) return keep(namespace, answer.body);
     // The client renews these tokens too, and its new ones may be on their way to the store. Without an answer the
     // session may still be good as well: null would end it.
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     const isRefused = answer?.body.error === "invalid_refresh_token";
     if (isRefused && (await tokenStore.get(keys.refresh)) === refreshToken) await forget(namespace);
-    return accessToken();
+    return accessToken(onSilence);
   }
 
   /** Signs one more account in and makes it the active one. An ordinary browser leaves this page for that. */
