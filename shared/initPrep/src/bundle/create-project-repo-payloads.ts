@@ -11,7 +11,7 @@ import { buildRepoSshSetupForLayoutRepo, type RepoSshSetup } from "../git-access
 import type { GitHeadInfo } from "../local-work/dirty-worktree.ts";
 import { nameRepo } from "../local-work/left-here.ts";
 import { type LocalWork, readLocalWork, streamPlainFolder } from "../local-work/local-work.ts";
-import { listUntickedPaths } from "../local-work/untracked-defaults.ts";
+import { findUnticked } from "../local-work/untracked-defaults.ts";
 import { normalizeRepoRelativePath, shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
 import {
@@ -67,7 +67,7 @@ export async function createProjectRepoPayloads({
   setupArtifactProjectPaths = [],
   stagingRoot,
   ...untracked
-}: Pick<LocalChangeOptions, "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
+}: Pick<LocalChangeOptions, "addedFiles" | "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
     copyUntrackedIndependently?: boolean;
     /** What the person has decided on, which is then what travels. */
@@ -87,7 +87,7 @@ export async function createProjectRepoPayloads({
   const projectPayloadOwnership = createProjectPayloadOwnership();
   const repoPayloads = createAggregateRepoPayloadState();
   for (const path of setupArtifactProjectPaths) projectPayloadOwnership.add(path);
-  const unticked = listUntickedPaths(untracked.untrackedExclusionMatcher);
+  const { excludedPaths: unticked } = findUnticked(untracked.untrackedExclusionMatcher);
   repoPayloads.leftHere.gone = unticked.filter((path) => !findEntry(join(projectLayout.projectRoot, path)));
   const keepAuthor = await createAuthorKeeper(homeDir);
   const [projectRepos] = await runTogether(

@@ -1,11 +1,7 @@
 import { join } from "node:path";
-import {
-  createDesktopInitUntrackedExclusionMatcher,
-  DESKTOP_INIT_UNTRACKED_TREE_VERSION,
-  type UntrackedExclusionMatcher,
-} from "@orvane/forgebay-core/init-contract/untracked-exclusions";
+import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import type { IsLeftOut } from "../git/read-stashes.ts";
-import { listUntickedPaths } from "../local-work/untracked-defaults.ts";
+import { findUnticked } from "../local-work/untracked-defaults.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 
 /** Says which files may not travel in a stash either. Null where nobody has left out any. */
@@ -13,11 +9,9 @@ export function createStashCheck(
   { displayPrefix, leftOut, repoRoot }: RepoPayload,
   matcher: UntrackedExclusionMatcher | null,
 ): IsLeftOut | null {
-  const excludedPaths = listUntickedPaths(matcher);
+  const { excludedPaths, isExcluded } = findUnticked(matcher);
   if (leftOut.paths.length === 0 && excludedPaths.length === 0) return null;
   const excluded = new Set(excludedPaths);
-  const version = DESKTOP_INIT_UNTRACKED_TREE_VERSION;
-  const { isExcluded } = createDesktopInitUntrackedExclusionMatcher({ version, excludedPaths });
   return (path, isNew) => {
     const displayPath = displayPrefix + path;
     // A folder is left out with its new files alone.

@@ -1,5 +1,6 @@
 import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import type { FolderWork } from "./local-work.ts";
+import { findUnticked } from "./untracked-defaults.ts";
 
 /** What of a project's uncommitted work travels, as the person has decided. */
 export interface WorkDecisions {
@@ -8,6 +9,8 @@ export interface WorkDecisions {
   includeUntrackedArchives: boolean;
   /** What of new and hidden files stays here. Null for nothing. */
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
+  /** The new files of which git knew before, from the project's root: people saw them as changes. By default, all. */
+  addedFiles?: readonly string[];
 }
 
 /**
@@ -29,6 +32,7 @@ export type ChosenWork = ReadonlyMap<string, Way>;
 export function chooseWork(
   folders: readonly FolderWork[],
   {
+    addedFiles,
     copyLocalChanges,
     displayPrefix,
     includeUntrackedArchives,
@@ -43,6 +47,11 @@ export function chooseWork(
 ): ChosenWork {
   const ways = new Map<string, Way>();
   const excludedPaths = new Set(untrackedExclusionMatcher?.excludedPaths);
+  const unticked = findUnticked(untrackedExclusionMatcher);
+  const seenAsChanges = addedFiles && new Set(addedFiles);
+  // A folder is left out with the files alone that were new when people saw it.
+  const isUnticked = (path: string) =>
+    excludedPaths.has(path) || (seenAsChanges?.has(path) === false && unticked.isExcluded(path));
   for (const { added, changed, hidden, kind } of folders) {
     const isOwn = kind === "repository";
     const copy: Way = includeUntrackedArchives ? "copy" : "stays";
@@ -53,8 +62,7 @@ export function chooseWork(
     }
     for (const path of added) {
       if (!copyLocalChanges) ways.set(path, "stays");
-      // A folder is left out with its new files alone.
-      else if (ways.get(path) !== "stays" && excludedPaths.has(displayPrefix + path)) ways.set(path, "unticked");
+      else if (ways.get(path) !== "stays" && isUnticked(displayPrefix + path)) ways.set(path, "unticked");
     }
     for (const path of hidden) {
       const isChosen =

@@ -143,6 +143,13 @@ export async function streamPlainFolder(root: string, onFile: OnEntry): Promise<
   }
 }
 
+/** Gives the new files that git knows of, from the project's root. */
+export function listAddedFiles(work: LocalWork): string[] {
+  return [...work].flatMap(([relPath, folders]) =>
+    folders.flatMap(({ added }) => added.map((path) => getRepoPathPrefix({ relPath }) + path)),
+  );
+}
+
 async function countNewFiles(folder: WorkingFolder): Promise<PathPreviewAccumulator> {
   const files = createPathPreviewAccumulator();
   const args = buildDefaultExcludeArgs(await findSourceFolders(folder.folder));

@@ -1,8 +1,10 @@
 import { lstat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import {
+  createDesktopInitUntrackedExclusionMatcher,
   DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS,
   DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES,
+  DESKTOP_INIT_UNTRACKED_TREE_VERSION,
   type UntrackedExclusionMatcher,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 import { PROJECT_METADATA_DIR_NAME } from "../project/project-metadata-file.ts";
@@ -17,8 +19,9 @@ export function isAutoExcludedName(name: string): boolean {
 }
 
 /** What a person has left out. Dependencies and the like stay at home by themselves: no reason to keep anything else. */
-export function listUntickedPaths(matcher: UntrackedExclusionMatcher | null): string[] {
-  return matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
+export function findUnticked(matcher: UntrackedExclusionMatcher | null): UntrackedExclusionMatcher {
+  const excludedPaths = matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
+  return createDesktopInitUntrackedExclusionMatcher({ version: DESKTOP_INIT_UNTRACKED_TREE_VERSION, excludedPaths });
 }
 
 function isUsualFolder(path: string): boolean {

@@ -1,7 +1,8 @@
 import { resolveDesktopInitPendingDataKeyPath } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
+import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
 import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
+import { listAddedFiles, readLocalWork } from "../local-work/local-work.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createLocalPrepState } from "../state/local-prep-state.ts";
 import {
@@ -36,13 +37,14 @@ export async function initializeLocalPrep(
             state.currentMessage = "Remote setup is already in progress. Continue from Provision.";
           });
         }
-        const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
-          readProjectDirtyWorktreeState(projectLayout, request.copyLocalChanges !== false),
+        const [localWork, shallowRepoWarnings] = await Promise.all([
+          readLocalWork(projectLayout),
           findLeftHereWarnings(projectLayout),
         ]);
         return context.replaceState(
           createLocalPrepState({
-            dirtyWorktree,
+            addedFiles: listAddedFiles(localWork),
+            dirtyWorktree: sumUpLocalWork(localWork, request.copyLocalChanges !== false),
             pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
             projectLayoutClaims: projectLayout.markerClaims,
             repo,

@@ -110,6 +110,28 @@ test("what the person changes while the bundle is made is in it", async () => {
   expect(events.filter(({ phase }) => phase === "awaiting_setup_review").length).toBeGreaterThan(0);
 });
 
+test("what was new in an unticked folder stays here also once git knows of it", async () => {
+  const { git, prepare, repo, service, write } = await reviewProject();
+  const add = (name: string) => {
+    write({ [`shop/keys/${name}`]: `${name}\n` });
+    git("shop", "add", "keys");
+  };
+  add("shown-as-change");
+  await service.initializeLocalPrep({ repo });
+  const { setupReviewState } = await service.runLocalPrepScans({ repo });
+  add("late");
+  const request = {
+    setupReviewState: approve(setupReviewState!),
+    untrackedExclusions: { version: 1, excludedPaths: ["keys/"] },
+  };
+  for (const _time of ["first", "again"]) {
+    const prepared = await prepare(request);
+    const patch = readFileSync(join(readBundle(prepared).stagingRoot, "repo/dirty/staged.patch"), "utf8");
+    expect(patch.match(/^\+(?!\+).*/gm)).toEqual(["+shown-as-change"]);
+    expect(prepared.warnings).toMatchObject([{ title: "Added files stay here" }]);
+  }
+});
+
 test("a database stays here if the project's settings lead elsewhere since the review", async () => {
   const { prepare, write } = await reviewProject();
   write({ "shop/.env": "DB_HOST=prod.example\n" });

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
-import { readProjectDirtyWorktreeState } from "../local-work/dirty-worktree.ts";
+import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
 import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
+import { listAddedFiles, readLocalWork } from "../local-work/local-work.ts";
 import { normalizeSelectedProjectRepoRelPaths } from "../project/project-repo-selection.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
@@ -24,13 +25,14 @@ export async function selectProjectLayout(
     assertGitAccessEditingAllowed(known);
 
     const projectLayout = await context.claimLayout({ selectedProjectRootEntryRelPaths, selectedRepoRelPaths });
-    const [dirtyWorktree, shallowRepoWarnings] = await Promise.all([
-      readProjectDirtyWorktreeState(projectLayout, null),
+    const [localWork, shallowRepoWarnings] = await Promise.all([
+      readLocalWork(projectLayout),
       findLeftHereWarnings(projectLayout),
     ]);
     await context.changeState((state) => {
       clearPreparedBundleAfterBundleAffectingChange(state, "project selection");
-      state.dirtyWorktree = { ...dirtyWorktree, copyLocalChanges: state.dirtyWorktree?.copyLocalChanges !== false };
+      state.dirtyWorktree = sumUpLocalWork(localWork, state.dirtyWorktree?.copyLocalChanges !== false);
+      state.addedFiles = listAddedFiles(localWork);
       state.shallowRepoWarnings = shallowRepoWarnings;
       if (!hasOtherRepos) return;
       state.managedGithubAccess = null;

@@ -54,6 +54,7 @@ export interface ProjectFilesOptions {
     copyUntrackedIndependently: boolean;
     localWork?: LocalWork;
   };
+  addedFiles?: readonly string[];
   includeUntrackedArchives: boolean;
   untrackedExclusions: UntrackedExclusions | null;
   /** Null while the person hasn't decided, which counts as no. */

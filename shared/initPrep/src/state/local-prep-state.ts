@@ -40,6 +40,8 @@ export interface DesktopLocalPrepState {
   scanState: LocalPrepScanState;
   approvals: LocalPrepApprovals;
   dirtyWorktree: DirtyWorktreeState | null;
+  /** The new files of which git knew when the person began, from the project's root. */
+  addedFiles?: string[];
   agentConfig: JsonRecord | null;
   agentConfigSelection: Record<string, boolean>;
   agentThreadHistory: JsonRecord | null;
@@ -113,6 +115,7 @@ export interface LocalPrepApproval {
 export interface LocalPrepStart
   extends Pick<
     DesktopLocalPrepState,
+    | "addedFiles"
     | "dirtyWorktree"
     | "pendingBundleDataKeyPath"
     | "projectLayoutClaims"
@@ -140,6 +143,7 @@ export function createLocalPrepState({
     scanState: createInitialScanState(),
     approvals: createApprovals("pending_scan"),
     dirtyWorktree: start.dirtyWorktree,
+    ...(start.addedFiles && { addedFiles: start.addedFiles }),
     agentConfig: null,
     agentConfigSelection: {},
     agentThreadHistory: null,
