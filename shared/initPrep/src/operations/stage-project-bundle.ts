@@ -70,7 +70,6 @@ export async function stageProjectBundle(
     homeDir: project.homeDir ?? homedir(),
     projectLayout,
     repo,
-    reviewedFiles: current.state.reviewedFiles,
     reviewedSetupPlan: current.state.setupReviewState!.setupPlan,
     stagingRoot: nameBundleStagingRoot(project),
   });
