@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import {
   existsSync,
@@ -249,6 +250,14 @@ test("the history of another repository doesn't travel as a branch or index that
   rmSync(join(root, "shop/.git/index"));
   symlinkSync(join(root, "private/.git/index"), join(root, "shop/.git/index"));
   await expect(stage(project)).rejects.toThrow("by a link: ");
+});
+
+test("git reads no pipe in place of a branch, which would never end", async () => {
+  const project = createTestProject();
+  const pipe = join(project.root, "shop/.git/refs/heads/pipe");
+  project.createRepo("shop");
+  execFileSync("mkfifo", [pipe]);
+  await expect(stage(project)).rejects.toThrow(pipe);
 });
 
 test.each([

@@ -27,8 +27,10 @@ export async function assertOwnHistory({
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => readdir(join(gitDir, name), { recursive: true, withFileTypes: true }));
   for (const entry of [...starts, ...(await Promise.all(below)).flat()]) {
-    if (!entry.isSymbolicLink()) continue;
     const path = join(entry.parentPath, entry.name);
+    // Git would read it for ever.
+    if (entry.isFIFO()) throw new Error(`Git can't have written this: ${path}`);
+    if (!entry.isSymbolicLink()) continue;
     // So git itself once wrote down that a name stands for another.
     const target = await readlink(path);
     if (target.startsWith("refs/") && !target.includes("..")) continue;
