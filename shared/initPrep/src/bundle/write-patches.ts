@@ -25,6 +25,9 @@ const READABLE_BY_MACHINES = [
   "--ignore-submodules=dirty",
 ];
 
+/** Else git may take a file that was only written again for a changed one. People turn it off in large repositories. */
+const KNOWS_SAME_FILES = ["-c", "diff.autoRefreshIndex=true"];
+
 /**
  * Writes what is staged on top of a commit, and what has changed since. Null stands for no commit. The patches hold exactly what
  * was chosen, and all deletions: these have nothing to hide.
@@ -47,7 +50,7 @@ export async function writePatches({
   repoRoot: string;
 }): Promise<void> {
   // Both see one index, or what is staged in between would be in neither.
-  await withInspectionGit(repoRoot, [], async (safeArgs, env) => {
+  await withInspectionGit(repoRoot, KNOWS_SAME_FILES, async (safeArgs, env) => {
     const place = { env, repoRoot, safeArgs };
     const isWanted = (path: string) => chosen.get(path) === "patch";
     const { attributeFiles, updates } = await inspectIndex({ ...place, isWanted, onPath: onTrackedPath });

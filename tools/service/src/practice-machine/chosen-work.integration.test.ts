@@ -9,7 +9,18 @@ import { createTestProject } from "@orvane/init-prep/testing/create-test-project
 import { expect, test } from "vitest";
 import { rebuildRepository } from "./rebuild-repository.ts";
 
-const TRACKED = ["changed", "changed.bin", "deleted", "hidden", "hidden.bin", "late", "left-out", "same.bin", "shown"];
+const TRACKED = [
+  "changed",
+  "changed.bin",
+  "deleted",
+  "hidden",
+  "hidden.bin",
+  "late",
+  "left-out",
+  "same",
+  "same.bin",
+  "shown",
+];
 const CHANGED = ["added", "changed", "changed.bin", "hidden", "hidden.bin", "left-out", "new", "new-left-out", "shown"];
 
 // The repository's own large files come as they lie here in any case: git has only a pointer to them.
@@ -36,6 +47,9 @@ test.each([
       git(folder, "update-index", "--skip-worktree", "hidden", "shown");
       git(folder, "update-index", "--assume-unchanged", "hidden.bin");
       fill(folder, CHANGED, "here");
+      // Written again, which git is told not to look through.
+      fill(folder, ["same"], "committed");
+      git(folder, "config", "diff.autoRefreshIndex", "false");
       rmSync(join(root, folder, "deleted"));
       git(folder, "add", "added", "left-out");
     }
