@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { ALL_REFERENCES } from "../git/all-references.ts";
 import type { Stashes } from "../git/read-stashes.ts";
 import { runFetchingGit } from "../git/run-fetching-git.ts";
 
@@ -24,8 +25,8 @@ export async function createCommittedBundle({
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
   // Of the stashes, "--all" knows only the newest.
-  const starts = stashes.commits.length > 0 ? ["--all", ...stashes.commits] : ["--exclude=refs/stash", "--all"];
-  const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...starts, headCommit];
+  const starts = stashes.commits.length > 0 ? stashes.commits : ["--exclude=refs/stash"];
+  const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...starts, ...ALL_REFERENCES, headCommit];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;
 }

@@ -252,6 +252,19 @@ test("the history of another repository doesn't travel as a branch or index that
   await expect(stage(project)).rejects.toThrow("by a link: ");
 });
 
+test("copies of branches that iCloud leaves keep no history here", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  for (const name of ["lib", "shop"]) createRepo(name);
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
+  for (const gitDir of ["shop/.git", "shop/.git/modules/lib"])
+    write({ [`${gitDir}/refs/heads/main 2`]: "", [`${gitDir}/refs/heads/Icon\r`]: "" });
+  await stage(project);
+  const heads = git("shop", "bundle", "list-heads", join(root, "bundle/repo/committed.git.bundle"));
+  expect(heads.match(/refs.*/g)).toEqual(["refs/heads/main"]);
+  expect(readdirSync(join(root, "bundle/repo/git-metadata/modules/lib/refs/heads"))).toEqual(["main"]);
+});
+
 test("git reads no pipe in place of a branch, which would never end", async () => {
   const project = createTestProject();
   const pipe = join(project.root, "shop/.git/refs/heads/pipe");

@@ -1,6 +1,7 @@
-import { globSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
+import { isStrayCopy } from "./all-references.ts";
 import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { dropDiskSettings } from "./drop-disk-settings.ts";
@@ -74,7 +75,10 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   mkdirSync(join(copy, "objects/pack"), { recursive: true, mode: 0o700 });
   await copyEntries(HISTORY);
   await assertOwnHistory({ folder: copy, gitDir: copy, original: source });
-  mkdirSync(join(copy, "refs"), { recursive: true, mode: 0o700 });
+  const refs = join(copy, "refs");
+  mkdirSync(refs, { recursive: true, mode: 0o700 });
+  const strayCopies = readdirSync(refs, { encoding: "utf8", recursive: true }).filter(isStrayCopy);
+  for (const path of strayCopies) rmSync(join(refs, path), { recursive: true, force: true });
   // Its own could name programs for git to run, so they come last.
   writeFileSync(join(copy, "config"), describeStorage(await readStorageSettings(source)));
 

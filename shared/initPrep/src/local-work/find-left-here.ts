@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { ALL_REFERENCES } from "../git/all-references.ts";
 import { findEntry } from "../git/find-entry.ts";
 import { findUnfinishedOperation } from "../git/find-unfinished-operation.ts";
 import { readGit } from "../git/inspection-git.ts";
@@ -37,7 +38,7 @@ export async function findLeftHere({
   const [shallow, unborn, encrypted, unfinished, nested] = await Promise.all([
     findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
     findNames(repos, ({ repoRoot, rootCommit }) =>
-      rootCommit ? null : readGit(repoRoot, ["rev-list", "--all", "--max-count=1"]),
+      rootCommit ? null : readGit(repoRoot, ["rev-list", ...ALL_REFERENCES, "--max-count=1"]),
     ),
     findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
     Promise.all(repos.map(listUnfinishedOperations)),
