@@ -265,6 +265,22 @@ test("copies of branches that iCloud leaves keep no history here", async () => {
   expect(readdirSync(join(root, "bundle/repo/git-metadata/modules/lib/refs/heads"))).toEqual(["main"]);
 });
 
+test.each(["loose", "packed"])("snapshots that Jujutsu keeps of the whole folder stay here: %s", async (kind) => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("shop");
+  write({ "shop/.env": "KEY=secret\n" });
+  git("shop", "stash", "--quiet", "--include-untracked");
+  git("shop", "update-ref", "refs/jj/keep/1", "stash");
+  git("shop", "stash", "drop", "--quiet");
+  if (kind === "packed") git("shop", "pack-refs", "--all");
+  await stage(project);
+  const heads = git("shop", "bundle", "list-heads", join(root, "bundle/repo/committed.git.bundle"));
+  expect(heads.match(/refs.*/g)).toEqual(["refs/heads/main"]);
+  const packed = join(root, "bundle/repo/git-metadata/packed-refs");
+  expect(existsSync(packed) ? readFileSync(packed, "utf8") : "").not.toContain("refs/jj");
+});
+
 test("git reads no pipe in place of a branch, which would never end", async () => {
   const project = createTestProject();
   const pipe = join(project.root, "shop/.git/refs/heads/pipe");

@@ -51,19 +51,24 @@ export async function copyRepositoryGitMetadata({
   if (hasHistory && findEntry(resolve(locateGitDir(repoRoot).commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
+  await removePackedNames(metadataRoot, /^\w+ refs\/jj\/.*\n/gm);
   if (!hasStashes) await removeStashes(metadataRoot);
   return packSubmodules({ gitDirCopy: metadataRoot, isLeftOut, modulesRoot, repoRoot });
 }
 
-/** Without the commits, their names would be damage. */
+/** Their commits don't travel, and without these the names would be damage. */
 async function removeStashes(metadataRoot: string): Promise<void> {
   // What lies behind a link isn't ours, and doesn't travel.
   if (!isBehindLink(metadataRoot, "logs/refs/stash"))
     await rm(resolve(metadataRoot, "logs/refs/stash"), { force: true });
+  await removePackedNames(metadataRoot, /^\w+ refs\/stash\n/m);
+}
+
+async function removePackedNames(metadataRoot: string, lines: RegExp): Promise<void> {
   const path = resolve(metadataRoot, "packed-refs");
   if (!findEntry(path)?.isFile()) return;
   const names = await readFile(path, "latin1");
-  const others = names.replace(/^\w+ refs\/stash\n/m, "");
+  const others = names.replace(lines, "");
   if (others !== names) await writeFile(path, others, "latin1");
 }
 
