@@ -1,8 +1,8 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { ALL_REFERENCES } from "../git/all-references.ts";
 import type { Stashes } from "../git/read-stashes.ts";
 import { runFetchingGit } from "../git/run-fetching-git.ts";
+import { TRAVELLING_REFERENCES } from "../git/travelling-references.ts";
 
 /** Large histories take many minutes, and a partial clone first fetches what it lacks. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
@@ -24,9 +24,10 @@ export async function createCommittedBundle({
   stashes: Stashes;
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
-  // Of the stashes, "--all" knows only the newest.
-  const starts = stashes.commits.length > 0 ? stashes.commits : ["--exclude=refs/stash"];
-  const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...starts, ...ALL_REFERENCES, headCommit];
+  // The name stands only for the newest.
+  const starts = stashes.commits.length > 0 ? [...stashes.commits, "refs/stash"] : [];
+  const names = [...TRAVELLING_REFERENCES, ...starts, "HEAD", headCommit];
+  const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...names];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;
 }

@@ -265,21 +265,32 @@ test("copies of branches that iCloud leaves keep no history here", async () => {
   expect(readdirSync(join(root, "bundle/repo/git-metadata/modules/lib/refs/heads"))).toEqual(["main"]);
 });
 
-test.each(["loose", "packed"])("snapshots that Jujutsu keeps of the whole folder stay here: %s", async (kind) => {
-  const project = createTestProject();
-  const { createRepo, git, root, write } = project;
-  createRepo("shop");
-  write({ "shop/.env": "KEY=secret\n" });
-  git("shop", "stash", "--quiet", "--include-untracked");
-  git("shop", "update-ref", "refs/jj/keep/1", "stash");
-  git("shop", "stash", "drop", "--quiet");
-  if (kind === "packed") git("shop", "pack-refs", "--all");
-  await stage(project);
-  const heads = git("shop", "bundle", "list-heads", join(root, "bundle/repo/committed.git.bundle"));
-  expect(heads.match(/refs.*/g)).toEqual(["refs/heads/main"]);
-  const packed = join(root, "bundle/repo/git-metadata/packed-refs");
-  expect(existsSync(packed) ? readFileSync(packed, "utf8") : "").not.toContain("refs/jj");
-});
+test.each(["loose", "packed"])(
+  "of all that tools keep beside branches, only what people fetch travels: %s",
+  async (kind) => {
+    const project = createTestProject();
+    const { createRepo, git, root, write } = project;
+    createRepo("shop");
+    git("shop", "tag", "--annotate", "--message=First", "v1");
+    git("shop", "update-ref", "refs/pull/7/head", "HEAD");
+    write({ "shop/.env": "KEY=secret\n" });
+    git("shop", "stash", "--quiet", "--include-untracked");
+    for (const name of ["checkpoints/1", "jj/keep/1", "original/refs/heads/main", "wip/main"])
+      git("shop", "update-ref", "--create-reflog", `refs/${name}`, "stash");
+    git("shop", "stash", "drop", "--quiet");
+    if (kind === "packed") git("shop", "pack-refs", "--all");
+    await stage(project);
+    const heads = git("shop", "bundle", "list-heads", join(root, "bundle/repo/committed.git.bundle"));
+    expect(heads.match(/refs.*/g)?.sort()).toEqual(["refs/heads/main", "refs/pull/7/head", "refs/tags/v1"]);
+    const metadata = join(root, "bundle/repo/git-metadata");
+    expect(listFiles(join(metadata, "logs"))).toEqual(["HEAD", "refs/heads/main"]);
+    if (kind === "loose") return;
+    // A tag's second line says what it stands for.
+    expect(readFileSync(join(metadata, "packed-refs"), "utf8").match(/refs.*|\n\^/g)).toEqual([
+      ...["refs with: peeled fully-peeled sorted ", "refs/heads/main", "refs/pull/7/head", "refs/tags/v1", "\n^"],
+    ]);
+  },
+);
 
 test("git reads no pipe in place of a branch, which would never end", async () => {
   const project = createTestProject();

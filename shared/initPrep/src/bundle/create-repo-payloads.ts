@@ -4,7 +4,7 @@ import { copyRepositoryGitMetadata } from "../git/copy-git-metadata.ts";
 import { inspectGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { readIndexFacts } from "../git/read-index-facts.ts";
-import { type IsLeftOut, readStashes, type Stashes } from "../git/read-stashes.ts";
+import { type LeftOut, readStashes, type Stashes } from "../git/read-stashes.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { chooseWork, type WorkDecisions } from "../local-work/choose-work.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
@@ -13,8 +13,8 @@ import { mapInParallel } from "../project/map-in-parallel.ts";
 import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import { createCommittedBundle } from "./create-committed-bundle.ts";
 import { createLfsWorktreePayloads } from "./create-lfs-worktree-payloads.ts";
-import { createStashCheck } from "./create-stash-check.ts";
 import { directorySize } from "./directory-size.ts";
+import { findLeftOutOfHistory } from "./find-left-out-of-history.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 import { writeDirtyPayloads } from "./write-dirty-payloads.ts";
@@ -33,12 +33,12 @@ export async function createRepoPayloads(
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
   const repoHead = await readGitHeadInfo(repo.repoRoot);
   const headCommit = repoHead.commit;
-  const isKeptFromStashes = createStashCheck(repo, options.untrackedExclusionMatcher);
+  const leftOut = findLeftOutOfHistory(repo, options);
   const history = headCommit
     ? {
         headCommit,
         shallowFile: await captureShallowBoundary(repo),
-        stashes: await findStashes(repo, isKeptFromStashes),
+        stashes: await findStashes(repo, leftOut),
       }
     : null;
   const isLeftOut = (path: string) => repo.leftOut.has(join(repo.repoRoot, path));
@@ -47,7 +47,7 @@ export async function createRepoPayloads(
     if (way === "unticked") repo.totals.leftHere.unticked.push(repo.displayPrefix + path);
   const [hasLfsManifest] = await runTogether(
     () => createLfsWorktreePayloads(repo, work, chosen),
-    () => stageMetadata(repo, history?.stashes ?? null, isKeptFromStashes),
+    () => stageMetadata(repo, history?.stashes ?? null, leftOut),
     async () => {
       // A partial clone fetches with it what its changes build on.
       if (history) await stageHistory(repo, history);
@@ -73,11 +73,11 @@ async function takeCommitted({ ownership }: RepoPayload, { added, folder, prefix
   });
 }
 
-async function findStashes({ name, repoRoot, totals }: RepoPayload, isLeftOut: IsLeftOut | null): Promise<Stashes> {
+async function findStashes({ name, repoRoot, totals }: RepoPayload, leftOut: LeftOut): Promise<Stashes> {
   const stashes = await readStashes({
     git: (args, input) => inspectGit(repoRoot, args, { input }),
     gitDir: locateGitDir(repoRoot).commonDir,
-    isLeftOut,
+    leftOut,
   });
   if (stashes.stayHere) totals.leftHere.stashes.push(name);
   return stashes;
@@ -120,13 +120,13 @@ async function stageUnbornFiles(
 async function stageMetadata(
   { displayPrefix, keepAuthor, payloadRoot, repoRoot, totals }: RepoPayload,
   stashes: Stashes | null,
-  isLeftOut: IsLeftOut | null,
+  leftOut: LeftOut,
 ): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
   const withoutStashes = await copyRepositoryGitMetadata({
     hasHistory: stashes !== null,
     hasStashes: !!stashes?.commits.length,
-    isLeftOut,
+    leftOut,
     repoRoot,
     metadataRoot,
   });

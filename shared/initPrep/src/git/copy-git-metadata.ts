@@ -1,15 +1,16 @@
-import { mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { mkdir, realpath, rm, writeFile } from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { adaptSettings } from "./adapt-settings.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { findEntry } from "./find-entry.ts";
 import { readGit } from "./inspection-git.ts";
-import { isBehindLink } from "./is-behind-link.ts";
+import { keepReferences } from "./keep-references.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { packSubmodules } from "./pack-submodules.ts";
-import type { IsLeftOut } from "./read-stashes.ts";
+import type { LeftOut } from "./read-stashes.ts";
 import { resolveGitPaths } from "./resolve-git-paths.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
+import { isTravellingReference } from "./travelling-references.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "hooks"];
 /** Without their commits, git takes them for damaged. */
@@ -25,7 +26,7 @@ const NOT_FOUND = 1;
 export async function copyRepositoryGitMetadata({
   hasHistory = true,
   hasStashes = true,
-  isLeftOut = null,
+  leftOut = null,
   repoRoot,
   metadataRoot,
 }: {
@@ -33,8 +34,7 @@ export async function copyRepositoryGitMetadata({
   hasHistory?: boolean;
   /** Whether their stashes do, too. */
   hasStashes?: boolean;
-  /** Null where all may travel. */
-  isLeftOut?: IsLeftOut | null;
+  leftOut?: LeftOut;
   repoRoot: string;
   metadataRoot: string;
 }): Promise<string[]> {
@@ -51,25 +51,9 @@ export async function copyRepositoryGitMetadata({
   if (hasHistory && findEntry(resolve(locateGitDir(repoRoot).commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
-  await removePackedNames(metadataRoot, /^\w+ refs\/jj\/.*\n/gm);
-  if (!hasStashes) await removeStashes(metadataRoot);
-  return packSubmodules({ gitDirCopy: metadataRoot, isLeftOut, modulesRoot, repoRoot });
-}
-
-/** Their commits don't travel, and without these the names would be damage. */
-async function removeStashes(metadataRoot: string): Promise<void> {
-  // What lies behind a link isn't ours, and doesn't travel.
-  if (!isBehindLink(metadataRoot, "logs/refs/stash"))
-    await rm(resolve(metadataRoot, "logs/refs/stash"), { force: true });
-  await removePackedNames(metadataRoot, /^\w+ refs\/stash\n/m);
-}
-
-async function removePackedNames(metadataRoot: string, lines: RegExp): Promise<void> {
-  const path = resolve(metadataRoot, "packed-refs");
-  if (!findEntry(path)?.isFile()) return;
-  const names = await readFile(path, "latin1");
-  const others = names.replace(lines, "");
-  if (others !== names) await writeFile(path, others, "latin1");
+  // Without their commits, the names would be damage.
+  keepReferences(metadataRoot, (name) => isTravellingReference(name) && (hasStashes || name !== "refs/stash"));
+  return packSubmodules({ gitDirCopy: metadataRoot, leftOut, modulesRoot, repoRoot });
 }
 
 /** The history names only the newest stash. The others are in this log, which a table of references has in it. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
-import type { IsLeftOut } from "./read-stashes.ts";
+import type { LeftOut } from "./read-stashes.ts";
 
 /** A repository with the submodule "libs/a", and what a machine gets of that. */
 function createProjectWithSubmodule(...options: string[]) {
@@ -17,8 +17,8 @@ function createProjectWithSubmodule(...options: string[]) {
   return {
     ...project,
     copied,
-    copy: (isLeftOut: IsLeftOut | null = null) =>
-      copyRepositoryGitMetadata({ isLeftOut, repoRoot: join(root, "shop"), metadataRoot: join(root, "payload") }),
+    copy: (leftOut: LeftOut = null) =>
+      copyRepositoryGitMetadata({ leftOut, repoRoot: join(root, "shop"), metadataRoot: join(root, "payload") }),
     /** Runs git in the copy, as a machine has it. */
     ask: (...args: string[]) => git(copied, `--git-dir=${root}/${copied}`, `--work-tree=${root}/${copied}`, ...args),
   };
@@ -75,6 +75,57 @@ test("stashes of a submodule stay here with a file that is left out, found by it
   expect(ask("stash", "list")).toBe("");
   expect(ask("rev-list", "--all", "--reflog", "--count")).toBe("1\n");
   expect(ask("fsck", "--full")).toBe("");
+});
+
+test("with something left out, a submodule keeps here what only its logs name, but for what its project asks for", async () => {
+  const { ask, copy, git, root, write } = createProjectWithSubmodule();
+  const sub = "shop/libs/a";
+  const commit = (name: string) => {
+    write({ [`${sub}/${name}`]: name });
+    git(sub, "add", name);
+    git(sub, "commit", "--quiet", `--message=${name}`);
+    return git(sub, "rev-parse", "HEAD").trim();
+  };
+  git(sub, "switch", "--quiet", "--detach");
+  const recorded = commit("b.txt");
+  git("shop", "commit", "--quiet", "--all", "--message=Second");
+  const mistake = commit("key.pem");
+  git(sub, "reset", "--quiet", "--hard", "main");
+  git("shop", "commit", "--quiet", "--all", "--message=Third");
+  for (const content of ["2\n", "3\n"]) {
+    write({ [`${sub}/a.txt`]: content });
+    git(sub, "stash", "--quiet");
+  }
+  await copy((path) => path === "libs/a/key.pem");
+  rmSync(join(root, "library"), { recursive: true });
+  expect(ask("show", `${recorded}:b.txt`, "stash@{1}:a.txt")).toBe("b.txt2\n");
+  expect(() => ask("cat-file", "-t", mistake)).toThrow();
+  rmSync(join(root, "payload"), { recursive: true });
+  expect(await copy("uncommitted")).toEqual(["libs/a"]);
+  expect(ask("stash", "list")).toBe("");
+});
+
+test.each(["loose", "packed"])("a submodule's snapshots stay here, with their logs: %s", async (kind) => {
+  const { ask, copied, copy, git, root, write } = createProjectWithSubmodule();
+  const sub = "shop/libs/a";
+  git(sub, "tag", "--annotate", "--message=First", "v1");
+  write({ [`${sub}/key.pem`]: "secret\n" });
+  git(sub, "stash", "--quiet", "--include-untracked");
+  git(sub, "update-ref", "--create-reflog", "refs/wip/main", "stash");
+  git(sub, "stash", "drop", "--quiet");
+  git(sub, "symbolic-ref", "refs/wip/now", "refs/heads/main");
+  if (kind === "packed") git(sub, "pack-refs", "--all");
+  await copy();
+  const names = ["refs/heads/main", "refs/remotes/origin/HEAD", "refs/remotes/origin/main", "refs/tags/v1"];
+  expect(ask("for-each-ref", "--format=%(refname)").trim().split("\n")).toEqual(names);
+  expect(ask("rev-list", "--all", "--reflog", "--count")).toBe("1\n");
+  expect(
+    ask("cat-file", "--batch-all-objects", "--batch-check")
+      .match(/commit|tag/g)
+      ?.sort(),
+  ).toEqual(["commit", "tag"]);
+  expect(ask("fsck", "--full")).toBe("");
+  expect(existsSync(join(root, copied, "logs/refs/wip/main"))).toBe(false);
 });
 
 test("a submodule's settings name no program that runs, and its links neither settings nor history of others", async () => {

@@ -1,18 +1,20 @@
-import { globSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
-import { isStrayCopy } from "./all-references.ts";
 import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { dropDiskSettings } from "./drop-disk-settings.ts";
 import { findEntry } from "./find-entry.ts";
 import { isBehindLink } from "./is-behind-link.ts";
+import { keepReferences } from "./keep-references.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
-import { type IsLeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
+import { readRecordedCommits } from "./read-recorded-commits.ts";
+import { type LeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
+import { isTravellingReference } from "./travelling-references.ts";
 
 /** Say which commits a submodule has. */
 const HISTORY = ["HEAD", "refs", "reftable", "packed-refs", "logs", "shallow"];
@@ -24,10 +26,12 @@ const TIMEOUT_MS = 2 * 60 * 60_000;
 const MAX_LIST_BYTES = 500 * 1024 ** 2;
 
 export interface ModuleOptions {
-  /** The repository that has the submodules. */
+  /** The repository that has the submodules, at any depth. */
   repoRoot: string;
-  /** Gets paths from that repository's root; null where all may travel. */
-  isLeftOut: IsLeftOut | null;
+  /** The folder right around them: the repository's, or that of another submodule. */
+  parentFolder: string;
+  /** Of all that the repository has: its paths begin there. */
+  leftOut: LeftOut;
   /** Gets the path of a submodule from the repository's root, whose stashes stay here. */
   onStashesLeftHere(path: string): void;
 }
@@ -64,8 +68,8 @@ async function isCheckedOut(gitDir: string, folder: string): Promise<boolean> {
 }
 
 /**
- * Copies a submodule's git directory, with the objects that its branches, stashes and logs lead to. Others may be a key that
- * somebody has added and taken back, and some it may only borrow.
+ * Copies a submodule's git directory, with the objects that its branches, stashes and logs lead to, as far as nobody has left
+ * out what may lie there. Others may be a key that somebody has added and taken back, and some it may only borrow.
  */
 export async function packModule(source: string, copy: string, options: ModuleOptions): Promise<void> {
   const copyEntries = async (names: readonly string[]) => {
@@ -75,10 +79,8 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   mkdirSync(join(copy, "objects/pack"), { recursive: true, mode: 0o700 });
   await copyEntries(HISTORY);
   await assertOwnHistory({ folder: copy, gitDir: copy, original: source });
-  const refs = join(copy, "refs");
-  mkdirSync(refs, { recursive: true, mode: 0o700 });
-  const strayCopies = readdirSync(refs, { encoding: "utf8", recursive: true }).filter(isStrayCopy);
-  for (const path of strayCopies) rmSync(join(refs, path), { recursive: true, force: true });
+  mkdirSync(join(copy, "refs"), { recursive: true, mode: 0o700 });
+  keepReferences(copy, isTravellingReference);
   // Its own could name programs for git to run, so they come last.
   writeFileSync(join(copy, "config"), describeStorage(await readStorageSettings(source)));
 
@@ -97,8 +99,8 @@ export async function packModule(source: string, copy: string, options: ModuleOp
       maxBuffer: MAX_LIST_BYTES,
       timeoutMs: TIMEOUT_MS,
     });
-  await leaveStashes();
-  await packObjects();
+  if (findEntry(join(copy, "reftable"))) await leaveTabledReferences();
+  await packObjects(await chooseStashes());
   // There is none without a commit, nor where a partial clone lacks folders.
   await git(["read-tree", "HEAD"]).catch(ignoreExit(128));
 
@@ -107,35 +109,59 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   await copyEntries([...settings, "info", "hooks"]);
   for (const name of settings) dropDiskSettings(join(copy, name));
   if (findEntry(join(source, "modules"))?.isDirectory()) {
-    await packModules(join(source, "modules"), join(copy, "modules"), options);
+    const ownOptions = { ...options, parentFolder: await findFolder() };
+    await packModules(join(source, "modules"), join(copy, "modules"), ownOptions);
   }
 
-  async function packObjects(): Promise<void> {
+  async function packObjects(stashes: readonly string[]): Promise<void> {
     const isPartial = globSync("*.promisor", { cwd: join(source, "objects/pack") }).length > 0;
-    const all = ["--all", "--reflog"];
+    const others = options.leftOut && [...stashes, ...(await findRecordedCommits(stashes))];
+    const all = others ? ["--all"] : ["--all", "--reflog"];
+    const input = others?.join("\n");
     const pack = ["pack-objects", "--quiet", "--delta-base-offset", "--non-empty"];
-    if (!isPartial) return void (await git([...pack, ...all, "objects/pack/pack"]));
-    const objects = await git(["rev-list", "--objects", "--no-object-names", "--missing=allow-any", ...all]);
-    const names = await git([...pack, "objects/pack/pack"], `${objects}\n`);
+    if (!isPartial) return void (await git([...pack, ...all, "objects/pack/pack"], input));
+    const list = ["rev-list", "--objects", "--no-object-names", "--missing=allow-any", ...all, "--stdin"];
+    const names = await git([...pack, "objects/pack/pack"], `${await git(list, input)}\n`);
     // Says that its origin has the others.
     for (const name of names.split("\n")) if (name) writeFileSync(join(copy, `objects/pack/pack-${name}.promisor`), "");
   }
 
-  async function leaveStashes(): Promise<void> {
-    const { isLeftOut, onStashesLeftHere, repoRoot } = options;
-    if (!isLeftOut) return;
+  /**
+   * What only its logs name may be a secret that was committed by mistake. But most people commit there on no branch, and the
+   * repository around it then asks for such a commit.
+   */
+  async function findRecordedCommits(stashes: readonly string[]): Promise<string[]> {
+    const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
+    if (!forgotten) return [];
+    const path = relative(await realpath(options.parentFolder), await findFolder()).replaceAll(sep, "/");
+    if (path.startsWith("../")) return [];
+    const recorded = await readRecordedCommits(options.parentFolder, path);
+    return forgotten.split("\n").filter((commit) => recorded.has(commit));
+  }
+
+  async function leaveTabledReferences(): Promise<void> {
+    const names = (await git(["for-each-ref", "--format=%(refname)"])).split("\n");
+    const others = names.filter((name) => name && !isTravellingReference(name));
+    // With their logs. One may stand for a branch, which stays.
+    await git(["update-ref", "--no-deref", "--stdin"], others.map((name) => `delete ${name}\n`).join(""));
+  }
+
+  async function chooseStashes(): Promise<string[]> {
+    const { leftOut, onStashesLeftHere, repoRoot } = options;
+    if (!leftOut) return [];
     const path = mayHaveStashes(copy)
       ? relative(await realpath(repoRoot), await findFolder()).replaceAll(sep, "/")
       : "";
     const { commits, stayHere } = await readStashes({
       git,
       gitDir: copy,
-      isLeftOut: (file, isNew) => isLeftOut(`${path}/${file}`, isNew),
+      leftOut: typeof leftOut === "string" ? leftOut : (file, isNew) => leftOut(`${path}/${file}`, isNew),
     });
-    if (commits.length > 0) return;
+    if (commits.length > 0) return commits;
     // With their log.
-    await git(["update-ref", "-d", "refs/stash"]);
+    await git(["update-ref", "--no-deref", "-d", "refs/stash"]);
     if (stayHere) onStashesLeftHere(path);
+    return [];
   }
 
   /** Where its files lie, or lay. */

@@ -11,14 +11,15 @@ export async function packSubmodules({
   gitDirCopy,
   modulesRoot,
   ...options
-}: Omit<ModuleOptions, "onStashesLeftHere"> & {
+}: Pick<ModuleOptions, "leftOut" | "repoRoot"> & {
   /** Of the repository. */
   gitDirCopy: string;
   /** Where git keeps most of them. */
   modulesRoot: string;
 }): Promise<string[]> {
   const withoutStashes: string[] = [];
-  const moduleOptions = { ...options, onStashesLeftHere: (path: string) => void withoutStashes.push(path) };
+  const onStashesLeftHere = (path: string) => void withoutStashes.push(path);
+  const moduleOptions = { ...options, onStashesLeftHere, parentFolder: options.repoRoot };
   if (findEntry(modulesRoot)?.isDirectory()) {
     await packModules(modulesRoot, resolve(gitDirCopy, "modules"), moduleOptions);
   }
@@ -40,7 +41,7 @@ async function packEmbeddedGitDirs(folder: string, gitDirCopy: string, options: 
     if (findEntry(gitDir)?.isDirectory()) {
       // The repository may have a former one under this name.
       if (isGitDir(copy)) await rm(copy, { recursive: true });
-      await packModule(gitDir, copy, options);
+      await packModule(gitDir, copy, { ...options, parentFolder: folder });
     }
     await packEmbeddedGitDirs(resolve(folder, path), copy, options);
   }

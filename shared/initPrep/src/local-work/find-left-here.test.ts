@@ -72,6 +72,23 @@ test("what git is in the middle of is named until it is done", async () => {
   expect((await findLeftHere({ ...ALONE, repos })).unfinished).toEqual(["merge in api/lib"]);
 });
 
+test("stashes are named that hold what git didn't track, also those of submodules", async () => {
+  const { root, createRepo, git, write } = createTestProject();
+  createRepo("api", { "README.md": "1\n", ".gitmodules": '[submodule "lib"]\n\tpath = lib\n' });
+  createRepo("api/lib");
+  git("api", "add", "lib");
+  git("api", "commit", "--quiet", "--message=Second");
+  const repos = [{ displayName: "api", relPath: "api", repoRoot: join(root, "api"), rootCommit: "1" }];
+  for (const [folder, named] of [
+    ["api", []],
+    ["api/lib", ["api/lib"]],
+  ] as const) {
+    write({ [`${folder}/README.md`]: "2\n", "api/lib/.env": "secret\n" });
+    git(folder, "stash", "--quiet", "--include-untracked");
+    expect((await findLeftHere({ ...ALONE, repos })).stashedFiles).toEqual(named);
+  }
+});
+
 test("a long list of names ends with their number, but for shallow repositories", () => {
   const names = ["a", "b", "c", "d", "e", "f", "g"];
   const warnings = buildLeftHereWarnings({ ...createLeftHere(), late: names, shallow: names });

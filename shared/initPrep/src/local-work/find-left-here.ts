@@ -1,13 +1,14 @@
 import { readFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { ALL_REFERENCES } from "../git/all-references.ts";
 import { findEntry } from "../git/find-entry.ts";
 import { findUnfinishedOperation } from "../git/find-unfinished-operation.ts";
 import { readGit } from "../git/inspection-git.ts";
 import { isFile } from "../git/is-file.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
+import { doStashesHoldNewFiles } from "../git/read-stashes.ts";
 import { readShallowBoundary } from "../git/shallow-history.ts";
+import { TRAVELLING_REFERENCES } from "../git/travelling-references.ts";
 import { shouldCopyDesktopInitPath } from "../project/copy-rules.ts";
 import {
   type DesktopProjectLayout,
@@ -35,19 +36,20 @@ export async function findLeftHere({
   repos,
   selectedProjectRootEntryRelPaths: entries,
 }: Layout): Promise<LeftHere> {
-  const [shallow, unborn, encrypted, unfinished, nested] = await Promise.all([
+  const [shallow, unborn, encrypted, folders, nested] = await Promise.all([
     findNames(repos, ({ repoRoot }) => readShallowBoundary(repoRoot)),
     findNames(repos, ({ repoRoot, rootCommit }) =>
-      rootCommit ? null : readGit(repoRoot, ["rev-list", ...ALL_REFERENCES, "--max-count=1"]),
+      rootCommit ? null : readGit(repoRoot, ["rev-list", ...TRAVELLING_REFERENCES, "--max-count=1"]),
     ),
     findNames(repos, ({ repoRoot }) => encryptsFiles(repoRoot)),
-    Promise.all(repos.map(listUnfinishedOperations)),
+    Promise.all(repos.map(listFolders)),
     Promise.all(entries.map((name) => listNestedRepos(projectRoot, name))),
   ]);
   return {
     ...createLeftHere(),
     ...{ shallow, unborn, encrypted, missing },
-    unfinished: unfinished.flat(),
+    unfinished: folders.flat().flatMap(describeOperation),
+    stashedFiles: await findStashedFiles(folders.flat()),
     nested: nested.flat(),
   };
 }
@@ -58,14 +60,30 @@ function encryptsFiles(repoRoot: string): boolean {
   return isFile(path) && /\[filter "[\w-]*crypt/i.test(readFileSync(path, "latin1"));
 }
 
-/** Also of its submodules. */
-async function listUnfinishedOperations(repo: Repo): Promise<string[]> {
+interface NamedFolder {
+  folder: string;
+  name: string;
+}
+
+/** The repository's own and those of its submodules. */
+async function listFolders(repo: Repo): Promise<NamedFolder[]> {
   const folders = await listWorkingFolders(repo.repoRoot);
-  return folders.flatMap(({ folder, kind, prefix }) => {
-    const operation = kind === "plain" ? null : findUnfinishedOperation(folder);
-    const name = prefix ? getRepoPathPrefix(repo) + prefix.slice(0, -1) : nameRepo(repo);
-    return operation ? `${operation} in ${name}` : [];
-  });
+  return folders
+    .filter(({ kind }) => kind !== "plain")
+    .map(({ folder, prefix }) => ({
+      folder,
+      name: prefix ? getRepoPathPrefix(repo) + prefix.slice(0, -1) : nameRepo(repo),
+    }));
+}
+
+function describeOperation({ folder, name }: NamedFolder): string[] {
+  const operation = findUnfinishedOperation(folder);
+  return operation ? [`${operation} in ${name}`] : [];
+}
+
+async function findStashedFiles(folders: readonly NamedFolder[]): Promise<string[]> {
+  const answers = await Promise.all(folders.map(({ folder }) => doStashesHoldNewFiles(folder)));
+  return folders.filter((_folder, index) => answers[index]).map(({ name }) => name);
 }
 
 /** Those right in a folder beside the repositories. Deeper ones are only found when all of it is copied. */

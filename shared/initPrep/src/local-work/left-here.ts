@@ -16,7 +16,7 @@ interface Row {
   isWhole?: true;
 }
 
-/** All that people may count on and a machine doesn't get, in the order in which they read it. */
+/** All that people may count on and a machine doesn't get, or the other way round, in the order in which they read it. */
 const ROWS = {
   shallow: {
     code: "shallow_git_history",
@@ -50,7 +50,14 @@ const ROWS = {
   stashes: {
     code: "git_stashes_left_out",
     title: "Stashes stay here",
-    message: (names) => `They hold a file that you have left out, in ${names}. With that file, they come along.`,
+    message: (names) => `They hold work that you have left out, in ${names}. With it, they come along.`,
+  },
+  /** No list of new files has them. */
+  stashedFiles: {
+    code: "git_stashes_with_new_files",
+    title: "Stashes hold new files",
+    message: (names) =>
+      `Files that git didn't track lie in the stashes of ${names}. They travel with what isn't committed.`,
   },
   unticked: {
     code: "added_files_left_out",

@@ -56,19 +56,29 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
     faults.push(...missing.map((content) => `Missing ${what}: ${content}`));
     mayArrive.push(...wanted);
   };
-  const warning = shown.warnings.find(({ title }) => title === "Stashes stay here");
-  const named = warning ? /, in (.*)\. With/.exec(warning.message)![1]!.split(", ") : [];
+  const listNamed = (title: string, names: RegExp) => {
+    const warning = shown.warnings.find((each) => each.title === title);
+    return warning ? names.exec(warning.message)![1]!.split(", ") : [];
+  };
+  const stayHere = listNamed("Stashes stay here", /, in (.*)\. With/);
+  const holdNew = listNamed("Stashes hold new files", / of (.*)\. They/);
   for (const folder of folders.filter((each) => bringsHistory(each, sent))) {
-    const { committed, forgotten, head, prefix, stashed } = folder;
-    expectWords("history", committed);
-    mayArrive.push(...forgotten);
-    const holdsLeftOut = stashed.some((content) => {
+    const { areNewStashed, committed, forgotten, head, isSubmodule, prefix, recorded, stashed } = folder;
+    const isOut = (content: string) => {
       const path = /\/work\/app\/(.*) tok/.exec(content)?.[1] ?? "";
       return isLeftOut(path, !head.has(path.slice(prefix.length)), shown);
-    });
-    const isNamed = named.includes(prefix.slice(0, -1) || "app");
+    };
+    expectWords("history", committed);
+    expectWords("commit that the project asks for", recorded);
+    // Only submodules bring their logs.
+    if (isSubmodule) mayArrive.push(...forgotten.filter((content) => !isOut(content)));
+    const holdsLeftOut = stashed.some(isOut);
+    const name = prefix.slice(0, -1) || "app";
+    const isNamed = stayHere.includes(name);
     if (holdsLeftOut !== isNamed) faults.push(`Stashes in "${prefix}" ${isNamed ? "needn't" : "have to"} stay here.`);
     if (!holdsLeftOut) expectWords("stash", stashed);
+    if (areNewStashed !== holdNew.includes(name))
+      faults.push(`New files in the stashes of "${prefix}": ${areNewStashed}`);
   }
   const known = new Set(mayArrive.flatMap(findWords));
   const leaked = [...contents, ...readFiles(shown.bundleRoot).values()].filter((content) =>

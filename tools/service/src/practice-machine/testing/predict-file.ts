@@ -84,7 +84,12 @@ export function bringsHistory(
 }
 
 /** Whether the person has left a file out, which then mustn't travel in a stash either. */
-export function isLeftOut(path: string, isNew: boolean, { excluded, reviewed }: ShownProject): boolean {
-  const choicePath = toChoicePath({ kind: "file", path });
-  return reviewed.get(path) === false || excluded.has(choicePath) || (isNew && liesInExcluded(choicePath, excluded));
+export function isLeftOut(path: string, isNew: boolean, { excluded, reviewed, takesChanges }: ShownProject): boolean {
+  const [file, folder] = (["file", "directory"] as const).map((kind) => toChoicePath({ kind, path })) as [
+    string,
+    string,
+  ];
+  // A new file may lie where there is a folder now.
+  const isNewLeftOut = isNew && (excluded.has(folder) || liesInExcluded(file, excluded));
+  return !takesChanges || reviewed.get(path) === false || excluded.has(file) || isNewLeftOut;
 }

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { changeFiles } from "./change-files.ts";
 import { createDice, type Dice } from "./create-dice.ts";
 import { createWorkFolder } from "./create-work-folder.ts";
@@ -21,6 +21,7 @@ const COMMITTED = [
 ];
 const BESIDE = ".env notes/plan.md notes/key.pem infra/main.tf infra/.env infra/build/o.js dist/o.js".split(" ");
 const IGNORED = [".env*", "*.log", "*.pem", "node_modules/", "cache/"];
+const SNAPSHOTS = ["checkpoints/1", "jj/keep/1", "original/refs/heads/main", "wip/main"];
 const SETTINGS = [
   ["status.showUntrackedFiles", "no"],
   ["diff.ignoreSubmodules", "all"],
@@ -61,6 +62,8 @@ export function createRandomProject(seed: number): RandomProject {
     if (hasBranch) addBranch(folder);
     if (dice.chance(0.25)) addSubmodule(folder);
     if (dice.chance(0.25)) stash(folder);
+    if (dice.chance(0.2)) keepSnapshot(folder);
+    if (dice.chance(0.2)) takeBackCommit(folder);
     if (dice.chance(0.2)) addInnerRepo(folder);
     if (dice.chance(0.15)) {
       git(folder, "checkout", "--quiet", "--detach");
@@ -122,6 +125,23 @@ export function createRandomProject(seed: number): RandomProject {
     if (dice.chance(0.7)) write(`${folder}/.env`, "new");
   }
 
+  /** As tools do, to undo what an agent has done. */
+  function keepSnapshot(folder: string): void {
+    for (const name of ["a.txt", ".env", "snapshot.txt"]) write(`${folder}/${name}`, "in a snapshot");
+    git(folder, "stash", "push", "--quiet", "--all");
+    git(folder, "update-ref", `refs/${dice.pick(SNAPSHOTS)}`, "stash");
+    git(folder, "stash", "drop", "--quiet");
+    if (dice.chance(0.3)) git(folder, "pack-refs", "--all");
+  }
+
+  /** Only a log then knows of it. */
+  function takeBackCommit(folder: string): void {
+    for (const name of ["a.txt", "key.pem"]) write(`${folder}/${name}`, "committed by mistake");
+    git(folder, "add", "--force", "a.txt", "key.pem");
+    git(folder, "commit", "--quiet", "--message=Mistake");
+    git(folder, "reset", "--quiet", dice.pick(["--mixed", "--hard"]), "HEAD~1");
+  }
+
   function addSubmodule(folder: string): void {
     if (!exists("work/lib")) {
       startRepo("work/lib");
@@ -136,11 +156,26 @@ export function createRandomProject(seed: number): RandomProject {
     cloneSubmodule(folder, "work/lib", path);
     for (const inner of [`${folder}/${path}`, `${folder}/${path}/deep`].filter((each) => exists(`${each}/.git`))) {
       if (dice.chance(0.2)) stash(inner);
+      if (dice.chance(0.2)) keepSnapshot(inner);
+      if (dice.chance(0.3)) takeBackCommit(inner);
+      if (dice.chance(0.3)) recordOnNoBranch(inner);
       if (dice.chance(0.3)) {
         write(`${inner}/a.txt`, "committed in a submodule");
         commit(inner);
       }
       change(inner);
+    }
+  }
+
+  /** The repository around it once asked for a commit that none of its branches has. */
+  function recordOnNoBranch(inner: string): void {
+    const [outer, name] = [dirname(inner), basename(inner)];
+    git(inner, "switch", "--quiet", "--detach");
+    write(`${inner}/a.txt`, "on no branch");
+    commit(inner);
+    for (const branch of [[], ["main"]]) {
+      if (branch.length > 0) git(inner, "switch", "--quiet", ...branch);
+      git(outer, "commit", "--quiet", "--message=Record", "--", name);
     }
   }
 

@@ -41,9 +41,16 @@ export interface WorkingFolder {
   committed: readonly string[];
   /** Those that only its stashes have. */
   stashed: readonly string[];
+  /** Whether git didn't track some of these. */
+  areNewStashed: boolean;
   /** Those that only its other reflogs still name. */
   forgotten: readonly string[];
+  /** Those of them for which the repository around has ever asked. */
+  recorded: readonly string[];
 }
+
+/** What people know of a history. */
+const BRANCHES = ["--ignore-missing", "--branches", "--tags", "--remotes", "HEAD"];
 
 /** Those of a project, the innermost first. */
 export function readWorkingFolders(projectRoot: string): WorkingFolder[] {
@@ -54,11 +61,23 @@ export function readWorkingFolders(projectRoot: string): WorkingFolder[] {
     const names = outer === undefined ? null : join(projectRoot, outer, ".gitmodules");
     const line = `\tpath = ${prefix.slice(outer?.length, -1)}\n`;
     const isSubmodule = !!names && existsSync(names) && readFileSync(names, "utf8").includes(line);
-    return { ...readWorkingFolder(projectRoot, prefix), isSubmodule };
+    const recorded = isSubmodule ? listRecorded(join(projectRoot, outer!), prefix.slice(outer!.length, -1)) : [];
+    return { ...readWorkingFolder(projectRoot, prefix, recorded), isSubmodule };
   });
 }
 
-function readWorkingFolder(projectRoot: string, prefix: string): Omit<WorkingFolder, "isSubmodule"> {
+/** The commits of a submodule that stand in any commit around it. */
+function listRecorded(folder: string, path: string): string[] {
+  const list = (...args: string[]) => runGit(folder, args).toString().split("\n").filter(Boolean);
+  const entries = list("rev-list", ...BRANCHES).flatMap((commit) => list("ls-tree", commit, "--", `./${path}`));
+  return [...new Set(entries.flatMap((entry) => /^160000 commit (\w+)/.exec(entry)?.[1] ?? []))];
+}
+
+function readWorkingFolder(
+  projectRoot: string,
+  prefix: string,
+  recorded: readonly string[],
+): Omit<WorkingFolder, "isSubmodule"> {
   const folder = join(projectRoot, prefix);
   const blobs = readBlobs(folder);
   const ask = (...args: string[]) => runGit(folder, args).toString().split("\0").filter(Boolean);
@@ -76,11 +95,12 @@ function readWorkingFolder(projectRoot: string, prefix: string): Omit<WorkingFol
       .split("\n");
     return ids.flatMap((id) => blobs.get(id) ?? []);
   };
-  const stashes = runGit(folder, ["stash", "list", "--format=%H"]).toString().split("\n").filter(Boolean);
-  const branches = ["--exclude=refs/stash", "--all"];
-  const committed = readObjects(...branches);
-  const stashed = stashes.length > 0 ? readObjects(...stashes, "--not", ...branches) : [];
-  const forgotten = readObjects("--reflog", "--not", ...branches, ...stashes);
+  const entries = runGit(folder, ["stash", "list", "--format=%H %P"]).toString().split("\n").filter(Boolean);
+  const stashes = entries.map((entry) => entry.split(" ")[0]!);
+  const newFiles = entries.flatMap((entry) => entry.split(" ")[3] ?? []);
+  const committed = readObjects(...BRANCHES);
+  const stashed = stashes.length > 0 ? readObjects(...stashes, "--not", ...BRANCHES) : [];
+  const readForgotten = (...commits: string[]) => readObjects(...commits, "--not", ...BRANCHES, ...stashes);
   return {
     prefix,
     head: readEntries(committed.length > 0 ? ask("ls-tree", "-r", "-z", "HEAD") : []),
@@ -89,7 +109,9 @@ function readWorkingFolder(projectRoot: string, prefix: string): Omit<WorkingFol
     leftOutFolders: listLeftOutFolders(folder),
     committed,
     stashed,
-    forgotten,
+    areNewStashed: newFiles.some((commit) => ask("ls-tree", "-z", commit).length > 0),
+    forgotten: readForgotten("--reflog"),
+    recorded: recorded.length > 0 ? readForgotten("--ignore-missing", ...recorded) : [],
   };
 }
 

@@ -1,0 +1,21 @@
+import { join } from "node:path";
+import type { LeftOut } from "../git/read-stashes.ts";
+import type { WorkDecisions } from "../local-work/choose-work.ts";
+import { findUnticked } from "../local-work/untracked-defaults.ts";
+import type { RepoPayload } from "./repo-payload.ts";
+
+/** Says what may not travel in a stash or by a log either. Null where nobody has left out anything. */
+export function findLeftOutOfHistory(
+  { displayPrefix, leftOut, repoRoot }: RepoPayload,
+  { copyLocalChanges, includeUntrackedArchives, untrackedExclusionMatcher }: WorkDecisions,
+): LeftOut {
+  if (!copyLocalChanges) return "uncommitted";
+  const { excludedPaths, isExcluded } = findUnticked(untrackedExclusionMatcher);
+  if (includeUntrackedArchives && leftOut.paths.length === 0 && excludedPaths.length === 0) return null;
+  const excluded = new Set(excludedPaths);
+  return (path, isNew) => {
+    const displayPath = displayPrefix + path;
+    // A folder is left out with its new files alone.
+    return leftOut.has(join(repoRoot, path)) || (isNew ? isExcluded(displayPath) : excluded.has(displayPath));
+  };
+}

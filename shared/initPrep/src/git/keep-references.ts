@@ -1,0 +1,25 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { findEntry } from "./find-entry.ts";
+import { isBehindLink } from "./is-behind-link.ts";
+
+/** In "packed-refs", with the line below a tag that says what it stands for. */
+const PACKED_REFERENCE = /^\w+ (.*)\n?(?:\^.*\n?)?/gm;
+
+/** Takes all other references out of a copied git directory, with their logs, which lead to the same commits. */
+export function keepReferences(gitDirCopy: string, isKept: (name: string) => boolean): void {
+  for (const root of [gitDirCopy, join(gitDirCopy, "logs")]) {
+    const refs = join(root, "refs");
+    // What lies behind a link isn't ours, and doesn't travel.
+    if (!findEntry(refs) || isBehindLink(gitDirCopy, relative(gitDirCopy, join(refs, "heads")))) continue;
+    for (const entry of readdirSync(refs, { recursive: true, withFileTypes: true })) {
+      const path = join(entry.parentPath, entry.name);
+      if (!entry.isDirectory() && !isKept(relative(root, path))) rmSync(path);
+    }
+  }
+  const path = join(gitDirCopy, "packed-refs");
+  if (!findEntry(path)?.isFile()) return;
+  const names = readFileSync(path, "latin1");
+  const kept = names.replace(PACKED_REFERENCE, (lines, name: string) => (isKept(name) ? lines : ""));
+  if (kept !== names) writeFileSync(path, kept, "latin1");
+}
