@@ -1,5 +1,6 @@
 import { readdir, realpath, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
+import { DESKTOP_DEV_APP_NAME, DESKTOP_PROD_APP_NAME } from "./client-names.ts";
 
 /** Sessions, passwords and keys of browsers and of this product: nobody may copy them. */
 const BLOCKED = [
@@ -28,6 +29,26 @@ const SENSITIVE = [".ssh", ".aws", ".gnupg", ".netrc", ".config/gh", ".kube", ".
 /** Sign-ins of which a copy brings no warning. */
 const SIGN_INS = [".codex/auth.json", ".claude/.credentials.json", ".git-credentials"];
 
+/** Where systems keep what belongs to one program. */
+const PROGRAM_FOLDERS = [".config", "Library/Application Support", "AppData/Roaming"];
+
+/** Further sign-ins. Many lie among people's dotfiles, with a link here: that makes no secret of the other dotfiles. */
+const LINKED_SIGN_INS = [
+  ".azure",
+  ".cargo/credentials",
+  ".cargo/credentials.toml",
+  ".local/share/keyrings",
+  ".local/share/kwalletd",
+  ".my.cnf",
+  ".mylogin.cnf",
+  ".pgpass",
+  ".pypirc",
+  "Library/Group Containers/2BUA8C4S2C.com.1password",
+  ...PROGRAM_FOLDERS.flatMap((folder) =>
+    ["1Password", "gcloud", "glab-cli", "hub", "op"].map((name) => join(folder, name)),
+  ),
+];
+
 export interface Protection {
   isBlocked: boolean;
   isSensitive: boolean;
@@ -48,8 +69,8 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     () => [],
   );
   const item = await identifyUpwards(realPath);
-  const overlapsAny = async (paths: readonly string[]) => {
-    const places = await Promise.all(paths.map(async (path) => identifyUpwards(await resolveLinks(path))));
+  const overlapsAny = async (paths: readonly string[], locate = resolveLinks) => {
+    const places = await Promise.all(paths.map(async (path) => identifyUpwards(await locate(path))));
     return places.some((place) => isWithin(item, place) || isWithin(place, item));
   };
   const inHome = (names: readonly string[]) => names.map((name) => join(realHome, name));
@@ -57,7 +78,16 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     isWithin(await identifyUpwards(realHome), item) ||
     (await overlapsAny([userDataPath, ...inHome([...BLOCKED, ...own])]));
   const isSensitive = await overlapsAny(inHome(SENSITIVE));
-  return { isBlocked, isSensitive, isPersonal: isBlocked || isSensitive || (await overlapsAny(inHome(SIGN_INS))) };
+  // Of either client: whichever runs, the other one's session is as good.
+  const profiles = [process.env.XDG_CONFIG_HOME || ".config", ...PROGRAM_FOLDERS].flatMap((folder) =>
+    [DESKTOP_PROD_APP_NAME, DESKTOP_DEV_APP_NAME].map((name) => resolve(realHome, folder, name)),
+  );
+  const isPersonal =
+    isBlocked ||
+    isSensitive ||
+    (await overlapsAny([...profiles, ...inHome(SIGN_INS)])) ||
+    (await overlapsAny(inHome(LINKED_SIGN_INS), async (path) => path));
+  return { isBlocked, isSensitive, isPersonal };
 }
 
 /** What lies at a path, then the folders above it. */

@@ -1,5 +1,6 @@
-export const DESKTOP_PROD_APP_NAME = "Orvane";
-export const DESKTOP_DEV_APP_NAME = "Orvane Dev";
+import { DESKTOP_DEV_APP_NAME, DESKTOP_PROD_APP_NAME } from "@orvane/forgebay-core/client-names";
+
+export { DESKTOP_DEV_APP_NAME, DESKTOP_PROD_APP_NAME };
 export const DESKTOP_PROD_APP_ID = "example.orvane.desktop";
 export const DESKTOP_APP_PROTOCOL_SCHEME = "orvanedesktop";
 /** As a parsed URL names it. */

@@ -1,0 +1,42 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { judgeLocation } from "./protected-locations.ts";
+
+test("sign-ins are personal, of either client too, while computer access may copy them", async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "places-")));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(home, { recursive: true });
+  });
+  vi.stubEnv("XDG_CONFIG_HOME", join(home, "moved"));
+  const personal = [
+    ".config/Orvane/desktop-auth-storage.json",
+    ".config/Orvane Dev/desktop-auth-storage.json",
+    "Library/Application Support/Orvane/desktop-auth-storage.enc",
+    "AppData/Roaming/Orvane/desktop-auth-storage.json",
+    "moved/Orvane/desktop-auth-storage.json",
+    ".cargo/credentials.toml",
+    ".config/gcloud/credentials.db",
+    "dotfiles/my.cnf",
+  ];
+  const ordinary = [
+    ".cargo/config.toml",
+    ".npmrc",
+    "dotfiles/notes.md",
+    "shop/.pgpass",
+    "shop/.cargo/credentials.toml",
+  ];
+  for (const name of [...personal, ...ordinary]) {
+    mkdirSync(join(home, dirname(name)), { recursive: true });
+    writeFileSync(join(home, name), "");
+  }
+  symlinkSync("dotfiles/my.cnf", join(home, ".my.cnf"));
+
+  const judge = (name: string) => judgeLocation(join(home, name), { home, userDataPath: join(home, "data") });
+  const harmless = { isBlocked: false, isSensitive: false };
+  for (const name of personal) expect(await judge(name), name).toEqual({ ...harmless, isPersonal: true });
+  for (const name of [...ordinary, "dotfiles", "shop"])
+    expect(await judge(name), name).toEqual({ ...harmless, isPersonal: false });
+});
