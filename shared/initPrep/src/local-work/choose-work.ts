@@ -9,7 +9,7 @@ export interface WorkDecisions {
   includeUntrackedArchives: boolean;
   /** What of new and hidden files stays here. Null for nothing. */
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
-  /** The new files of which git knew before, from the project's root: people saw them as changes. By default, all. */
+  /** The new files of which git knew before, from the project's root: people saw them as changes. By default, none. */
   addedFiles?: readonly string[];
 }
 
@@ -48,10 +48,10 @@ export function chooseWork(
   const ways = new Map<string, Way>();
   const excludedPaths = new Set(untrackedExclusionMatcher?.excludedPaths);
   const unticked = findUnticked(untrackedExclusionMatcher);
-  const seenAsChanges = addedFiles && new Set(addedFiles);
+  const seenAsChanges = new Set(addedFiles);
   // A folder is left out with the files alone that were new when people saw it.
   const isUnticked = (path: string) =>
-    excludedPaths.has(path) || (seenAsChanges?.has(path) === false && unticked.isExcluded(path));
+    excludedPaths.has(path) || (!seenAsChanges.has(path) && unticked.isExcluded(path));
   for (const { added, changed, hidden, kind } of folders) {
     const isOwn = kind === "repository";
     const copy: Way = includeUntrackedArchives ? "copy" : "stays";

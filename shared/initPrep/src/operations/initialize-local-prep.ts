@@ -3,6 +3,7 @@ import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
 import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
 import { listAddedFiles, readLocalWork } from "../local-work/local-work.ts";
+import { keepAddedFiles } from "../state/added-files.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { createLocalPrepState } from "../state/local-prep-state.ts";
 import {
@@ -43,7 +44,7 @@ export async function initializeLocalPrep(
         ]);
         return context.replaceState(
           createLocalPrepState({
-            addedFiles: listAddedFiles(localWork),
+            addedFiles: await keepAddedFiles(project, listAddedFiles(localWork)),
             dirtyWorktree: sumUpLocalWork(localWork, request.copyLocalChanges !== false),
             pendingBundleDataKeyPath: resolveDesktopInitPendingDataKeyPath(project),
             projectLayoutClaims: projectLayout.markerClaims,

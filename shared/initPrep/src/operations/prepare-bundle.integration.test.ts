@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { gzipSync } from "node:zlib";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SetupPlan } from "../plan/setup-plan.ts";
@@ -110,8 +111,8 @@ test("what the person changes while the bundle is made is in it", async () => {
   expect(events.filter(({ phase }) => phase === "awaiting_setup_review").length).toBeGreaterThan(0);
 });
 
-test("what was new in an unticked folder stays here also once git knows of it", async () => {
-  const { git, prepare, repo, service, write } = await reviewProject();
+test("what was new in an unticked folder stays here also once git knows of it, whatever became of the client's list", async () => {
+  const { git, prepare, repo, service, stateDir, write } = await reviewProject();
   const add = (name: string) => {
     write({ [`shop/keys/${name}`]: `${name}\n` });
     git("shop", "add", "keys");
@@ -124,12 +125,31 @@ test("what was new in an unticked folder stays here also once git knows of it", 
     setupReviewState: approve(setupReviewState!),
     untrackedExclusions: { version: 1, excludedPaths: ["keys/"] },
   };
-  for (const _time of ["first", "again"]) {
+  const list = join(stateDir, "added-files.json.gz");
+  const keepInState = (addedFiles?: string[]) => {
+    const path = join(stateDir, "desktop-prep-state.json");
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), addedFiles }));
+  };
+  const cases: [name: string, change: () => void, travels: string[]][] = [
+    ["first", () => {}, ["+shown-as-change"]],
+    ["again", () => {}, ["+shown-as-change"]],
+    ["of another start", () => writeFileSync(list, gzipSync('["keys/late"]')), []],
+    ["gone", () => rmSync(list), []],
+    ["in an earlier client's state", () => keepInState(["keys/shown-as-change"]), ["+shown-as-change"]],
+    ["not there yet", () => keepInState(), []],
+  ];
+  for (const [name, change, travels] of cases) {
+    change();
     const prepared = await prepare(request);
     const patch = readFileSync(join(readBundle(prepared).stagingRoot, "repo/dirty/staged.patch"), "utf8");
-    expect(patch.match(/^\+(?!\+).*/gm)).toEqual(["+shown-as-change"]);
-    expect(prepared.warnings).toMatchObject([{ title: "Added files stay here" }]);
+    expect(patch.match(/^\+(?!\+).*/gm) ?? [], name).toEqual(travels);
+    expect(prepared.warnings, name).toMatchObject([{ title: "Added files stay here" }]);
   }
+  symlinkSync(list, list);
+  expect(await prepare(request)).toMatchObject({
+    bundle: null,
+    latestError: { message: expect.stringContaining("ELOOP") },
+  });
 });
 
 test("a database stays here if the project's settings lead elsewhere since the review", async () => {

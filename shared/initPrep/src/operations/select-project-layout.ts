@@ -5,6 +5,7 @@ import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
 import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
 import { listAddedFiles, readLocalWork } from "../local-work/local-work.ts";
 import { normalizeSelectedProjectRepoRelPaths } from "../project/project-repo-selection.ts";
+import { keepAddedFiles } from "../state/added-files.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 
@@ -29,10 +30,10 @@ export async function selectProjectLayout(
       readLocalWork(projectLayout),
       findLeftHereWarnings(projectLayout),
     ]);
-    await context.changeState((state) => {
+    await context.changeState(async (state) => {
       clearPreparedBundleAfterBundleAffectingChange(state, "project selection");
       state.dirtyWorktree = sumUpLocalWork(localWork, state.dirtyWorktree?.copyLocalChanges !== false);
-      state.addedFiles = listAddedFiles(localWork);
+      state.addedFiles = await keepAddedFiles(context.project, listAddedFiles(localWork));
       state.shallowRepoWarnings = shallowRepoWarnings;
       if (!hasOtherRepos) return;
       state.managedGithubAccess = null;

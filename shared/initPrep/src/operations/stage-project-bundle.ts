@@ -15,6 +15,7 @@ import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { nameBundleStagingRoot } from "../staging/bundle-staging-dir.ts";
 import { createInnerBundleStaging, type InnerBundleStagingResult } from "../staging/create-inner-bundle-staging.ts";
+import { readAddedFiles } from "../state/added-files.ts";
 import { buildLocalPrepWarnings } from "../state/build-local-prep-warnings.ts";
 import { createBundleOptions } from "../state/bundle-options.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
@@ -62,6 +63,7 @@ export async function stageProjectBundle(
     ...current.state,
     ...bundleOptions,
     accountScope: project.accountScope,
+    addedFiles: await readAddedFiles(project, current.state.addedFiles),
     approvedSetupPlan: request.approvedSetupPlan,
     databaseDumpToolResolver,
     databaseEnv: shell.env,

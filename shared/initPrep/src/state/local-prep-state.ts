@@ -27,7 +27,7 @@ import type { PreparedBundleRecord } from "./prepared-bundle.ts";
 import type { RedactedLocalPrepError } from "./redacted-error.ts";
 import { createUploadState, type UploadState } from "./upload-progress.ts";
 
-/** Everything that the client knows of a project on its way to a machine. It lies in one file, and nowhere else. */
+/** Everything that the client knows of a project on its way to a machine. But for `addedFiles`, it lies in one file alone. */
 export interface DesktopLocalPrepState {
   version: typeof DESKTOP_INIT_CONTRACT_VERSION;
   phase: LocalPrepPhase;
@@ -40,7 +40,10 @@ export interface DesktopLocalPrepState {
   scanState: LocalPrepScanState;
   approvals: LocalPrepApprovals;
   dirtyWorktree: DirtyWorktreeState | null;
-  /** The new files of which git knew when the person began, from the project's root. */
+  /**
+   * The new files of which git knew when the person began, as `keepAddedFiles` gives them. Earlier clients take it for the
+   * paths: without a list, they would send what is unticked.
+   */
   addedFiles?: string[];
   agentConfig: JsonRecord | null;
   agentConfigSelection: Record<string, boolean>;
