@@ -4,7 +4,11 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { findLeftHere, findLeftHereWarnings } from "./find-left-here.ts";
 import { buildLeftHereWarnings, createLeftHere } from "./left-here.ts";
 
-const ALONE = { missingRelPaths: [], projectRoot: "", selectedProjectRootEntryRelPaths: [] };
+const ALONE = {
+  missing: { repoRelPaths: [], rootEntryRelPaths: [] },
+  projectRoot: "",
+  selectedProjectRootEntryRelPaths: [],
+};
 
 test("before the start, repositories are named whose history or changes stay here", async () => {
   const { root, createRepo, git } = createTestProject();

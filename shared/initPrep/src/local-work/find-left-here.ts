@@ -20,8 +20,7 @@ import { listWorkingFolders } from "./working-folders.ts";
 
 type Repo = Pick<DesktopProjectLayoutRepo, "displayName" | "relPath" | "repoRoot" | "rootCommit">;
 
-interface Layout
-  extends Pick<DesktopProjectLayout, "missingRelPaths" | "projectRoot" | "selectedProjectRootEntryRelPaths"> {
+interface Layout extends Pick<DesktopProjectLayout, "missing" | "projectRoot" | "selectedProjectRootEntryRelPaths"> {
   repos: readonly Repo[];
 }
 
@@ -31,7 +30,7 @@ export async function findLeftHereWarnings(layout: Layout): Promise<LocalPrepWar
 }
 
 export async function findLeftHere({
-  missingRelPaths: missing,
+  missing,
   projectRoot,
   repos,
   selectedProjectRootEntryRelPaths: entries,
@@ -47,7 +46,7 @@ export async function findLeftHere({
   ]);
   return {
     ...createLeftHere(),
-    ...{ shallow, unborn, encrypted, missing },
+    ...{ shallow, unborn, encrypted, missing: Object.values(missing).flat() },
     unfinished: folders.flat().flatMap(describeOperation),
     stashedFiles: await findStashedFiles(folders.flat()),
     nested: nested.flat(),

@@ -1,6 +1,7 @@
-import { existsSync } from "node:fs";
+import { existsSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { claimDesktopProjectLayout } from "../project/project-layout.ts";
 import { createPreparedProject } from "../testing/create-prepared-project.ts";
 import { createTestInitJobService } from "../testing/create-test-init-job-service.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
@@ -31,6 +32,13 @@ test("another choice of repositories drops the bundle, and the way to their Git 
   await select({ selectedRepoRelPaths: ["api"] });
   expect(readState()).toMatchObject({ repoSshPublicKey: null, dirtyWorktree: { untrackedPathCount: 0 } });
   expect(onEvent).toHaveBeenCalledTimes(2);
+
+  // Without what is away, the same ones are another choice.
+  await select({ selectedRepoRelPaths: ["api", "web"] });
+  renameSync(join(repoRoot, "web"), join(root, "web"));
+  await select({ selectedRepoRelPaths: ["api"] });
+  renameSync(join(root, "web"), join(repoRoot, "web"));
+  expect((await claimDesktopProjectLayout({ ...repo, repoRoot })).repos).toMatchObject([{ relPath: "api" }]);
 
   changeState({ upload: { ...readState().upload, status: "uploading" } });
   await expect(select({ selectedRepoRelPaths: ["web"] })).rejects.toThrow("after upload has started");

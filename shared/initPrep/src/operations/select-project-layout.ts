@@ -19,8 +19,14 @@ export async function selectProjectLayout(
     const hasOtherRepos = isOther(
       normalizeSelectedProjectRepoRelPaths(selectedRepoRelPaths),
       current.repos.map(({ relPath }) => relPath),
+      current.missing.repoRelPaths,
     );
-    if (!hasOtherRepos && !isOther(selectedProjectRootEntryRelPaths, current.selectedProjectRootEntryRelPaths)) return;
+    const hasOtherEntries = isOther(
+      selectedProjectRootEntryRelPaths,
+      current.selectedProjectRootEntryRelPaths,
+      current.missing.rootEntryRelPaths,
+    );
+    if (!hasOtherRepos && !hasOtherEntries) return;
     const known = await context.loadState();
     if (!known) throw new Error("Run `fgb agent-init start` before choosing repositories.");
     assertGitAccessEditingAllowed(known);
@@ -45,7 +51,10 @@ export async function selectProjectLayout(
 }
 
 /** Whether a selection differs from the current one, in whatever order. Without one, the current one stays. */
-function isOther(selection: unknown, current: readonly string[]): boolean {
+function isOther(selection: unknown, current: readonly string[], missing: readonly string[]): boolean {
   if (selection === null || selection === undefined) return false;
-  return !Array.isArray(selection) || !isDeepStrictEqual(selection.toSorted(), current.toSorted());
+  // Whoever chooses now doesn't wait for what is missing.
+  return (
+    missing.length > 0 || !Array.isArray(selection) || !isDeepStrictEqual(selection.toSorted(), current.toSorted())
+  );
 }

@@ -20,15 +20,15 @@ export interface ProjectRepoDiscoveryClaim {
 export async function claimProjectRepoDiscovery({
   discovery,
   existingInventory,
-  keepsInventory = false,
+  kept,
   selectedProjectRootEntryRelPaths = null,
   beforeWriting,
 }: {
   /** After the selection. */
   discovery: ProjectRepoDiscovery;
   existingInventory: ProjectRepoInventory | null;
-  /** Leaves the existing one as it is: it names what is missing only for a while. */
-  keepsInventory?: boolean;
+  /** Lists that stay as they were: they name what is missing only for a while. */
+  kept?: Partial<Pick<ProjectRepoInventory, "repos" | "selectedProjectRootEntryRelPaths">>;
   selectedProjectRootEntryRelPaths?: readonly string[] | null;
   beforeWriting?: (repoIdWrites: ProjectRepoDiscoveryClaim["repoIdWrites"]) => Promise<void>;
 }): Promise<ProjectRepoDiscoveryClaim> {
@@ -55,7 +55,7 @@ export async function claimProjectRepoDiscovery({
     skippedRepos: discovery.skippedRepos,
     scannedAt: new Date().toISOString(),
   };
-  if (!keepsInventory) await writeProjectRepoInventory(inventory);
+  await writeProjectRepoInventory({ ...inventory, ...kept });
   return { discovery, inventory, repoIdWrites };
 }
 

@@ -106,32 +106,54 @@ test("a choice outlasts new names, and whatever is away for a while", async () =
   write({ "notes.md": "", "todo.md": "" });
   await claim({ selectedRepoRelPaths: ["api", "web"], selectedProjectRootEntryRelPaths: ["notes.md"] });
   const look = async () => {
-    const { missingRelPaths, repos, selectedProjectRootEntryRelPaths: entries } = await claim();
-    return { chosen: [...repos.map(({ relPath }) => relPath), ...entries], missingRelPaths };
+    const { missing, repos, selectedProjectRootEntryRelPaths: entries } = await claim();
+    return { chosen: [...repos.map(({ relPath }) => relPath), ...entries], missing: Object.values(missing).flat() };
   };
   const move = (from: string, to: string) => renameSync(join(root, from), join(root, to));
   const copy = (from: string, to: string) => cpSync(join(root, from), join(root, to), { recursive: true });
 
   copy("api", "api-copy");
   move("web", "site");
-  expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missingRelPaths: [] });
+  expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missing: [] });
   const away = mkdtempSync(join(tmpdir(), "away-"));
   onTestFinished(() => rmSync(away, { recursive: true }));
   for (const name of ["site", "notes.md"]) renameSync(join(root, name), join(away, name));
-  expect(await look()).toEqual({ chosen: ["api"], missingRelPaths: ["site", "notes.md"] });
+  expect(await look()).toEqual({ chosen: ["api"], missing: ["site", "notes.md"] });
   for (const name of ["site", "notes.md"]) renameSync(join(away, name), join(root, name));
-  expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missingRelPaths: [] });
+  expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missing: [] });
 
   // Nobody can tell which of the copies is the original.
   copy("api", "api-2");
   rmSync(join(root, "api"), { recursive: true });
-  expect(await look()).toEqual({ chosen: ["site", "notes.md"], missingRelPaths: ["api"] });
+  expect(await look()).toEqual({ chosen: ["site", "notes.md"], missing: ["api"] });
   // Then the others stand in for it.
   await claim({ selectedRepoRelPaths: ["site"] });
   renameSync(join(root, "site"), join(away, "site"));
-  expect(await look()).toEqual({ chosen: ["api-2", "api-copy", "lib", "notes.md"], missingRelPaths: ["site"] });
+  expect(await look()).toEqual({ chosen: ["api-2", "api-copy", "lib", "notes.md"], missing: ["site"] });
   renameSync(join(away, "site"), join(root, "site"));
   expect((await look()).chosen).toEqual(["site", "notes.md"]);
+});
+
+test("a new choice holds, also while something else that was chosen is away", async () => {
+  const { root, claim, createRepo, write } = createProject();
+  for (const name of ["api", "lib", "web"]) createRepo(name);
+  write({ "notes.md": "", "todo.md": "" });
+  const list = async () => {
+    const { repos, selectedProjectRootEntryRelPaths } = await claim();
+    return [...repos.map(({ relPath }) => relPath), ...selectedProjectRootEntryRelPaths];
+  };
+  await claim();
+  rmSync(join(root, "notes.md"));
+  await claim({ selectedRepoRelPaths: ["api", "web"] });
+  expect(await list()).toEqual(["api", "web", "todo.md"]);
+  write({ "notes.md": "" });
+  expect(await list()).toEqual(["api", "web", "notes.md", "todo.md"]);
+
+  renameSync(join(root, "web"), join(root, "lib/web"));
+  await claim({ selectedProjectRootEntryRelPaths: ["todo.md"] });
+  expect(await list()).toEqual(["api", "todo.md"]);
+  renameSync(join(root, "lib/web"), join(root, "web"));
+  expect(await list()).toEqual(["api", "web", "todo.md"]);
 });
 
 test("a project whose root is a repository has its id in that repository's settings", async () => {

@@ -45,7 +45,7 @@ export interface DesktopProjectLayout {
   repos: DesktopProjectLayoutRepo[];
   selectedProjectRootEntryRelPaths: string[];
   /** Was chosen before and isn't in the folder now. It counts as chosen again as soon as it is back. */
-  missingRelPaths: string[];
+  missing: { repoRelPaths: string[]; rootEntryRelPaths: string[] };
   /** All that can be selected. */
   availableRepoRelPaths: string[];
   availableProjectRootEntries: ProjectRootEntry[];
@@ -95,7 +95,7 @@ export async function claimDesktopProjectLayout(
     ...resolveSelectedProjectRepoRelPaths({ discovery, existingInventory, selectedRepoRelPaths: chosenRepos }),
   });
   if (selected.repos.length === 0) throw new Error("Desktop local prep project has no supported repos.");
-  const missingRelPaths = listMissing(existingInventory, discovery, {
+  const missing = listMissing(existingInventory, discovery, {
     selectedProjectRootEntryRelPaths,
     selectedRepoRelPaths,
   });
@@ -114,7 +114,7 @@ export async function claimDesktopProjectLayout(
     await beforeWriting?.(markerClaims);
   };
   const hasId = await hasOwnId(selected, { isChosenAnew: chosenRepos !== null, isOfOriginal, projectId });
-  const claim = { announce, hasId, isComplete: missingRelPaths.length === 0, projectId };
+  const claim = { announce, hasId, missing, projectId };
   const repos = projectRootIsGitRepo
     ? await claimRootRepo(selected, claim)
     : await claimChildRepos(selected, claim, existingInventory, selectedEntries);
@@ -123,7 +123,7 @@ export async function claimDesktopProjectLayout(
     projectRootIsGitRepo,
     repos,
     selectedProjectRootEntryRelPaths: selectedEntries,
-    missingRelPaths,
+    missing,
     availableRepoRelPaths: discovery.repos.map(({ relPath }) => relPath),
     availableProjectRootEntries: availableEntries,
     markerClaims,
@@ -140,13 +140,13 @@ function listMissing(
   last: ProjectRepoInventory | null,
   { projectRoot, repos }: ProjectRepoDiscovery,
   { selectedProjectRootEntryRelPaths, selectedRepoRelPaths }: ProjectLayoutSelection,
-): string[] {
+): DesktopProjectLayout["missing"] {
   const chosenRepos = selectedRepoRelPaths ? [] : (last?.repos ?? []);
   const chosenEntries = selectedProjectRootEntryRelPaths ? [] : (last?.selectedProjectRootEntryRelPaths ?? []);
-  return [
-    ...followChosenRepos(chosenRepos, repos).missingRelPaths,
-    ...chosenEntries.filter((name) => !findEntry(join(projectRoot, name))),
-  ];
+  return {
+    repoRelPaths: followChosenRepos(chosenRepos, repos).missingRelPaths,
+    rootEntryRelPaths: chosenEntries.filter((name) => !findEntry(join(projectRoot, name))),
+  };
 }
 
 /** Whether the folder carries the project's id already. Fails where it has become another project. */
@@ -173,12 +173,10 @@ async function hasOwnId(
   return false;
 }
 
-interface Claim {
+interface Claim extends Pick<DesktopProjectLayout, "missing"> {
   projectId: string;
   /** The folder carries the project's id already. */
   hasId: boolean;
-  /** Everything that was chosen is there. */
-  isComplete: boolean;
   /** Told what the claim is about to write that wasn't there. */
   announce(claims: Partial<ProjectLayoutClaims>): Promise<void>;
 }
@@ -196,7 +194,7 @@ async function claimRootRepo(
 
 async function claimChildRepos(
   discovery: ProjectRepoDiscovery,
-  { announce, hasId, isComplete, projectId }: Claim,
+  { announce, hasId, missing, projectId }: Claim,
   existingInventory: ProjectRepoInventory | null,
   selectedProjectRootEntryRelPaths: readonly string[],
 ): Promise<DesktopProjectLayoutRepo[]> {
@@ -209,7 +207,12 @@ async function claimChildRepos(
   const { inventory } = await claimProjectRepoDiscovery({
     discovery,
     existingInventory,
-    keepsInventory: !isComplete,
+    kept: {
+      ...(missing.repoRelPaths.length > 0 && { repos: existingInventory?.repos }),
+      ...(missing.rootEntryRelPaths.length > 0 && {
+        selectedProjectRootEntryRelPaths: existingInventory?.selectedProjectRootEntryRelPaths,
+      }),
+    },
     selectedProjectRootEntryRelPaths,
     async beforeWriting(repoIdWrites) {
       if (!hasId || !existingInventory || repoIdWrites.length > 0) {
