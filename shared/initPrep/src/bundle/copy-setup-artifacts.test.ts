@@ -14,7 +14,7 @@ function createApprovedProject(fields: Partial<SetupPlan>, ownedPaths: readonly 
   for (const path of ownedPaths) projectPayloadOwnership.add(path);
   const place = { homeDir: join(root, "home"), plan: createTestSetupPlan(fields), projectRoot: join(root, "shop") };
   const stagingRoot = join(root, "staging");
-  const projectLayout = { ...place, repos: [{ repoRoot: place.projectRoot }] };
+  const projectLayout = { ...place, repos: [{ repoRoot: place.projectRoot }], selectedProjectRootEntryRelPaths: [] };
   const staging = {
     ...place,
     envStagingDir: join(root, "copies"),
@@ -27,6 +27,7 @@ function createApprovedProject(fields: Partial<SetupPlan>, ownedPaths: readonly 
     collect: () => collectRepoScopedSetupArtifactPaths(place),
     copy: () => copySetupArtifacts(staging),
     place,
+    projectLayout,
     read: (path: string) => readFileSync(join(stagingRoot, path), "utf8"),
     stagingRoot,
     write,
@@ -126,6 +127,7 @@ test("what can't be copied is named", async () => {
   await expect(copy({ secretFiles: [entry("gone.pem")] })).rejects.toThrow('artifact "gone.pem" into');
   const renamed = createApprovedProject({ envFiles: [{ path: "web/.env", id: "00000001" }] });
   renamed.write({ "copies/00000001.env": "", "shop/site/.env": "" });
+  renamed.projectLayout.repos = [{ repoRoot: join(renamed.place.projectRoot, "site") }];
   await expect(renamed.copy()).rejects.toThrow('artifact "web/.env" into');
   for (const path of ["..", "a/../../b", "", " "]) {
     const { collect, copy } = createApprovedProject({ secretFiles: [entry(path)] });

@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync } from "node:fs";
-import { lstat, mkdir, realpath } from "node:fs/promises";
+import { mkdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { exists } from "@orvane/forgebay-core/copy-if-missing";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
@@ -18,6 +18,7 @@ import {
 import { copyPathWithInventory } from "./copy-path-with-inventory.ts";
 import { copyPathWithRepoPayloadExclusions } from "./copy-path-with-repo-payload-exclusions.ts";
 import { copyStagedEditableSetupFile } from "./copy-staged-editable-setup-file.ts";
+import { expectFolder } from "./expect-folder.ts";
 import type { LeftOutFiles } from "./find-left-out-files.ts";
 import type { InventoryLeaf } from "./inventory-leaf.ts";
 import { listSetupArtifacts, type SetupArtifact, type SetupArtifactKind } from "./list-setup-artifacts.ts";
@@ -58,7 +59,7 @@ interface SetupArtifactsStaging {
   plan: SetupPlan;
   /** What the repositories' payloads hold. */
   projectPayloadOwnership: Pick<ProjectPayloadOwnership, "has">;
-  projectLayout: { projectRoot: string; repos: readonly { repoRoot: string }[] };
+  projectLayout: Parameters<typeof expectFolder>[0];
   stagingRoot: string;
 }
 
@@ -154,8 +155,7 @@ async function copyArtifact(
   if (copy) {
     const staged = { id: copy.id, stagingKind: copy.kind, stagingDir: envStagingDir };
     const { sizeBytes } = await copyStagedEditableSetupFile({ ...staged, ...inventory, destinationPath });
-    // The machine would get it in a folder that nobody has any more, as after a repository was renamed.
-    if (targetPath !== null) await lstat(dirname(sourcePath));
+    if (targetPath !== null) await expectFolder(projectLayout, sourcePath);
     return sizeBytes;
   }
   const { projectRoot } = projectLayout;

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { directorySize } from "@orvane/init-prep/bundle/directory-size";
 import { createDesktopLocalPrepService } from "@orvane/init-prep/operations/create-local-prep-service";
@@ -32,6 +32,7 @@ test("a machine gets the project as it is here, with all that the person has app
     "work/app/api/a.txt": "staged\n",
     "work/app/api/new.txt": "untracked\n",
     "work/app/api/.env": `DATABASE_URL=${databaseUrl}\n`,
+    "work/app/api/conf/.env": "MODE=dev\n",
     "work/app/api/key.pem": "key\n",
     "work/app/api/data/1.csv": "1,2\n",
   });
@@ -39,7 +40,10 @@ test("a machine gets the project as it is here, with all that the person has app
   write({ "work/app/api/b.txt": "unstaged\n" });
 
   const { answers, ...scans } = createTestScans();
-  answers.env_and_secrets = () => ({ envFiles: [{ path: "api/.env" }], secretFiles: [{ path: "api/key.pem" }] });
+  answers.env_and_secrets = () => ({
+    envFiles: [{ path: "api/.env" }, { path: "api/conf/.env" }],
+    secretFiles: [{ path: "api/key.pem" }],
+  });
   answers.external_config = () => ({ externalConfigs: [{ path: "~/.npmrc", name: "npm" }] });
   answers.extra_artifacts = () => ({ extraArtifacts: [{ path: "api/data" }] });
   answers.databases = () => ({
@@ -63,6 +67,8 @@ test("a machine gets the project as it is here, with all that the person has app
   const threads = Object.keys(snapshot.agentThreadHistorySelection as object);
   snapshot = await service.setAgentThreadImportSelection({ ...project, selection: { [threads[0]!]: true } });
 
+  // As `git clean` does, after which the machine still gets what was reviewed.
+  rmSync(join(projectRoot, "api/conf"), { recursive: true });
   const choices = { travels: {}, instructions: "Use pnpm.", approval: null };
   snapshot = await service.prepareBundle({ ...project, ...buildApproval(readReview(), choices) });
   expect(snapshot).toMatchObject({ latestError: null, phase: "bundle_prepared" });
@@ -80,7 +86,11 @@ test("a machine gets the project as it is here, with all that the person has app
     projectRoot: rebuilt,
     startServer: async () => server,
   });
-  expect(readFiles(rebuilt)).toEqual({ ...readFiles(projectRoot), "api/.env": "DATABASE_URL=edited\n" });
+  expect(readFiles(rebuilt)).toEqual({
+    ...readFiles(projectRoot),
+    "api/.env": "DATABASE_URL=edited\n",
+    "api/conf/.env": "MODE=dev\n",
+  });
   for (const repo of ["api", "web"]) {
     for (const question of ["status --porcelain", "diff --cached", "log --oneline --all"]) {
       const ask = (root: string) => git(join(root.slice(homeDir.length), repo), ...question.split(" "));
@@ -91,7 +101,7 @@ test("a machine gets the project as it is here, with all that the person has app
   expect(keptDumps).toEqual([]);
   expect(await server.query("shop", "select count(*) from items")).toBe("100");
   expect(readFiles(join(machine, ".forgebay/staged-external"))).toEqual({
-    "external_config/2-npm/.npmrc": "registry=https://npm.example.com\n",
+    "external_config/3-npm/.npmrc": "registry=https://npm.example.com\n",
   });
   const conversation = Object.entries(readFiles(homeDir)).find(([path]) =>
     path.endsWith(`${TEST_THREAD_IDS.claude}.jsonl`),
@@ -100,7 +110,7 @@ test("a machine gets the project as it is here, with all that the person has app
   expect(manifest).toMatchObject({ includeDirtyChanges: true, repoSshSetup: { status: "skipped" } });
   expect(plan).toMatchObject({
     agentInstructions: "Use pnpm.",
-    envFiles: [{ name: ".env", path: "api/.env", usage: null }],
+    envFiles: [{ name: ".env", path: "api/.env", usage: null }, { path: "api/conf/.env" }],
   });
 });
 
