@@ -7,13 +7,9 @@ import { ignoreExit, runGit } from "./run-command.ts";
 /** Say in which form this computer's git keeps branches and worktrees. Others keep them in theirs, and may not know it. */
 const STORAGE_SETTINGS = ["extensions.refStorage", "extensions.relativeWorktrees"];
 
-/** Of git-crypt and its like, whose key stays here: git would fail over each encrypted file. After a clone, nobody has them. */
-const ENCRYPTION_SETTINGS = "^(diff|filter)\\..*crypt.*\\.";
-
 const PROJECT_ID = "forgebay.projectId";
 
-/** Exit codes of `git config`. */
-const NOT_FOUND = 1;
+/** Exit code of `git config`. */
 const NOTHING_TO_REMOVE = 5;
 
 /** Takes out of a repository's copied settings what holds on this computer alone. */
@@ -26,11 +22,7 @@ export async function adaptSettings(path: string, repoRoot: string): Promise<voi
     const [, name = ""] = key.toLowerCase().split(".");
     if (text.includes(name)) await edit("--unset-all", key).catch(ignoreExit(NOTHING_TO_REMOVE));
   };
-  const encryption =
-    text.includes("crypt") &&
-    (await edit("--name-only", "--get-regexp", ENCRYPTION_SETTINGS).catch(ignoreExit(NOT_FOUND)));
-  const keys = encryption ? encryption.split("\n") : [];
-  for (const key of ["core.worktree", ...STORAGE_SETTINGS, ...keys]) await unset(key);
+  for (const key of ["core.worktree", ...STORAGE_SETTINGS]) await unset(key);
   if (basename(path) !== "config") return unset("core.bare");
   if (text.replace("\tbare = false\n", "").includes("bare")) await edit("--replace-all", "core.bare", "false");
 

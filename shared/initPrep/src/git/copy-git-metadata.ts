@@ -1,5 +1,6 @@
 import { mkdir, realpath, rm, writeFile } from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
+import { adaptDrivers } from "./adapt-drivers.ts";
 import { adaptSettings } from "./adapt-settings.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { findEntry } from "./find-entry.ts";
@@ -48,6 +49,7 @@ export async function copyRepositoryGitMetadata({
     await copyGitEntry(source, copy);
     if (entry.startsWith("config")) await adaptSettings(copy, repoRoot);
   }
+  await adaptDrivers(metadataRoot, ...sources.slice(0, 2));
   if (hasHistory && findEntry(resolve(locateGitDir(repoRoot).commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }

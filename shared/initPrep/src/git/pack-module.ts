@@ -1,6 +1,7 @@
 import { globSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
+import { adaptDrivers } from "./adapt-drivers.ts";
 import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { dropDiskSettings } from "./drop-disk-settings.ts";
@@ -108,6 +109,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   const settings = SETTINGS.filter((name) => findEntry(join(source, name))?.isFile());
   await copyEntries([...settings, "info", "hooks"]);
   for (const name of settings) dropDiskSettings(join(copy, name));
+  await adaptDrivers(copy, ...settings.map((name) => join(source, name)));
   if (findEntry(join(source, "modules"))?.isDirectory()) {
     const ownOptions = { ...options, parentFolder: await findFolder() };
     await packModules(join(source, "modules"), join(copy, "modules"), ownOptions);

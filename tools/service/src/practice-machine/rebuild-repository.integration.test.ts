@@ -7,6 +7,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -92,6 +93,33 @@ test("what is encrypted stays so on a machine, which has no key", async () => {
   await rebuildRepository({ ...(await stage(root)), repoRoot: join(root, "machine") });
   expect(readFileSync(join(root, "machine/a.key"), "utf8")).toBe("frperg\n");
   expect(git("machine", "status", "--porcelain")).toBe("");
+});
+
+test("a machine does without the programs by which git has to filter files here", async () => {
+  const { createRepo, git, root, write } = createTestProject();
+  createRepo("lib", { ".gitattributes": "*.a filter=a\n*.b filter=b\n", ".gitignore": "venv\n" });
+  git(".", "clone", "--quiet", "lib", "shop");
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
+  for (const folder of ["shop/lib", "shop"]) {
+    write({ [`${folder}/venv/strip`]: "tr -d 0-9", [`${folder}/x.a`]: "a1\n", [`${folder}/x.b`]: "b1\n" });
+    // Git looks again into files that are as new as the index.
+    utimesSync(join(root, folder, "x.b"), 0, 0);
+    for (const [name, program] of Object.entries({ a: `${root}/${folder}/venv/strip`, b: "venv/strip" })) {
+      git(folder, "config", `filter.${name}.clean`, `sh ${program}`);
+      git(folder, "config", `filter.${name}.required`, "true");
+    }
+    git(folder, "add", "--all");
+    git(folder, "commit", "--quiet", "--message=Second");
+    write({ [`${folder}/x.a`]: "changed\n" });
+  }
+  const bundle = await stage(root);
+  rmSync(join(root, "shop"), { recursive: true });
+  await rebuildRepository({ ...bundle, repoRoot: join(root, "machine") });
+  for (const folder of ["machine/lib", "machine"]) {
+    expect(readTree(join(root, folder))).toMatchObject({ "/x.a": "644 changed\n", "/x.b": "644 b\n" });
+    git(folder, "commit", "--quiet", "--all", "--message=Third");
+    expect(git(folder, "show", "--format=", "--name-only")).toBe(folder === "machine" ? "lib\nx.a\n" : "x.a\n");
+  }
 });
 
 test("a machine gets the file in whose place a program has put a pipe", async () => {
