@@ -1,6 +1,6 @@
 import { cpSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { adaptDrivers } from "./adapt-drivers.ts";
 
@@ -36,6 +36,9 @@ test("drivers travel unless only this computer has their program, which a machin
   set("config", { "merge.notes.name": "Notes", "diff.renames": "true", "diff.git-crypt.textconv": "git-crypt diff" });
   set("config.worktree", { "merge.notes.driver": "/opt/notes/merge", "diff.word.textconv": "pandoc" });
   set("config", { "include.path": "team" });
+  vi.stubEnv("HOME", root);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  write({ ".gitconfig": '[filter "own"]\n\tclean = /opt/f\n\trequired\n' });
   set("team", { "filter.team.clean": "f", "filter.team.required": "true" });
 
   cpSync(join(root, "shop"), join(root, "copy"), { recursive: true });
@@ -48,7 +51,7 @@ test("drivers travel unless only this computer has their program, which a machin
         return [`${name}.clean\n${command}`, `${name}.required\nfalse`];
       }),
       ...["filter.lfs.process\ngit-lfs filter-process", "filter.lfs.required\ntrue", "diff.renames\ntrue"],
-      ...["include.path\nteam", "filter.team.required\nfalse"],
+      ...["include.path\nteam", "filter.team.required\nfalse", "filter.own.required\nfalse"],
     ].sort(),
   );
   expect(list("config.worktree")).toEqual(["diff.word.textconv\npandoc"]);

@@ -8,6 +8,8 @@ import { ignoreExit, runGit } from "./run-command.ts";
 /** Exit code of `git config`. */
 const NOT_FOUND = 1;
 
+const PERSONAL_FILES = [".gitconfig", ".config/git/config"];
+
 const DRIVER_SETTINGS = "^(diff|filter|merge)\\..*\\.";
 const PROGRAM_SETTING = /\.(?:clean|command|driver|process|smudge|textconv)$/;
 /** Git LFS keeps it: without its program, large files would get into the history. */
@@ -25,17 +27,30 @@ const OWN_PROGRAM = /^\s*(?:\w+=\S*\s+)*["']?(?:~|\$\{?HOME\b|\/(?!(?:usr\/)?bin
  * others stay, as some keep secrets out of what is committed. A machine may lack their programs, so git may go on without them.
  */
 export async function adaptDrivers(copyRoot: string, ...sources: readonly string[]): Promise<void> {
-  const files = await Promise.all(sources.map((source) => readDrivers(source, join(copyRoot, basename(source)))));
+  const [personal, ...files] = await Promise.all([
+    readPersonalFilters(),
+    ...sources.map((source) => readDrivers(source, join(copyRoot, basename(source)))),
+  ]);
   // Half a driver does harm: git can't merge by one that has only a name.
   const stayHere = new Set(files.flatMap(({ all }) => all.filter(needsThisComputer).map(({ driver }) => driver)));
   for (const { all, copy, own } of files) {
     const edit = (...args: string[]) => runGit("/", ["config", "--file", copy, ...args]);
     const removed = new Set(own.map(({ driver }) => driver).filter((driver) => stayHere.has(driver)));
     for (const driver of removed) await edit("--remove-section", driver);
-    const required = all.filter(({ driver, key }) => REQUIRED_SETTING.test(key) && !removed.has(driver));
+    const kept = all.filter(({ driver }) => !removed.has(driver));
+    const isMain = basename(copy) === "config" && findEntry(copy)?.isFile();
+    const keys = [...kept, ...(isMain ? personal : [])].map(({ key }) => key);
     // Written out, as an included file may say otherwise.
-    for (const key of new Set(required.map(({ key }) => key))) await edit("--replace-all", key, "false");
+    for (const key of new Set(keys.filter((each) => REQUIRED_SETTING.test(each))))
+      await edit("--replace-all", key, "false");
   }
+}
+
+/** The person's own settings travel as they are, and only a repository's go before them. */
+async function readPersonalFilters(): Promise<DriverSetting[]> {
+  const paths = PERSONAL_FILES.map((name) => join(homedir(), name));
+  const others = paths.filter((path) => isFile(path) && /\[filter "(?!lfs"\])/i.test(readFileSync(path, "latin1")));
+  return (await Promise.all(others.map((path) => readSettings(path)))).flat();
 }
 
 interface DriverSetting {
