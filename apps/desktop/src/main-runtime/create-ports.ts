@@ -64,7 +64,12 @@ export function createPorts(deps: PortsDeps) {
   const probePort = createPortProbe({ platform, probePath });
   const editorPorts = [DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_DEV, DESKTOP_EMBEDDED_IDE_GATEWAY_PORT_PACKAGED];
   const place = {
-    checkLocalhostPort: createLocalhostPortCheck({ editorPorts, platform, probePort }),
+    checkLocalhostPort: createLocalhostPortCheck({
+      editorPorts,
+      platform,
+      probePort,
+      signInPorts: CODEX_BROWSER_CALLBACK_PORTS,
+    }),
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
       listenThroughLaunchd: createLaunchdLocalhostPortListener({ relayPath: probePath }),
       platform,

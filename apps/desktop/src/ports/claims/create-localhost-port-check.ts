@@ -4,11 +4,22 @@ import type { ProbePort } from "./create-port-probe.ts";
 
 export const EDITOR_PORT_CODE = "EDITOR_PORT";
 
-/** For how long a refusal counts where it takes a program to hear it. */
-const REFUSAL_MS = 10_000;
+/** For how long a port must stay free once a server was seen there: people's own restart whenever a file is saved. */
+const RESTART_MS = 10_000;
+/** How many are remembered, the latest. Nobody waits for as many ports. */
+const MAX_REFUSALS = 1_000;
 
-/** `isAwaited` has it look anew, however recent the last refusal is. */
+/** `isAwaited` has it look anew, however recent the last refusal is, and wait for no server to come back. */
 export type CheckLocalhostPort = (port: number, options?: { isAwaited?: boolean }) => Promise<void>;
+
+interface Refusal {
+  reason: unknown;
+  /** Whether a server was seen there, which may come back. */
+  hadServer: boolean;
+  lookedAt: number;
+  /** `Infinity` for a port that was taken at the last look. */
+  freeSince: number;
+}
 
 /**
  * Fails for a port that can't be had now, and takes nothing for it. Taken ports are tried again every second, so whoever
@@ -18,28 +29,59 @@ export function createLocalhostPortCheck({
   editorPorts,
   platform,
   probePort,
+  signInPorts,
 }: {
   /** Those on which this client, or another one, shows the machines' editors. */
   editorPorts: readonly number[];
   platform: NodeJS.Platform;
   probePort: ProbePort;
+  /** Those on which this client itself listens for a while. No server restarts there. */
+  signInPorts: readonly number[];
 }): CheckLocalhostPort {
-  const refusals = new Map<number, { reason: unknown; at: number }>();
+  /** For how long a look counts. On macOS, each starts a program. */
+  const lookMs = platform === "darwin" ? RESTART_MS : 0;
+  /** The port looked at last stands at the end. */
+  const refusals = new Map<number, Refusal>();
+  const looks = new Map<number, Promise<void>>();
 
   return async function checkLocalhostPort(port, { isAwaited = false } = {}) {
     if (editorPorts.includes(port)) throw new CodedError(`localhost:${port} is the editor's.`, EDITOR_PORT_CODE);
-    if (platform !== "darwin") return tryToListen(port);
-    // macOS lets a look of that kind happen beside a server on all addresses, and leads the server's clients to it.
+    const last = refusals.get(port);
+    if (last && !isAwaited && performance.now() - last.lookedAt < lookMs) throw last.reason;
+    // Two looks at a time would take each other for a server.
+    const look = looks.get(port) ?? lookAt(port).finally(() => looks.delete(port));
+    looks.set(port, look);
+    await look;
     const refusal = refusals.get(port);
-    if (refusal && !isAwaited && performance.now() - refusal.at < REFUSAL_MS) throw refusal.reason;
-    refusals.delete(port);
+    if (refusal && !isAwaited) throw refusal.reason;
+  };
+
+  /** Fails for a taken port. A free one keeps its refusal for as long as its server may come back. */
+  async function lookAt(port: number): Promise<void> {
+    const last = refusals.get(port);
     try {
-      await probePort(port);
+      // macOS lets a listener stand beside a server on all addresses, and leads the server's clients to it.
+      await (platform === "darwin" ? probePort(port) : tryToListen(port));
     } catch (reason) {
-      refusals.set(port, { reason, at: performance.now() });
+      const isTaken = (reason as { code?: unknown }).code === "EADDRINUSE";
+      const hadServer = last?.hadServer || (isTaken && !signInPorts.includes(port));
+      remember(port, { reason, hadServer, lookedAt: performance.now(), freeSince: Number.POSITIVE_INFINITY });
       throw reason;
     }
-  };
+    refusals.delete(port);
+    if (!last?.hadServer) return;
+    const now = performance.now();
+    // Looks further apart say nothing of the time between, in which the computer may have slept.
+    const isWatched = now - last.lookedAt < lookMs + RESTART_MS;
+    const freeSince = isWatched ? Math.min(last.freeSince, now) : now;
+    if (now - freeSince < RESTART_MS) remember(port, { ...last, lookedAt: now, freeSince });
+  }
+
+  function remember(port: number, refusal: Refusal): void {
+    refusals.delete(port);
+    refusals.set(port, refusal);
+    if (refusals.size > MAX_REFUSALS) refusals.delete(refusals.keys().next().value!);
+  }
 }
 
 async function tryToListen(port: number): Promise<void> {

@@ -31,7 +31,7 @@ beforeAll(async () => {
   const probePath = resolveDesktopPortProbePath({ appDir, arch, isPackaged: false, platform, resourcesPath: "" });
   const probePort = createPortProbe({ platform, probePath });
   manager = createDesktopPortForwardManager({
-    checkLocalhostPort: createLocalhostPortCheck({ editorPorts: [], platform, probePort }),
+    checkLocalhostPort: createLocalhostPortCheck({ editorPorts: [], platform, probePort, signInPorts: [] }),
     listenOnLocalhostPort: createDesktopLocalhostPortListener({
       listenThroughLaunchd: () => Promise.reject(new Error("There is no launchd here.")),
       platform,
