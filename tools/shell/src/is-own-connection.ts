@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import type { Server, Socket } from "node:net";
-import { describeEnd, readTcpSockets } from "./read-tcp-sockets.ts";
+import { describeEnd, isOwnSocket, readTcpSockets } from "./read-tcp-sockets.ts";
 
 /** What the first look since has told of accepted connections, by their ends; null until then. */
 const expected = new Map<string, boolean | null>();
@@ -31,13 +31,7 @@ function nameEnds({ localAddress = "", localPort = 0, remoteAddress = "", remote
 }
 
 function listOwnEnds(): string[] {
-  const users = [0, process.getuid!()];
-  return (
-    [...readTcpSockets()]
-      // One that its program has left already counts as root's.
-      .filter(({ inode, uid }) => inode !== "0" && users.includes(uid))
-      .map(({ local, remote }) => `${local} ${remote}`)
-  );
+  return [...readTcpSockets()].filter(isOwnSocket).map(({ local, remote }) => `${local} ${remote}`);
 }
 
 /** Where the kernel has no such table. */

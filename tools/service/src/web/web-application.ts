@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { userInfo } from "node:os";
+import { nameUser } from "@orvane/shell/name-user";
 import { createPeerServer, type PeerFault } from "../peer-server.ts";
 import { readPageFile } from "./page-files.ts";
 
@@ -94,14 +94,7 @@ export async function createWebApplication({
 }
 
 function findMachineUser(): string {
-  const id = process.getuid?.();
-  if (id === 0) return "nobody";
-  try {
-    return userInfo().username;
-  } catch {
-    // Containers run programs by ids that have no name.
-    return String(id);
-  }
+  return process.getuid?.() === 0 ? "nobody" : nameUser();
 }
 
 function pathOf(request: IncomingMessage): string {

@@ -29,20 +29,25 @@ const HEADERS = {
 export async function serveLiveView(outside: Outside, controls: Controls): Promise<string> {
   const inherited = process.env[SUCCESSION];
   delete process.env[SUCCESSION];
-  const { secret, fileOf, mayConnect } = createAdmission(inherited);
+  const { secret, receive, mayConnect } = createAdmission(inherited);
   const stage = createStage(outside, controls);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 64 * 1024 * 1024 });
 
   const givenFiles = createGivenFiles();
   const server = createServer(async (request, response) => {
-    const file = fileOf(request);
-    const given = request.method === "POST" && /^given\/(.+)$/.exec(file ?? "")?.[1];
+    const visit = receive(request);
+    if (visit.file === null) {
+      const type = "text/plain; charset=utf-8";
+      response.writeHead(visit.refusal ? 403 : 404, { ...HEADERS, "content-type": type }).end(visit.refusal);
+      return;
+    }
+    const given = request.method === "POST" && /^given\/(.+)$/.exec(visit.file)?.[1];
     if (given) {
       const path = await givenFiles.keep(given, request).catch(() => null);
       response.writeHead(path ? 200 : 500).end(path);
       return;
     }
-    const found = file === null ? null : await readPageFile(file);
+    const found = await readPageFile(visit.file);
     if (found) response.writeHead(200, { ...HEADERS, "content-type": found.type }).end(found.body);
     else response.writeHead(404).end();
   });

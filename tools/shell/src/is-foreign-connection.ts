@@ -1,0 +1,22 @@
+import type { Socket } from "node:net";
+import { describeEnd, isOwnSocket, readTcpSockets, type TcpSocket } from "./read-tcp-sockets.ts";
+
+/**
+ * Whether the kernel says that another user's program is at the other end of a connection. It doesn't name what comes from
+ * outside of a container. To root nobody is foreign: the person at the computer has a browser of their own.
+ */
+export function isForeignConnection(socket: Socket): boolean {
+  if (process.getuid!() === 0) return false;
+  const near = describeEnd(socket.localAddress ?? "", socket.localPort ?? 0);
+  const far = describeEnd(socket.remoteAddress ?? "", socket.remotePort ?? 0);
+  // A line can be missing while others come and go.
+  const peer = findSocket(far, near) ?? findSocket(far, near);
+  if (peer) return !isOwnSocket(peer);
+  // Who has left meanwhile isn't named any more, either. On a Mac nobody is.
+  return !findSocket(near, far)?.isOpen && !readTcpSockets().next().done;
+}
+
+function findSocket(local: string, remote: string): TcpSocket | undefined {
+  for (const socket of readTcpSockets()) if (socket.local === local && socket.remote === remote) return socket;
+  return undefined;
+}

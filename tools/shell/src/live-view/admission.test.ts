@@ -1,0 +1,49 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import { type AddressInfo, connect } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { describeEnd } from "../read-tcp-sockets.ts";
+import { createAdmission } from "./admission.ts";
+
+const [OWNER, OTHER] = [4_242, 4_343];
+let unnamed = "";
+
+vi.mock("../read-tcp-sockets.ts", async (load) => {
+  const real = await load<typeof import("../read-tcp-sockets.ts")>();
+  const readTcpSockets = () => [...real.readTcpSockets()].filter(({ local }) => local !== unnamed).values();
+  return { ...real, readTcpSockets };
+});
+
+test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
+  { whose: "the owner's", user: OWNER, getsIn: true },
+  { whose: "the owner's, by IPv6", user: OWNER, address: "::1", getsIn: true },
+  { whose: "the owner's, by a mapped address", user: OWNER, address: "::ffff:127.0.0.1", getsIn: true },
+  { whose: "root's", user: 0, getsIn: true },
+  { whose: "one outside of the container", user: OTHER, isUnnamed: true, getsIn: true },
+  { whose: "any, where root is the owner", owner: 0, user: OTHER, getsIn: true },
+  { whose: "another user's", user: OTHER, getsIn: false },
+  { whose: "another user's that has left", user: OTHER, hasLeft: true, getsIn: false },
+  { whose: "another user's that left long ago", user: OTHER, hasLeft: true, isUnnamed: true, getsIn: false },
+])("who has the address and gets in, or not: $whose", async ({ address = "127.0.0.1", getsIn, owner, ...who }) => {
+  const { secret, receive, mayConnect } = createAdmission();
+  const server = createServer().listen(0, address);
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+
+  process.seteuid!(who.user);
+  onTestFinished(() => process.seteuid!(0));
+  const client = connect((server.address() as AddressInfo).port, address);
+  onTestFinished(() => void client.destroy());
+  await once(client, "connect");
+  process.seteuid!(0);
+  unnamed = who.isUnnamed ? describeEnd(client.localAddress!, client.localPort!) : "";
+  client.write(`GET /${secret}/ HTTP/1.1\r\nhost: localhost\r\norigin: http://localhost\r\n\r\n`);
+  if (who.hasLeft) client.destroy();
+
+  const spy = vi.spyOn(process, "getuid").mockReturnValue(owner ?? OWNER);
+  onTestFinished(() => spy.mockRestore());
+  const [request] = await once(server, "request");
+  const refusal = expect.stringContaining("This client belongs to ");
+  expect(receive(request)).toEqual(getsIn ? { file: "" } : { file: null, refusal });
+  expect(mayConnect(request)).toBe(getsIn);
+});
