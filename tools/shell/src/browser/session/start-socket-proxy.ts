@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server } from "node:http";
-import { connect, type Socket } from "node:net";
+import { type AddressInfo, connect, type Socket } from "node:net";
 import { pipeline } from "node:stream";
 import { isOwnConnection } from "../../is-own-connection.ts";
+import { describeEnd } from "../../read-tcp-sockets.ts";
 import type { RequestHooks } from "./web-request.ts";
 
 /** What goes past the proxy: everything but plain web sockets, those to this computer included. */
@@ -26,6 +27,8 @@ export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promis
   });
   server.listen(0, "127.0.0.1").unref();
   await once(server, "listening");
+  const { address, port } = server.address() as AddressInfo;
+  const ownEnd = describeEnd(address, port);
   return server;
 
   async function forward({ headers, method = "GET", rawHeaders, url }: IncomingMessage, client: Socket): Promise<void> {
@@ -35,6 +38,10 @@ export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promis
     const { cancel, requestHeaders = own } = await hooks.run({ url: target.href, method, headers: own });
     if (cancel) return void client.destroy();
     const server = connect(Number(target.port || 80), target.hostname.replace(/^\[|\]$/g, ""));
+    // Before the request goes out: a site could have this proxy call itself without end, by any name that leads here.
+    server.once("connect", () => {
+      if (describeEnd(server.remoteAddress ?? "", server.remotePort ?? 0) === ownEnd) server.destroy();
+    });
     const lines = Object.entries(requestHeaders).map(([name, value]) => `${name}: ${value}\r\n`);
     server.write(`${method} ${url} HTTP/1.1\r\n${lines.join("")}\r\n`);
     pipeline(client, server, client, () => {});
