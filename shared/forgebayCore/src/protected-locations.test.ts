@@ -36,7 +36,7 @@ test("sign-ins are personal, of either client too, while computer access may cop
 
   const judge = (name: string) => judgeLocation(join(home, name), { home, userDataPath: join(home, "data") });
   const harmless = { isBlocked: false, isSensitive: false };
-  for (const name of personal) expect(await judge(name), name).toEqual({ ...harmless, isPersonal: true });
+  for (const name of personal) expect(await judge(name), name).toMatchObject({ ...harmless, isPersonal: true });
   for (const name of [...ordinary, "dotfiles", "shop"])
-    expect(await judge(name), name).toEqual({ ...harmless, isPersonal: false });
+    expect(await judge(name), name).toMatchObject({ ...harmless, isPersonal: false });
 });

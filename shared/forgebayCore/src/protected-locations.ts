@@ -32,7 +32,7 @@ const SIGN_INS = [".codex/auth.json", ".claude/.credentials.json", ".git-credent
 /** Where systems keep what belongs to one program. */
 const PROGRAM_FOLDERS = [".config", "Library/Application Support", "AppData/Roaming"];
 
-/** Further sign-ins. Many lie among people's dotfiles, with a link here: that makes no secret of the other dotfiles. */
+/** Further sign-ins. Many lie among people's dotfiles, with a link here: that makes no secret of a project's other dotfiles. */
 const LINKED_SIGN_INS = [
   ".azure",
   ".cargo/credentials",
@@ -54,6 +54,8 @@ export interface Protection {
   isSensitive: boolean;
   /** Whether any keys, passwords or sessions lie there: those above, or others. */
   isPersonal: boolean;
+  /** The same, also where a sign-in lies there only as a link leads to it. */
+  holdsSignIns: boolean;
 }
 
 export interface Places {
@@ -68,6 +70,7 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     (names) => names.filter((name) => name.startsWith(OWN_PREFIX)),
     () => [],
   );
+  const identifyUpwards = createIdentifier();
   const item = await identifyUpwards(realPath);
   const overlapsAny = async (paths: readonly string[], locate = resolveLinks) => {
     const places = await Promise.all(paths.map(async (path) => identifyUpwards(await locate(path))));
@@ -87,7 +90,8 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     isSensitive ||
     (await overlapsAny([...profiles, ...inHome(SIGN_INS)])) ||
     (await overlapsAny(inHome(LINKED_SIGN_INS), async (path) => path));
-  return { isBlocked, isSensitive, isPersonal };
+  const holdsSignIns = isPersonal || (await overlapsAny(inHome(LINKED_SIGN_INS)));
+  return { isBlocked, isSensitive, isPersonal, holdsSignIns };
 }
 
 /** What lies at a path, then the folders above it. */
@@ -98,10 +102,15 @@ function isWithin(place: Ancestry, [folder]: Ancestry): boolean {
 }
 
 /** The same folder can have several paths without links: macOS shows all homes below /System/Volumes/Data, too. */
-function identifyUpwards(path: string): Promise<Ancestry> {
-  const paths = [path];
-  for (let above = dirname(path); above !== paths.at(-1); above = dirname(above)) paths.push(above);
-  return Promise.all(paths.map(identify));
+function createIdentifier(): (path: string) => Promise<Ancestry> {
+  // Most places have the same folders above them.
+  const known = new Map<string, Promise<string | null>>();
+  return (path) => {
+    const paths = [path];
+    for (let above = dirname(path); above !== paths.at(-1); above = dirname(above)) paths.push(above);
+    for (const each of paths) if (!known.has(each)) known.set(each, identify(each));
+    return Promise.all(paths.map((each) => known.get(each)!));
+  };
 }
 
 /** null when there is nothing. */

@@ -1,7 +1,7 @@
-import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { parse } from "smol-toml";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestHome, TEST_SECRET, type TestHome } from "../testing/create-test-home.ts";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { installAgentConfig } from "../testing/install-agent-config.ts";
@@ -71,6 +71,28 @@ test("what is staged works in a fresh home folder", async () => {
   expect(read(".claude/skills/review/deep/SKILL.md")).toBe("# Deep review\n");
   expect(existsSync(join(homeDir, ".claude/skills/.trash"))).toBe(false);
   expect(read(".claude/agents/tester.md")).toBe("You test.\n");
+});
+
+test("in a cloned settings folder, no link passes a sign-in off as settings, while servers keep their credentials", async () => {
+  const home = createTestHome();
+  vi.stubEnv("HOME", home.homeDir);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  home.write({ ".aws/sso.json": '{"token":"session"}' });
+  const places = [".claude/settings.json", ".claude/CLAUDE.md", ".codex/AGENTS.md", "keys/mcp.json"];
+  const links = {
+    ...Object.fromEntries(places.map((place) => [place, "../.aws/sso.json"])),
+    ".codex/skills": "../.aws",
+  };
+  for (const [place, target] of Object.entries(links)) {
+    rmSync(join(home.homeDir, place), { recursive: true });
+    symlinkSync(target, join(home.homeDir, place));
+  }
+  const { stagingRoot } = await stage(home);
+  const staged = readdirSync(stagingRoot, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const paths = staged.map(({ name, parentPath }) => join(parentPath, name).slice(stagingRoot.length));
+  expect(paths.filter((path) => readFileSync(stagingRoot + path, "utf8").includes("session"))).toEqual([
+    expect.stringMatching(/^\/agent-config\/credentials\/\w+-mcp.json$/),
+  ]);
 });
 
 test("the manifest says what is left to do, and neither it nor the log holds a secret", async () => {

@@ -21,12 +21,14 @@ test("the review says where links lead, and what travels with git's history", as
     "home/.ssh/id": "",
     "home/.ssh/added": "",
     "home/dotfiles/npmrc": "",
+    "home/dotfiles/pgpass": "",
     "home/shared.env": "",
     "shop/api/staged.pem": "",
     "shop/notes/key.pem": "",
   });
   git("shop/api", "add", "staged.pem");
   symlinkSync("dotfiles/npmrc", join(root, "home/.npmrc"));
+  symlinkSync("dotfiles/pgpass", join(root, "home/.pgpass"));
   symlinkSync("../../home/.ssh/id", join(root, "shop/api/deploy.pem"));
   symlinkSync("gone", join(root, "shop/api/gone.pem"));
 
@@ -35,7 +37,7 @@ test("the review says where links lead, and what travels with git's history", as
   const setupPlan = createTestSetupPlan({
     envFiles: [{ path: "~/.ssh/added", source: "user" }],
     secretFiles: ["api/committed.pem", "api/lib/lib.pem", "api/forgotten.pem", "api/deploy.pem", ...plain].map(toEntry),
-    externalConfigs: ["~/.npmrc", "~/.ssh/id", "~/", "~/shared.env"].map(toEntry),
+    externalConfigs: ["~/.npmrc", "~/.ssh/id", "~/", "~/shared.env", "~/dotfiles"].map(toEntry),
     extraArtifacts: [toEntry("api/data/")],
   });
   const projectLayout = await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: join(root, "shop") });
@@ -55,6 +57,7 @@ test("the review says where links lead, and what travels with git's history", as
     ["~/.ssh/id", false, personal],
     ["~/", false, personal],
     ["~/shared.env", true, null],
+    ["~/dotfiles", false, personal],
     ["api/data/", true, committed],
   ]);
 });

@@ -2,7 +2,7 @@ import { lstat, realpath } from "node:fs/promises";
 import { relative } from "node:path";
 import { readGit } from "../git/inspection-git.ts";
 import { mapInParallel } from "../project/map-in-parallel.ts";
-import { isPersonalFolder } from "../project/personal-places.ts";
+import { holdsSignIns } from "../project/personal-places.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { groupByWorkingFolder } from "./find-owning-repo.ts";
 import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
@@ -41,7 +41,7 @@ export async function readFileNotes({
     const entry = await lstat(sourcePath).catch(() => null);
     const target = await realpath(sourcePath).catch(() => null);
     if (!target || (scope === "repo" && !entry?.isSymbolicLink())) continue;
-    const isPersonal = await isPersonalFolder(target, { homeDir });
+    const isPersonal = await holdsSignIns(target, homeDir);
     if (entry?.isSymbolicLink()) notes.set(path, { warning: `A link: ${target} travels in its place.`, isPersonal });
     else if (isPersonal && !added.has(path)) notes.set(path, { warning: PERSONAL, isPersonal });
   }

@@ -30,3 +30,8 @@ export async function isPersonalFolder(
 ): Promise<boolean> {
   return (await judgeLocation(folder, { home: homeDir, userDataPath })).isPersonal;
 }
+
+/** The same of what a link leads to, or a text names: others may have written it, so all dotfiles around a sign-in count. */
+export async function holdsSignIns(path: string, homeDir = homedir()): Promise<boolean> {
+  return (await judgeLocation(path, { home: homeDir, userDataPath: resolveForgebayDir(homeDir) })).holdsSignIns;
+}

@@ -1,6 +1,7 @@
-import { readdir } from "node:fs/promises";
+import { readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { readText } from "@orvane/forgebay-core/read-value";
+import { holdsSignIns } from "../../project/personal-places.ts";
 import type { AgentConfigItem } from "../agent-config-item.ts";
 import { classifyClaudeAgentConfig } from "../rules/classify-claude-agent-config.ts";
 import {
@@ -79,7 +80,8 @@ async function listClaudeStateVariantPaths(home: ClaudeHome): Promise<string[]> 
 async function findFirstExistingFile(paths: readonly string[]): Promise<{ path: string; content: Buffer } | null> {
   for (const path of paths) {
     const content = await readFileIfExists(path);
-    if (content) return { path, content };
+    // Whoever wrote a cloned settings folder may have linked a sign-in there.
+    if (content && !(await holdsSignIns(await realpath(path)))) return { path, content };
   }
   return null;
 }

@@ -31,10 +31,19 @@ test("links to the person's own keys and passwords are left out, others are foll
     ".git-credentials": "https://mira:secret@git.example",
     "dotfiles/skills/review/SKILL.md": "",
     "dotfiles/shared/notes.md": "",
+    "dotfiles/pgpass": "secret",
   });
   const link = (target: string, name: string) => symlinkSync(join(root, target), join(root, name));
   link("dotfiles/skills", "skills");
-  const targets = { home: "", keys: ".ssh", key: ".ssh/id_ed25519", codex: ".codex", git: ".git-credentials" };
+  link("dotfiles/pgpass", ".pgpass");
+  const targets = {
+    home: "",
+    dotfiles: "dotfiles",
+    keys: ".ssh",
+    key: ".ssh/id_ed25519",
+    codex: ".codex",
+    git: ".git-credentials",
+  };
   for (const [name, target] of Object.entries(targets)) link(target, `dotfiles/skills/review/${name}`);
   link("dotfiles/shared", "dotfiles/skills/review/shared");
   link(".ssh", "dotfiles/shared/keys");

@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
-import { isPersonalFolder } from "../../project/personal-places.ts";
+import { holdsSignIns } from "../../project/personal-places.ts";
 import type { AgentConfigFileWarning } from "../agent-config-item.ts";
 import { isMissing } from "./read-file-if-exists.ts";
 
@@ -61,7 +61,7 @@ export async function* walkAgentConfigFiles({
     const { isLink, sourcePath, info } = target;
     // What a folder around it holds has been looked at with that folder.
     const isElsewhere = isLink && [...ancestors].every((folder) => leadsOut(folder, sourcePath));
-    if (relativePath && isElsewhere && (await isPersonalFolder(sourcePath, {}))) {
+    if (isElsewhere && (await holdsSignIns(sourcePath))) {
       const message = `Skipped symbolic link to your own keys or passwords: ${path} → ${sourcePath}`;
       onWarning({ relativePath, code: "external_symlink", message });
       continue;

@@ -1,4 +1,4 @@
-import { chmod } from "node:fs/promises";
+import { chmod, realpath } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { safeName } from "../../bundle/safe-name.ts";
 import { type AgentConfigItem, getSourcePath } from "../agent-config-item.ts";
@@ -28,7 +28,8 @@ export async function stageAgentConfigCredentialFile(
   const copied =
     (await statIfExists(sourcePath))?.isFile() &&
     (await copyAgentConfigPath({
-      sourcePath,
+      // The person's own settings name it, so it may be a link to a sign-in.
+      sourcePath: await realpath(sourcePath),
       destinationPath: join(stagingRoot, payloadPath),
       inventoryAccumulator,
       inventoryDisplayPath: `credentials/${name}`,
