@@ -8,7 +8,13 @@ const STRIP = "my tools/strip.py";
 
 test("drivers travel unless only this computer has their program, which a machine may lack in any case", async () => {
   const { git, root, write } = createTestProject();
-  write({ [STRIP]: "", "shop/config": "", "shop/config.worktree": "", "shop/team": "", "copy/config": "" });
+  write({
+    [STRIP]: "",
+    "shop/config": '[Diff "Doc"]\n\ttextconv = /opt/doc\n',
+    "shop/config.worktree": "",
+    "shop/team": "",
+    "copy/config": "",
+  });
   const set = (file: string, settings: Readonly<Record<string, string>>) => {
     for (const [key, value] of Object.entries(settings)) git("shop", "config", "--file", file, key, value);
   };

@@ -35,9 +35,10 @@ export async function adaptDrivers(copyRoot: string, ...sources: readonly string
   const stayHere = new Set(files.flatMap(({ all }) => all.filter(needsThisComputer).map(({ driver }) => driver)));
   for (const { all, copy, own } of files) {
     const edit = (...args: string[]) => runGit("/", ["config", "--file", copy, ...args]);
-    const removed = new Set(own.map(({ driver }) => driver).filter((driver) => stayHere.has(driver)));
-    for (const driver of removed) await edit("--remove-section", driver);
-    const kept = all.filter(({ driver }) => !removed.has(driver));
+    const removed = own.filter(({ driver }) => stayHere.has(driver));
+    // By its section, git wouldn't find a driver that is written as "[Filter …]".
+    for (const key of new Set(removed.map(({ key }) => key))) await edit("--unset-all", key);
+    const kept = all.filter(({ driver }) => !removed.some((setting) => setting.driver === driver));
     const isMain = basename(copy) === "config" && findEntry(copy)?.isFile();
     const keys = [...kept, ...(isMain ? personal : [])].map(({ key }) => key);
     // Written out, as an included file may say otherwise.
