@@ -8,8 +8,8 @@ import { runTogether } from "@orvane/forgebay-core/run-together";
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import type { ManagedPostgresDumpToolResolver } from "../databases/create-managed-postgres-dump-tool-resolver.ts";
 import { sumUpLocalWork } from "../local-work/dirty-worktree.ts";
-import { findLeftHereWarnings } from "../local-work/find-left-here.ts";
-import { buildLeftHereWarnings } from "../local-work/left-here.ts";
+import { findLeftHere } from "../local-work/find-left-here.ts";
+import { buildLeftHereWarnings, type LeftHere } from "../local-work/left-here.ts";
 import { readLocalWork, type UntrackedFiles } from "../local-work/local-work.ts";
 import { enumerateUntrackedFileTree } from "../local-work/untracked-file-tree.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
@@ -36,9 +36,9 @@ export async function stageProjectBundle(
   }: { databaseDumpToolResolver: ManagedPostgresDumpToolResolver | null; projectLayout: DesktopProjectLayout },
 ): Promise<DesktopLocalPrepSnapshot | null> {
   const { env, project, repo } = context;
-  const [{ localWork, untrackedExclusions }, shallowRepoWarnings, shell] = await runTogether(
+  const [{ localWork, untrackedExclusions }, known, shell] = await runTogether(
     () => listWork(projectLayout, request),
-    () => findLeftHereWarnings(projectLayout),
+    () => findLeftHere(projectLayout),
     () => captureShellEnvironment({ cwd: projectLayout.projectRoot, env }),
   );
 
@@ -46,7 +46,7 @@ export async function stageProjectBundle(
   const current = await changeWhilePacking((state) => {
     const copyLocalChanges = state.dirtyWorktree?.copyLocalChanges ?? request.copyLocalChanges;
     state.dirtyWorktree = sumUpLocalWork(localWork, copyLocalChanges);
-    state.shallowRepoWarnings = shallowRepoWarnings;
+    state.shallowRepoWarnings = buildLeftHereWarnings(known);
     state.bundleOptions = createBundleOptions({
       includeDatabaseDumps: request.includeDatabaseDumps,
       includeUntrackedArchives: request.includeUntrackedArchives && (copyUntrackedIndependently || copyLocalChanges),
@@ -75,7 +75,7 @@ export async function stageProjectBundle(
     reviewedSetupPlan: current.state.setupReviewState!.setupPlan,
     stagingRoot: nameBundleStagingRoot(project),
   });
-  const prepared = await changeWhilePacking((state) => recordBundle(state, bundle));
+  const prepared = await changeWhilePacking((state) => recordBundle(state, bundle, known));
   return prepared?.snapshot ?? null;
 
   async function changeWhilePacking(change: (state: DesktopLocalPrepState) => void) {
@@ -105,7 +105,7 @@ async function listWork(
   };
 }
 
-function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingResult): void {
+function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingResult, known: LeftHere): void {
   const { gitSigningSetup, innerManifest, leftHere, lfsWorktree, repoSshSetup, sizeBytes } = staged;
   const sizeEvaluation = evaluateDesktopInitBundleSize({ uncompressedSizeBytes: sizeBytes, encryptedSizeBytes: 0 });
   state.repoSshSetup = repoSshSetup;
@@ -121,9 +121,10 @@ function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingRe
     }),
     ...foundWhilePacking,
   ];
+  const stashedFiles = known.stashedFiles.filter((name) => !leftHere.stashes.includes(name));
   // Nobody needs to read twice what could be told before.
-  state.shallowRepoWarnings = state.shallowRepoWarnings.filter(
-    (known) => !foundWhilePacking.some(({ code }) => code === known.code),
+  state.shallowRepoWarnings = buildLeftHereWarnings({ ...known, stashedFiles }).filter(
+    (warning) => !foundWhilePacking.some(({ code }) => code === warning.code),
   );
   state.bundle = {
     stagingRoot: staged.stagingRoot,

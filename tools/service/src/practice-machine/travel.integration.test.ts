@@ -77,7 +77,7 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
     const isNamed = stayHere.includes(name);
     if (holdsLeftOut !== isNamed) faults.push(`Stashes in "${prefix}" ${isNamed ? "needn't" : "have to"} stay here.`);
     if (!holdsLeftOut) expectWords("stash", stashed);
-    if (areNewStashed !== holdNew.includes(name))
+    if ((areNewStashed && !holdsLeftOut) !== holdNew.includes(name))
       faults.push(`New files in the stashes of "${prefix}": ${areNewStashed}`);
   }
   const known = new Set(mayArrive.flatMap(findWords));
