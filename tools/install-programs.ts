@@ -22,6 +22,9 @@ const programs = {
 
 type ProgramName = keyof typeof programs;
 
+/** Its pages need these fonts, and the programs of projects the certificates. Debian only recommends them. */
+const besideChromium = ["ca-certificates", "fonts-dejavu-core", "fonts-liberation"];
+
 const listing = new Intl.ListFormat("en-GB");
 
 /**
@@ -33,7 +36,9 @@ export function installPrograms(needed: ProgramName[], wanted: ProgramName[] = [
   if (missing.length === 0) return;
   if (process.getuid?.() === 0) {
     console.log(`Installing ${listing.format(missing)} …`);
-    if (runAptGet("update") && runAptGet("install", "-y", ...missing.join(" ").split(" "))) return;
+    const packages = [...missing.join(" ").split(" "), ...(missing.includes("chromium") ? besideChromium : [])];
+    // Debian also recommends printers' programs, and avahi, which announces the computer to others.
+    if (runAptGet("update") && runAptGet("install", "-y", "--no-install-recommends", ...packages)) return;
   }
   const lacking = listMissing(needed);
   if (lacking.length === 0) return;

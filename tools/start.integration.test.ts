@@ -1,8 +1,9 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { installPrograms } from "./install-programs.ts";
 import { createTellOnce } from "./tell-once.ts";
 
 test.each([
@@ -35,6 +36,17 @@ test("all programs that a start misses are named in one command", () => {
     "Orvane needs openssh-client and openssl. On Debian: sudo apt-get install openssh-client openssl gcc libc6-dev\n",
   );
   expect(status).toBe(1);
+});
+
+test("root gets nothing that Debian only recommends, such as avahi", () => {
+  const folder = mkdtempSync(join(tmpdir(), "start-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, "apt-get"), `#!/bin/sh\necho "$*" >> "${folder}/asked"`, { mode: 0o755 });
+  vi.stubEnv("PATH", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  using _root = vi.spyOn(process, "getuid").mockReturnValue(0);
+  installPrograms(["curl"]);
+  expect(readFileSync(join(folder, "asked"), "utf8")).toBe("-qq update\n-qq install -y --no-install-recommends curl\n");
 });
 
 test("a retry is told once, a new reason and what isn't logged each time", () => {
