@@ -19,6 +19,7 @@ const common = {
 
 export default defineConfig({
   test: {
+    globalSetup: "tools/make-test-home.ts",
     projects: [
       {
         test: {
