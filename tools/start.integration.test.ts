@@ -22,6 +22,16 @@ test.each([
   expect(status).toBe(1);
 });
 
+test("a home folder that takes no files is told in one line", () => {
+  const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, "start.ts")], {
+    encoding: "utf8",
+    env: { ...process.env, HOME: "/dev/null" },
+    timeout: 60_000,
+  });
+  expect(stderr).toMatch(/^Orvane can't write in \/dev\/null\/.+: not a directory\.\n$/);
+  expect(status).toBe(1);
+});
+
 test("all programs that a start misses are named in one command", () => {
   const folder = mkdtempSync(join(tmpdir(), "start-"));
   // Root's starts would install them.

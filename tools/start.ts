@@ -7,6 +7,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseEnv } from "node:util";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
+import { findOwnTemporaryFolder } from "@orvane/forgebay-core/find-own-temporary-folder";
+import { DESKTOP_DEV_APP_NAME } from "../apps/desktop/src/foundation/app-identity.ts";
 import {
   BACKEND_VARIABLES,
   ENV_FILES,
@@ -19,8 +21,11 @@ import { isAllowedDesktopAppUrl } from "../apps/desktop/src/security/desktop-sec
 import { buildDesktop } from "./build.ts";
 import { compileForElectron } from "./compile-for-electron.ts";
 import { findElectron } from "./find-electron.ts";
+import { findWriteObstacle } from "./find-write-obstacle.ts";
 import { installPrograms } from "./install-programs.ts";
 import { type Service, startService } from "./service/src/service.ts";
+import { createAppPaths } from "./shell/src/app/app-paths.ts";
+import { createCommandLine } from "./shell/src/app/command-line.ts";
 import { findMarkedProcesses, type MarkedProcess } from "./shell/src/driver/marked-processes.ts";
 import { createTellOnce } from "./tell-once.ts";
 
@@ -31,9 +36,9 @@ const LAST_WORDS_MS = 200;
 /** Electron has its first window by then, or has ended because it gets none. */
 const FIRST_WINDOW_MS = 10_000;
 
-const mistake = findMistakenSetting();
-if (mistake) {
-  console.error(mistake);
+const obstacle = findMistakenSetting() ?? findWriteObstacle([findOwnTemporaryFolder(), findProfile()]);
+if (obstacle) {
+  console.error(obstacle);
   process.exit(1);
 }
 const electron = findElectron();
@@ -66,6 +71,12 @@ function findMistakenSetting(): string | null {
   const url = env.DESKTOP_START_URL?.trim();
   if (!url || isAllowedDesktopAppUrl(url, { runtimeProfile: "dev" })) return null;
   return "DESKTOP_START_URL must be the web application's address on this computer, as in http://localhost:5173.";
+}
+
+/** The client's folder for its settings and its browser's. */
+function findProfile(): string {
+  const chosen = createCommandLine(process.argv.slice(2)).getSwitchValue("user-data-dir");
+  return chosen || join(createAppPaths({ appName: () => DESKTOP_DEV_APP_NAME })("appData"), DESKTOP_DEV_APP_NAME);
 }
 
 /** Where a service address stands that the client will use, if one does. */
