@@ -26,7 +26,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
   const ready = Promise.withResolvers<void>();
   const protocols = new Set<string>();
   const relaunches: Relaunch[] = [];
-  let heirloom: Server | undefined;
+  let heirlooms: Server[] = [];
   let name = manifest.name;
   let badgeCount = 0;
   let isReady = false;
@@ -48,7 +48,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     async endProcess(exitCode) {
       await closeBrowser();
       lock.release();
-      for (const options of relaunches) relaunch(options, launch, heirloom);
+      for (const options of relaunches) relaunch(options, launch, heirlooms);
       process.exit(exitCode);
     },
   });
@@ -91,9 +91,9 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
     },
     /** Another run follows this one. */
     isRestarting: () => relaunches.length > 0,
-    /** The next run gets this listener, so that nobody else can have its port meanwhile. */
-    passOn(server: Server) {
-      heirloom = server;
+    /** The next run gets these listeners, so that nobody else can have their port meanwhile. */
+    passOn(servers: Server[]) {
+      heirlooms = servers;
     },
     /** The person starts the app again from the dock. */
     activate: () => void events.emit("activate"),

@@ -68,16 +68,18 @@ test("a person uses the client on one page, through its restart and to its end",
   await window.getByRole("button", { name: "Maximize" }).waitFor();
   expect((await window.boundingBox())!.width).toBeLessThan(600);
 
-  // The page tells the secret to whoever has the port meanwhile.
-  const { hostname, port } = new URL(visit.address);
-  const thief = createServer().on("error", () => {});
-  const stealing = setInterval(() => thief.listening || thief.listen(Number(port), hostname), 10);
+  // The page tells the secret to whoever has the port meanwhile. "localhost" leads to both addresses.
+  const port = Number(new URL(visit.address).port);
+  const thieves = ["127.0.0.1", "::1"].map((host) => ({ host, server: createServer().on("error", () => {}) }));
+  const stealing = setInterval(() => {
+    for (const { host, server } of thieves) if (!server.listening) server.listen(port, host);
+  }, 10);
   onTestFinished(() => clearInterval(stealing));
   const comesBack = page.waitForEvent("load");
   await visit.chooseMenuItem("Try", "Restart");
   await desktop.relaunched();
   await comesBack;
-  expect(thief.listening).toBe(false);
+  expect(thieves.filter(({ server }) => server.listening)).toEqual([]);
   await visit.chooseMenuItem("Try", "Quit");
   await page.getByRole("heading", { name: "Fixture has quit" }).waitFor();
   expect(await desktop.leftProcesses()).toEqual([]);

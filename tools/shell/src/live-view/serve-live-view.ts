@@ -1,5 +1,5 @@
-import { createServer, type Server } from "node:http";
-import type { AddressInfo, ListenOptions } from "node:net";
+import { createServer } from "node:http";
+import { type AddressInfo, createServer as createTcpServer, type ListenOptions, type Server } from "node:net";
 import { WebSocketServer } from "ws";
 import { HEIRLOOM_FD } from "../app/relaunch.ts";
 import type { Controls } from "../control/create-controls.ts";
@@ -11,7 +11,6 @@ import { readPageFile } from "./page-files.ts";
 
 /** Usually the same, for people who forward it over ssh. */
 export const USUAL_PORT = 4700;
-const HOST = "127.0.0.1";
 /** Hands the secret on to a client that restarts itself, which also gets the listener. */
 const SUCCESSION = "ORVANE_LIVE_VIEW";
 
@@ -56,22 +55,43 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     if (mayConnect(request)) sockets.handleUpgrade(request, socket, head, stage.enter);
     else socket.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
-  const port = inherited
-    ? await listen(server, { fd: HEIRLOOM_FD })
-    : await listen(server, { port: USUAL_PORT, host: HOST }).catch(() => listen(server, { port: 0, host: HOST }));
+  // "localhost" leads there first. Another user's page would pass for this one once they stop listening.
+  const ipv6Server = createTcpServer((socket) => void server.emit("connection", socket));
+  const port = inherited ? await inherit() : await listenOnBoth(USUAL_PORT).catch(() => listenOnBoth(0));
   server.unref();
+  ipv6Server.unref();
   outside.app.api.on("quit", () => {
     stage.close();
     givenFiles.remove();
-    if (!outside.app.isRestarting()) return void server.close();
+    if (!outside.app.isRestarting()) {
+      ipv6Server.close();
+      server.close();
+      return;
+    }
     // The pages that people have open come back with the secret. Were the port free for a moment, another user could take
     // it and hear that.
     server.removeAllListeners("connection").on("connection", (socket) => socket.destroy());
-    outside.app.passOn(server);
+    outside.app.passOn([server, ipv6Server]);
     process.env[SUCCESSION] = secret;
   });
-  // "localhost" could lead to another user of this computer, who listens at its IPv6 address.
   return `http://127.0.0.1:${port}/${secret}/`;
+
+  async function inherit(): Promise<number> {
+    // There is none without IPv6.
+    await listen(ipv6Server, { fd: HEIRLOOM_FD + 1 }).catch(() => {});
+    return listen(server, { fd: HEIRLOOM_FD });
+  }
+
+  async function listenOnBoth(wanted: number): Promise<number> {
+    const port = await listen(server, { port: wanted, host: "127.0.0.1" });
+    await listen(ipv6Server, { port, host: "::1" }).catch((error: NodeJS.ErrnoException) => {
+      // Without IPv6 nobody else can listen there either.
+      if (error.code !== "EADDRINUSE") return;
+      server.close();
+      throw error;
+    });
+    return port;
+  }
 }
 
 function listen(server: Server, place: ListenOptions & { fd?: number }): Promise<number> {
