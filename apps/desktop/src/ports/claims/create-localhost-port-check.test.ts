@@ -28,9 +28,9 @@ type Look = [seconds: number, server: "up" | "down", answer: "free" | "refused"]
 
 test.each<[string, ...Look[]]>([
   ["was never there", [0, "down", "free"]],
-  ["ends", [0, "up", "refused"], [1, "down", "refused"], [9, "down", "refused"], [1, "down", "free"]],
+  ["ends", [0, "up", "refused"], [1, "down", "refused"], [8, "down", "refused"], [1, "down", "free"]],
   ["restarts", [0, "up", "refused"], [1, "down", "refused"], [5, "up", "refused"], [5, "down", "refused"]],
-  ["restarts as the computer sleeps", [0, "up", "refused"], [1, "down", "refused"], [3600, "down", "refused"]],
+  ["ended while nobody looked", [0, "up", "refused"], [3600, "down", "free"]],
 ])("two wait for the port of a server that %s", async (_name, ...looks) => {
   vi.useFakeTimers({ toFake: ["performance"] });
   const check = createCheck("linux");

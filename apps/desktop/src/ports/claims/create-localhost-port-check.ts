@@ -4,7 +4,7 @@ import type { ProbePort } from "./create-port-probe.ts";
 
 export const EDITOR_PORT_CODE = "EDITOR_PORT";
 
-/** For how long a port must stay free once a server was seen there: people's own restart whenever a file is saved. */
+/** For how long a port isn't free after a server was seen there: people's own restart whenever a file is saved. */
 const RESTART_MS = 10_000;
 /** How many are remembered, the latest. Nobody waits for as many ports. */
 const MAX_REFUSALS = 1_000;
@@ -14,11 +14,9 @@ export type CheckLocalhostPort = (port: number, options?: { isAwaited?: boolean 
 
 interface Refusal {
   reason: unknown;
-  /** Whether a server was seen there, which may come back. */
-  hadServer: boolean;
   lookedAt: number;
-  /** `Infinity` for a port that was taken at the last look. */
-  freeSince: number;
+  /** When a server was last seen there, which may come back. */
+  serverAt: number;
 }
 
 /**
@@ -63,18 +61,19 @@ export function createLocalhostPortCheck({
       // macOS lets a listener stand beside a server on all addresses, and leads the server's clients to it.
       await (platform === "darwin" ? probePort(port) : tryToListen(port));
     } catch (reason) {
-      const isTaken = (reason as { code?: unknown }).code === "EADDRINUSE";
-      const hadServer = last?.hadServer || (isTaken && !signInPorts.includes(port));
-      remember(port, { reason, hadServer, lookedAt: performance.now(), freeSince: Number.POSITIVE_INFINITY });
+      const lookedAt = performance.now();
+      const isServer = (reason as { code?: unknown }).code === "EADDRINUSE" && !signInPorts.includes(port);
+      remember(port, {
+        reason,
+        lookedAt,
+        serverAt: isServer ? lookedAt : (last?.serverAt ?? Number.NEGATIVE_INFINITY),
+      });
       throw reason;
     }
     refusals.delete(port);
-    if (!last?.hadServer) return;
-    const now = performance.now();
-    // Looks further apart say nothing of the time between, in which the computer may have slept.
-    const isWatched = now - last.lookedAt < lookMs + RESTART_MS;
-    const freeSince = isWatched ? Math.min(last.freeSince, now) : now;
-    if (now - freeSince < RESTART_MS) remember(port, { ...last, lookedAt: now, freeSince });
+    const lookedAt = performance.now();
+    // Nobody may have looked for hours, as while another machine was selected: that server is gone.
+    if (last && lookedAt - last.serverAt < lookMs + RESTART_MS) remember(port, { ...last, lookedAt });
   }
 
   function remember(port: number, refusal: Refusal): void {
