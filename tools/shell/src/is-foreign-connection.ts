@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import type { Socket } from "node:net";
 import { describeEnd, isOwnSocket, readTcpSockets, type TcpSocket } from "./read-tcp-sockets.ts";
 
@@ -11,7 +12,7 @@ export function isForeignConnection(socket: Socket): boolean {
   const far = describeEnd(socket.remoteAddress ?? "", socket.remotePort ?? 0);
   // A line can be missing while others come and go.
   const peer = findSocket(far, near) ?? findSocket(far, near);
-  if (peer) return !isOwnSocket(peer);
+  if (peer) return !isOwnSocket(peer) && !isOutsideRoot(peer);
   // Who has left meanwhile isn't named any more, either. On a Mac nobody is.
   return !findSocket(near, far)?.isOpen && !readTcpSockets().next().done;
 }
@@ -19,4 +20,15 @@ export function isForeignConnection(socket: Socket): boolean {
 function findSocket(local: string, remote: string): TcpSocket | undefined {
   for (const socket of readTcpSockets()) if (socket.local === local && socket.remote === remote) return socket;
   return undefined;
+}
+
+/**
+ * A container with ids of its own has one for all whom it doesn't know. Root among them brings a forwarded port in. Where
+ * the network isn't the container's own, others could have that id, too.
+ */
+function isOutsideRoot({ inode, uid }: TcpSocket): boolean {
+  const [root, network] = ["/proc/sys", "/proc/sys/net/ipv4/ip_forward"].map(
+    (path) => statSync(path, { throwIfNoEntry: false })?.uid,
+  );
+  return inode !== "0" && uid === root && network === 0;
 }
