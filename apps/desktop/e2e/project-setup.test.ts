@@ -1,6 +1,7 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openFolder } from "./support/open-folder.ts";
 import { shareCodex } from "./support/share-codex.ts";
 import { signIn } from "./support/sign-in.ts";
@@ -51,3 +52,58 @@ test("Codex finds out what a project's machine needs, and the person approves it
     services: { appEntrypoints: [{ command: "npm run dev" }] },
   });
 });
+
+test("what people change in an env file goes to the machine, whatever takes them away from it", async () => {
+  const { createRepo, root, write } = createTestProject();
+  createRepo("harbor", { ".gitignore": ".env*\n" });
+  write({ "harbor/.env": "PORT=3000\n", "harbor/.env.test": "PORT=3001\n" });
+  const home = join(root, "home");
+  await shareCodex(home);
+  await using client = await startClient({ home });
+  client.service.control.store.change((model) => {
+    model.codexStepMs = 0;
+  });
+  const page = visitPage(client, await client.presented());
+  await signIn(client, page);
+  await openFolder(page, join(root, "harbor"));
+  await page.click("main button:enabled", "Start");
+  await page.click("project-setup button", "Start the scans");
+
+  const { id } = (await client.controls.state()).windows[0]!;
+  const waysToLeave: Record<string, () => Promise<unknown>> = {
+    "another file": () => page.click("[data-key=env_files] [aria-label='Edit .env.test']"),
+    "another project": () => page.click("button", "Another project"),
+    "a machine": () => page.click("nav a", "tidewatch"),
+    back: () => page.read("history.back()"),
+    reload: async () => {
+      await page.read("globalThis.isLeft = true");
+      await client.controls.chooseMenuItem("View", "Reload");
+      await page.see(`!globalThis.isLeft && document.querySelector("nav")?.innerText.includes("Sign out")`);
+    },
+    "sign out": async () => {
+      await client.controls.chooseMenuItem("File", "Sign Out");
+      await page.see(`document.querySelector("nav").innerText.includes("sample workspace")`);
+    },
+    close: () => client.controls.closeWindow(id),
+  };
+  for (const [way, leave] of Object.entries(waysToLeave)) {
+    await page.click("[data-key=env_files] [aria-label='Edit .env']");
+    await page.click(".file-editor textarea[aria-label='.env']");
+    await page.press("Control+a");
+    await page.type(`LEFT_BY=${way}`);
+    await leave();
+    await vi.waitFor(() => expect(readCopies(home), way).toContain(`LEFT_BY=${way}`));
+    if (way === "close") break;
+    if (way === "sign out") await signIn(client, page);
+    // Once shows the project again where it was left, twice leaves it.
+    await page.click("nav a", "New project");
+    await openFolder(page, join(root, "harbor"));
+  }
+  expect(await client.exited).toMatchObject({ code: 0 });
+});
+
+/** What the machine would get of the env files. */
+function readCopies(home: string): string[] {
+  const paths = readdirSync(home, { encoding: "utf8", recursive: true });
+  return paths.filter((path) => /[0-9a-f]{32}\.env$/.test(path)).map((path) => readFileSync(join(home, path), "utf8"));
+}

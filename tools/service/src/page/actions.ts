@@ -6,6 +6,7 @@ import { callClientMethod } from "./client-objects.ts";
 import type { DebugLog } from "./debug-log.ts";
 import { describeFailure } from "./format.ts";
 import { recallPlace } from "./place.ts";
+import { forgetEditedFiles, saveEditedFiles } from "./project-setup/edited-files.ts";
 import { buildPath } from "./route.ts";
 import type { Peers, Session } from "./session.ts";
 import { type Actions, isTerminalOpen, type PageState, selectedMachine } from "./state.ts";
@@ -28,6 +29,8 @@ interface ActionDeps {
   attempt(work: () => Promise<unknown>): Promise<boolean>;
 }
 
+/** People who sign out don't wait for a service that is silent. */
+const SAVE_PATIENCE_MS = 5_000;
 const WAITING = { text: "Waiting for the answer…", failed: false };
 
 /** Everything that people can do on this page. */
@@ -104,13 +107,14 @@ export function createActions(deps: ActionDeps): Actions {
         usesClaudeCode: agents.includes("claude"),
       }),
     ask: (question) => change({ question }),
+    tell: (notice) => change({ notice }),
     async signIn() {
       change({ notice: null, signIn: { running: true, browserUrl: null } });
       const stopLooking = client.watchSignInUrl((browserUrl) => {
         if (state.signIn.running) change({ signIn: { running: true, browserUrl } });
       });
       try {
-        await session.signIn();
+        await session.signIn(saveEditedFiles);
         if (client.isThere) startOver();
       } catch (error) {
         const reason = describeFailure(error);
@@ -126,12 +130,12 @@ export function createActions(deps: ActionDeps): Actions {
       client.cancelSignIn();
     },
     switchAccount: ({ namespace }) =>
-      attempt(async () => {
+      leaveAccount("Switch", async () => {
         await session.switchAccount(namespace);
         startOver();
       }),
     signOut: () =>
-      attempt(async () => {
+      leaveAccount("Sign out", async () => {
         await session.signOut();
         backend().signOut();
       }),
@@ -185,6 +189,20 @@ export function createActions(deps: ActionDeps): Actions {
     toggleTheme,
   };
   return actions;
+
+  /** The client writes files for whoever is signed in. */
+  async function leaveAccount(verb: string, leave: () => Promise<void>): Promise<void> {
+    const silence = new Promise<string>((resolve) =>
+      setTimeout(resolve, SAVE_PATIENCE_MS, "Your last changes to a project's files aren't saved yet."),
+    );
+    const unsaved = await Promise.race([saveEditedFiles(), silence]);
+    const act = () => {
+      forgetEditedFiles();
+      return attempt(leave);
+    };
+    if (unsaved) actions.ask({ title: `${verb} without your changes?`, text: unsaved, verb, act });
+    else await act();
+  }
 
   /** Whoever is here until the other account's data comes keeps their place. */
   function startOver(): void {

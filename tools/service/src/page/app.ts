@@ -20,6 +20,7 @@ import { followMenuRequests } from "./menu-requests.ts";
 import { createNewProject } from "./new-project/create-new-project.ts";
 import { followUnseenSetups, forgetUnseenSetups } from "./new-project/unseen-setups.ts";
 import { recallPlace, rememberPlace } from "./place.ts";
+import { saveEditedFiles } from "./project-setup/edited-files.ts";
 import { questionDialog } from "./question-dialog.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";
@@ -94,7 +95,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   };
   const session = createSession(peers);
   const client = createClientLink({
-    flush: answersFlush ? flushDrafts : () => new Promise(() => {}),
+    flush: answersFlush ? saveWork : () => new Promise(() => {}),
     onNavigate: (path) => navigate(new URL(path, location.origin)),
     onPorts(ports) {
       log("daemon", ports);
@@ -119,6 +120,12 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   render();
   void attempt(connect);
   void attempt(() => followSettings(change));
+
+  /** False when something couldn't be saved. */
+  async function saveWork(): Promise<boolean> {
+    flushDrafts();
+    return (await saveEditedFiles()) === null;
+  }
 
   async function connect(): Promise<void> {
     await attempt(async () => {

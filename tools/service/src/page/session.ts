@@ -52,7 +52,7 @@ export function createSession({ backend, controlPlane }: Peers) {
   }
 
   /** Signs one more account in and makes it the active one. An ordinary browser leaves this page for that. */
-  async function signIn(): Promise<void> {
+  async function signIn(beforeChange: () => Promise<unknown>): Promise<void> {
     if (client.desktopAuth) {
       const namespace = await accounts.findEmpty();
       const { access, refresh } = tokenKeys(namespace);
@@ -61,6 +61,7 @@ export function createSession({ backend, controlPlane }: Peers) {
         tokenStorageKey: access,
         refreshTokenStorageKey: refresh,
       });
+      await beforeChange();
       await activateNew(namespace);
       return;
     }

@@ -123,6 +123,7 @@ export interface Actions {
   deleteMachine(machine: MachineSummary): Promise<unknown>;
   useAgents(agents: Thread["agent"][]): Promise<unknown>;
   ask(question: Question | null): void;
+  tell(notice: string): void;
   signIn(): Promise<void>;
   cancelSignIn(): void;
   switchAccount(account: Account): Promise<unknown>;

@@ -22,7 +22,7 @@ import type { Actions } from "../state.ts";
 import { leaveToPage } from "./unseen-setups.ts";
 import { untrackedFiles } from "./untracked-files.ts";
 
-interface Surroundings extends Pick<Actions, "ask" | "go"> {
+interface Surroundings extends Pick<Actions, "ask" | "go" | "tell"> {
   repo: RepoIdentity;
   account: string | null;
 }
@@ -34,7 +34,7 @@ export function projectStages(surroundings: Surroundings): Child {
   return createSetup(surroundings.repo.projectId, surroundings);
 }
 
-function showSetup(target: Element, { account, ask, go, repo }: Surroundings): () => void {
+function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundings): () => void {
   const desktopInit = client.desktopInit!;
   let snapshot: DesktopLocalPrepSnapshot | null = null;
   let isGivenUp = false;
@@ -44,7 +44,7 @@ function showSetup(target: Element, { account, ask, go, repo }: Surroundings): (
   const choices = createReviewChoices({ account, projectId: repo.projectId }, draw);
   const bundle = createBundleActions({ ...project, choices, onChange: draw });
   const initJob = createInitJobFollower({ ...project, onChange: draw });
-  const files = createFileActions({ ...project, onChange: draw });
+  const files = createFileActions({ ...project, account, onChange: draw, tell });
   const scans = createScanActions(project);
   const leavePage = leaveToPage(repo);
   const stopFollowing = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
@@ -53,6 +53,7 @@ function showSetup(target: Element, { account, ask, go, repo }: Surroundings): (
     stopFollowing();
     initJob.stop();
     leavePage();
+    void files.leave();
   };
 
   function take(next: AnyLocalPrepSnapshot): void {
@@ -115,7 +116,8 @@ function showSetup(target: Element, { account, ask, go, repo }: Surroundings): (
     if (snapshot.approvals.env_files.status !== "needs_review") return "scans";
     if (initJob.isFollowing()) return "machine";
     const isBundleOpen = hasBundle(snapshot, choices.read()) && !bundle.isAtReview();
-    return isBundleOpen ? "bundle" : "review";
+    // People may begin to type while the client begins the bundle, which then lacks it.
+    return isBundleOpen && !files.readUnsaved() ? "bundle" : "review";
   }
 
   function showPlace(snapshot: DesktopLocalPrepSnapshot, place: Place): { content: Child; footer: Child } {

@@ -1,35 +1,43 @@
 import { client } from "../client.ts";
+import { describeFailure } from "../format.ts";
 import type { ProjectRequests } from "./create-scan-actions.ts";
-
-/** The machine's copy of a file, while the person changes it. */
-export interface EditedFile {
-  id: string;
-  title: string;
-  /** As the person has typed it. */
-  content: string;
-  /** As the machine would get it now. */
-  saved: string;
-  /** Counts what the client has sent for it: the person's typing isn't drawn over with anything older. */
-  version: number;
-}
+import {
+  type EditedFile,
+  findEditedFile,
+  forgetEditedFile,
+  hasChanges,
+  keepEditedFile,
+  saveEditedFile,
+} from "./edited-files.ts";
 
 export type FileActions = ReturnType<typeof createFileActions>;
 
+type ReviewedFile = Pick<EditedFile, "id" | "title">;
+
+interface FileActionDeps extends ProjectRequests {
+  account: string | null;
+  onChange(): void;
+  /** For people who have left the project. */
+  tell(notice: string): void;
+}
+
 /** What people can do about the setup files that a machine gets. */
-export function createFileActions({ ask, onChange, readSnapshot, repo }: ProjectRequests & { onChange(): void }) {
+export function createFileActions({ account, ask, onChange, readSnapshot, repo, tell }: FileActionDeps) {
   const desktopInit = client.desktopInit!;
-  let edited: EditedFile | null = null;
+  const project = { account, repo };
+  // What the client wouldn't take when the person left. It may still be writing the old one.
+  const left = findEditedFile(project);
+  if (left) keepEditedFile({ ...left });
+
   /** For requests after which the project is as it was. */
   const askAside = (request: () => Promise<unknown>) => ask(() => request().then(readSnapshot));
-  const open = (file: Pick<EditedFile, "id" | "title">, request: typeof desktopInit.readEnvStaging) =>
-    askAside(async () => {
-      const { content } = await request({ repo, envFileId: file.id });
-      edited = { id: file.id, title: file.title, content, saved: content, version: (edited?.version ?? 0) + 1 };
-    });
+  const open = ({ id, title }: ReviewedFile, content: string) =>
+    keepEditedFile({ ...project, id, title, content, saved: content, version: (readEdited()?.version ?? 0) + 1 });
   return {
-    readEdited: () => edited,
+    readEdited,
+    readUnsaved,
     type(content: string): void {
-      edited!.content = content;
+      readEdited()!.content = content;
       onChange();
     },
     add: () =>
@@ -38,16 +46,52 @@ export function createFileActions({ ask, onChange, readSnapshot, repo }: Project
         return "cancelled" in answer ? readSnapshot() : answer;
       }),
     remove: (envFileId: string) => ask(() => desktopInit.removeEnvFile({ repo, envFileId })),
-    edit: (file: Pick<EditedFile, "id" | "title">) => open(file, desktopInit.readEnvStaging),
-    reset: (file: EditedFile) => open(file, desktopInit.resetEnvStaging),
-    save: ({ content, id }: EditedFile) =>
+    edit: (file: ReviewedFile) =>
       askAside(async () => {
-        await desktopInit.writeEnvStaging({ repo, envFileId: id, content });
-        edited = null;
+        const { content } = await desktopInit.readEnvStaging({ repo, envFileId: file.id });
+        const unsaved = readUnsaved();
+        if (unsaved) await saveEditedFile(unsaved);
+        if (readEdited()?.id !== file.id) open(file, content);
       }),
-    close: () =>
+    reset: (file: ReviewedFile) =>
       askAside(async () => {
-        edited = null;
+        const { content } = await desktopInit.resetEnvStaging({ repo, envFileId: file.id });
+        open(file, content);
       }),
+    save: (file: EditedFile) =>
+      askAside(async () => {
+        await saveEditedFile(file);
+        forgetEditedFile(file);
+      }),
+    close: () => askAside(async () => forgetEditedFile(readEdited())),
+    /** For a person who goes elsewhere. */
+    async leave(): Promise<void> {
+      const file = readEdited();
+      try {
+        if (file && hasChanges(file)) await saveEditedFile(file);
+        forgetEditedFile(file);
+      } catch (error) {
+        tell(describeFailure(error));
+      }
+    },
   };
+
+  function readEdited(): EditedFile | null {
+    const file = findEditedFile(project);
+    const plan = readSnapshot()?.setupReviewState?.setupPlan;
+    if (!file || !plan) return file;
+    const ids = [
+      ...plan.envFiles.map(({ id }) => id),
+      ...plan.externalConfigs.map(({ shellRc }) => shellRc?.stagingId),
+    ];
+    if (ids.includes(file.id)) return file;
+    // Nobody can save what the machine no longer gets.
+    forgetEditedFile(file);
+    return null;
+  }
+
+  function readUnsaved(): EditedFile | null {
+    const file = readEdited();
+    return file && hasChanges(file) ? file : null;
+  }
 }

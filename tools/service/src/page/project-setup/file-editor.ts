@@ -1,5 +1,6 @@
 import { type Child, el } from "../dom.ts";
-import type { EditedFile, FileActions } from "./create-file-actions.ts";
+import type { FileActions } from "./create-file-actions.ts";
+import type { EditedFile } from "./edited-files.ts";
 
 /** Changes the copy of a file that the machine gets. */
 export function fileEditor(file: EditedFile, actions: FileActions): Child {

@@ -24,8 +24,7 @@ export function reviewView(
   if (!review) return { content: null, footer: null };
   const isScanning = phase === "local_scan_running" || scans.isWaiting();
   const failed = review.sections.filter(({ status }) => status === "failed").map(({ title }) => title.toLowerCase());
-  const edited = files.readEdited();
-  const unsaved = edited && edited.content !== edited.saved ? edited.title : null;
+  const unsaved = files.readUnsaved()?.title ?? null;
   const instructions = el("textarea", {
     id: "instructions",
     rows: 3,
