@@ -83,6 +83,35 @@ test("what people write while the service is away stays in its field until they 
   expect(await readField()).toBe("");
 });
 
+test("a text stays in its field until the service has taken it, and goes out once", async () => {
+  const { backend, store } = client.service.control;
+  const thread = store.model.threads.find(({ title }) => title.startsWith("Zoom the chart"))!;
+  const listSent = () => thread.entries.flatMap((entry) => (entry.kind === "request" ? entry.text : []));
+  const seeField = (text: string) =>
+    workbench.see(`document.querySelector(".composer textarea")?.value === ${JSON.stringify(text)}`);
+  backend.failFunction("workbench:send", { kind: "hang" });
+  await workbench.click(".composer textarea");
+  await workbench.type("Once.");
+  await workbench.press("Enter");
+  await workbench.see(`document.querySelector(".composer .primary:disabled")`);
+  await choose("View", "Reload");
+  await workbench.see(`document.querySelector(".composer .primary:enabled")`);
+  await seeField("Once.");
+
+  backend.failFunction("workbench:send", { kind: "late", ms: 500 });
+  await workbench.click(".composer textarea");
+  await workbench.press("Enter");
+  await workbench.press("Enter");
+  await workbench.type("Twice.");
+  await seeField("Twice.");
+  backend.failFunction("workbench:send", null);
+  await workbench.press("Enter");
+  await seeField("");
+  // What a busy agent is told comes later.
+  await expect.poll(() => listSent().slice(-2)).toEqual(["Once.", "Twice."]);
+  expect(listSent().filter((text) => text === "Once.")).toHaveLength(1);
+});
+
 test("each method comes with an example that the client takes, and repeated events are one", async () => {
   await workbench.click("nav a", "Desktop");
   for (const item of ["Zoom In", "Zoom Out", "Actual Size"]) await choose("View", item);

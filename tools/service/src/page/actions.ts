@@ -31,6 +31,8 @@ interface ActionDeps {
 
 /** People who sign out don't wait for a service that is silent. */
 const SAVE_PATIENCE_MS = 5_000;
+/** For an answer that may never come. */
+const SEND_PATIENCE_MS = 15_000;
 const WAITING = { text: "Waiting for the answer…", failed: false };
 
 /** Everything that people can do on this page. */
@@ -64,17 +66,17 @@ export function createActions(deps: ActionDeps): Actions {
       const machine = selectedMachine(state);
       log("composer", { machine: machine?.alias, thread: thread?.id, characters: text.length });
       if (route.thread && thread) {
-        return attempt(() =>
+        return sendOnce(thread.id, () =>
           attachments.sendAlong(thread.id, (attachments) =>
-            backend().call("workbench:send", { threadId: thread.id, text, attachments, waits }),
+            callInTime("workbench:send", { threadId: thread.id, text, attachments, waits }),
           ),
         );
       }
       if (!machine) return false;
-      return attempt(async () => {
-        const { instanceId } = machine;
+      const { instanceId } = machine;
+      return sendOnce(instanceId, async () => {
         const { threadId } = await attachments.sendAlong(instanceId, (attachments) =>
-          backend().call<{ threadId: string }>("workbench:startThread", { instanceId, agent, text, attachments }),
+          callInTime<{ threadId: string }>("workbench:startThread", { instanceId, agent, text, attachments }),
         );
         // The answer comes in the log: a terminal that was opened for another thread may lie over it.
         change({ terminalOpen: null });
@@ -189,6 +191,27 @@ export function createActions(deps: ActionDeps): Actions {
     toggleTheme,
   };
   return actions;
+
+  /** False also while the last text of this draft is under way. */
+  async function sendOnce(draftKey: string, send: () => Promise<unknown>): Promise<boolean> {
+    if (state.sending.includes(draftKey)) return false;
+    change({ notice: null, sending: [...state.sending, draftKey] });
+    const isSent = await attempt(send);
+    change({ sending: state.sending.filter((each) => each !== draftKey) });
+    return isSent;
+  }
+
+  function callInTime<Answer>(name: string, args: Record<string, unknown>): Promise<Answer> {
+    return Promise.race([backend().call<Answer>(name, args), waitInVain()]);
+  }
+
+  async function waitInVain(): Promise<never> {
+    do {
+      await new Promise((resolve) => setTimeout(resolve, SEND_PATIENCE_MS));
+      // A service that is away gets it when it is back.
+    } while (!state.online);
+    throw new Error("The service hasn't answered yet. Send your text again if the thread doesn't show it.");
+  }
 
   /** The client writes files for whoever is signed in. */
   async function leaveAccount(verb: string, leave: () => Promise<void>): Promise<void> {

@@ -62,6 +62,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     online: true,
     notice: null,
     question: null,
+    sending: [],
     accounts: [],
     signIn: { running: false, browserUrl: null },
     clientObjects: findClientObjects(),

@@ -84,6 +84,8 @@ export interface PageState extends AttachmentsState {
   /** What the person is told about the last thing they did. */
   notice: string | null;
   question: Question | null;
+  /** The threads, or machines for new ones, to which a text is under way. */
+  sending: string[];
   accounts: Account[];
   signIn: { running: boolean; browserUrl: string | null };
   clientObjects: ClientObject[];

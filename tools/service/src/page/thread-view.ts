@@ -198,13 +198,9 @@ function composer(
     const text = input.value;
     // What waits in memory is lost with the page, and nothing would show it.
     if (text.trim() === "" || !attachments.areReady || !state.online) return;
-    input.value = "";
-    saveDraft(draftKey, "");
     const isQueued = thread !== null && state.settings?.[thread.agent].followUpMode !== "steer";
     const sent = await actions.send(text, agent === "claude" ? "claude" : "codex", { waits: isQueued !== isOtherWay });
-    if (sent || readDraft(draftKey) !== "") return;
-    saveDraft(draftKey, text);
-    input.value = text;
+    if (sent) takeFromDraft(draftKey, text);
   };
   const field = el("textarea", {
     name: "text",
@@ -247,7 +243,22 @@ function composer(
             ),
           ),
       attachments.buttons,
-      el("button", { class: "primary", disabled: !canSend || !attachments.areReady }, thread ? "Send" : "Start"),
+      el(
+        "button",
+        { class: "primary", disabled: !canSend || !attachments.areReady || state.sending.includes(draftKey) },
+        thread ? "Send" : "Start",
+      ),
     ),
   );
+}
+
+/** Leaves what the person has typed since. */
+function takeFromDraft(draftKey: string, sent: string): void {
+  const draft = readDraft(draftKey);
+  if (!draft.startsWith(sent)) return;
+  const rest = draft.slice(sent.length);
+  saveDraft(draftKey, rest);
+  // They may have gone elsewhere, and come back to another field.
+  const field = document.querySelector<HTMLTextAreaElement>(`.composer [data-key="${CSS.escape(draftKey)}"]`);
+  if (field) field.value = rest;
 }
