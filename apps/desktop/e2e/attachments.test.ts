@@ -41,6 +41,10 @@ test("a person gives an agent files and folders by picking, dropping and pasting
   await page.click(".attachments li:nth-child(3) button", "Take back");
   await areReady(4);
 
+  await page.read("globalThis.isLeft = true");
+  await client.controls.chooseMenuItem("View", "Reload");
+  await page.see("!globalThis.isLeft");
+  await areReady(4);
   await page.click(".composer textarea");
   await page.type("Compare these.");
   await page.press("Enter");

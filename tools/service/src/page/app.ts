@@ -2,6 +2,7 @@ import type { Thread } from "../model/model.ts";
 import { createActions } from "./actions.ts";
 import { createAgentTerminals } from "./agent-terminals.ts";
 import { createAgents } from "./agents/create-agents.ts";
+import { recallAttachments } from "./attachments/create-attachments.ts";
 import { type BackendLink, linkBackend } from "./backend-link.ts";
 import { checkoutView } from "./checkout-view.ts";
 import { followClientEvents } from "./client-events.ts";
@@ -72,7 +73,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     portEntries: [],
     localhostOwner: null,
     localPreview: null,
-    attachments: [],
+    attachments: recallAttachments(),
     attachmentNote: null,
     detailsOpen: hasRoomForDetails.matches,
     terminalOpen: null,

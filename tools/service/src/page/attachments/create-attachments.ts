@@ -1,4 +1,5 @@
 import { client, type PickedAttachment, type PickedAttachmentBatch } from "../client.ts";
+import { readDraft, saveDraft } from "../drafts.ts";
 import { describeFailure } from "../format.ts";
 
 /** A file or packed folder on its way to an agent. */
@@ -34,10 +35,18 @@ const TRANSFERS = "desktopObjectTransfersNode";
 /** Larger pictures go without a thumbnail. */
 const MAX_THUMBNAIL_BYTES = 20_000_000;
 
+const DRAFT = "attachments";
+
+/** Those that the service already has outlast the page. */
+export function recallAttachments(): Attachment[] {
+  return JSON.parse(readDraft(DRAFT) || "[]");
+}
+
 /** Takes files to the service as soon as the person has given them, one after the other. */
 export function createAttachments({ call, change, state }: AttachmentsDeps) {
   const inClient = client.desktopAttachments!;
   let queue = Promise.resolve();
+  state.attachments.forEach(showThumbnail);
 
   return {
     isOffered: client.desktopAttachments !== undefined,
@@ -58,7 +67,7 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
       enqueue(attachment);
     },
     async takeBack({ pickedHandleId, step }: Attachment) {
-      change({ attachments: state.attachments.filter((each) => each.pickedHandleId !== pickedHandleId) });
+      keep(state.attachments.filter((each) => each.pickedHandleId !== pickedHandleId));
       await inClient.revokePickedFile(pickedHandleId);
       if (step.kind === "arrived") await giveUp(step.transferId, "taken_back");
     },
@@ -66,8 +75,10 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
     async sendAlong<Answer>(draftKey: string, send: (transferIds: string[]) => Promise<Answer>): Promise<Answer> {
       const sent = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
       const answer = await send(sent.flatMap(({ step }) => (step.kind === "arrived" ? [step.transferId] : [])));
-      change({ attachments: state.attachments.filter((attachment) => attachment.draftKey !== draftKey) });
-      for (const { pickedHandleId } of sent) void inClient.revokePickedFile(pickedHandleId);
+      const handles = sent.map(({ pickedHandleId }) => pickedHandleId);
+      // The person may have given more meanwhile.
+      keep(state.attachments.filter(({ pickedHandleId }) => !handles.includes(pickedHandleId)));
+      for (const pickedHandleId of handles) void inClient.revokePickedFile(pickedHandleId);
       return answer;
     },
   };
@@ -87,7 +98,7 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
         return;
       }
       const attachments = files.map((file): Attachment => ({ ...file, draftKey, step: { kind: "waiting" } }));
-      change({ attachments: [...state.attachments, ...attachments] });
+      keep([...state.attachments, ...attachments]);
       attachments.forEach(enqueue);
       if (oversizedFolderName) {
         tell(`The folder “${oversizedFolderName}” is too large, even packed. Nothing was attached.`);
@@ -98,13 +109,16 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
   }
 
   function enqueue(attachment: Attachment): void {
-    if (attachment.isImage && !attachment.thumbnail && attachment.sizeBytes <= MAX_THUMBNAIL_BYTES) {
-      inClient
-        .readPickedFile(attachment.pickedHandleId)
-        .then(({ dataUrl }) => dataUrl && update(attachment, { thumbnail: dataUrl }))
-        .catch(() => {});
-    }
+    showThumbnail(attachment);
     queue = queue.then(() => send(attachment));
+  }
+
+  function showThumbnail(attachment: Attachment): void {
+    if (!attachment.isImage || attachment.thumbnail || attachment.sizeBytes > MAX_THUMBNAIL_BYTES) return;
+    inClient
+      .readPickedFile(attachment.pickedHandleId)
+      .then(({ dataUrl }) => dataUrl && update(attachment, { thumbnail: dataUrl }))
+      .catch(() => {});
   }
 
   async function send(attachment: Attachment): Promise<void> {
@@ -157,10 +171,16 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
   }
 
   function update({ pickedHandleId }: Attachment, patch: Partial<Attachment>): void {
-    change({
-      attachments: state.attachments.map((attachment) =>
+    keep(
+      state.attachments.map((attachment) =>
         attachment.pickedHandleId === pickedHandleId ? { ...attachment, ...patch } : attachment,
       ),
-    });
+    );
+  }
+
+  function keep(attachments: Attachment[]): void {
+    change({ attachments });
+    const arrived = attachments.filter(({ step }) => step.kind === "arrived");
+    saveDraft(DRAFT, arrived.length > 0 ? JSON.stringify(arrived.map(({ thumbnail, ...rest }) => rest)) : "");
   }
 }
