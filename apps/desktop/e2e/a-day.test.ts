@@ -40,9 +40,11 @@ test("a person works a day with the client, and finds everything where it was th
     await shows("Claude account mira@orvane.example");
 
     await openFolder(page, projectRoot);
-    for (const step of ["Start", "Start the scans", "Approve", "Make the bundle", "Upload it", "Open app"]) {
-      await page.click("main footer button:enabled", step);
-    }
+    const take = (step: string) => page.click("main footer button:enabled", step);
+    for (const step of ["Start", "Start the scans", "Approve"]) await take(step);
+    // New files that it doesn't ignore travel, too.
+    await shows("Env filesNothing that git ignores");
+    for (const step of ["Make the bundle", "Upload it", "Open app"]) await take(step);
     const { machines, store } = client.service.control;
     const machineHome = machines.homeOf(store.model.machines.find(({ alias }) => alias === "app")!)!;
     onTestFinished(() => rmSync(dirname(machineHome), { recursive: true, force: true, maxRetries: 5 }));

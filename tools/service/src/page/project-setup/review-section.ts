@@ -9,6 +9,7 @@ import type { ScanActions } from "./create-scan-actions.ts";
 import { fileEditor } from "./file-editor.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import type { ReviewChoiceActions } from "./review-choices.ts";
+import { NO_ENV_FILES } from "./scan-list.ts";
 
 const SUBJECTS: Record<DesktopInitSetupReviewSection, string> = {
   env_files: "Settings for the project's programs.",
@@ -83,8 +84,11 @@ export function reviewSection(
 
   function describeCount(): string {
     const count = items.filter((item) => travels(item, decided)).length;
-    if (items.length === 0)
-      return skippedAt ? "Left out" : status === "reviewable" || status === "approved" ? "Nothing found" : "";
+    if (items.length === 0) {
+      if (skippedAt) return "Left out";
+      if (status !== "reviewable" && status !== "approved") return "";
+      return name === "env_files" ? NO_ENV_FILES : "Nothing found";
+    }
     return count === items.length ? String(count) : `${count} of ${items.length}`;
   }
 

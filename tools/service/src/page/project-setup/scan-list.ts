@@ -13,6 +13,9 @@ const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> =
   services: ["Programs", "How the app starts, and what it needs beside it"],
 };
 
+/** New env files that it doesn't ignore travel with the other new files, and stand with them in the review. */
+export const NO_ENV_FILES = "Nothing that git ignores";
+
 /** The five scans, each with what it does, and what the person can do about it. */
 export function scanList(
   { phase, scanState, setupReviewState }: DesktopLocalPrepSnapshot,
@@ -49,7 +52,8 @@ export function scanList(
       case "reviewable": {
         const sections = setupReviewState?.sections.filter(({ scanCategory }) => scanCategory === category) ?? [];
         const count = sections.reduce((sum, { items }) => sum + items.length, 0);
-        return count === 0 ? "Nothing found" : `${count} found`;
+        if (count > 0) return `${count} found`;
+        return category === "env_and_secrets" ? NO_ENV_FILES : "Nothing found";
       }
     }
   }
