@@ -106,6 +106,25 @@ test("no submodule's git directory is written to where a link leads", async () =
   expect(readFileSync(join(root, "home/.profile"), "utf8")).toBe("");
 });
 
+test("no submodule's name leads out of the copy", async () => {
+  const { root, createRepo, git } = createTestProject();
+  createRepo("repo", { ".gitmodules": '[submodule "../../x"]\n\tpath = sub\n' });
+  createRepo("repo/sub");
+  git("repo", "add", "sub");
+  await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, "payload") });
+  expect(readdirSync(root).sort()).toEqual(["payload", "repo"]);
+});
+
+test("a link among the submodules' git directories brings no other repository along", async () => {
+  const { root, createRepo } = createTestProject();
+  createRepo("private");
+  createRepo("repo");
+  mkdirSync(join(root, "repo/.git/modules"));
+  symlinkSync(join(root, "private/.git"), join(root, "repo/.git/modules/lib"));
+  await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, "payload") });
+  expect(existsSync(join(root, "payload/modules"))).toBe(false);
+});
+
 test("a branch's log that git deletes meanwhile holds up nobody", async () => {
   const { root } = createTestProject();
   await copyGitEntry(join(root, "logs/refs/heads/done"), join(root, "copy"));
