@@ -96,6 +96,7 @@ test("with something left out, a submodule keeps here what only its logs name, b
     write({ [`${sub}/a.txt`]: content });
     git(sub, "stash", "--quiet");
   }
+  git("shop", "config", "--file=.gitmodules", "submodule.libs/a.ignore", "all");
   await copy((path) => path === "libs/a/key.pem");
   rmSync(join(root, "library"), { recursive: true });
   expect(ask("show", `${recorded}:b.txt`, "stash@{1}:a.txt")).toBe("b.txt2\n");

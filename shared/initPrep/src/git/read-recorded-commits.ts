@@ -15,7 +15,9 @@ export async function readRecordedCommits(folder: string, path: string): Promise
   // A new branch has no commit yet.
   const starts = ["--ignore-missing", ...TRAVELLING_REFERENCES, "HEAD"];
   const commits = await inspectGit(folder, ["rev-list", "--full-history", ...starts, ...place], options);
-  const compare = ["diff-tree", "--stdin", "--root", "-r", "-m", "--raw", "--no-abbrev", "--no-commit-id", ...place];
-  const changes = await inspectGit(folder, compare, { ...options, input: `${commits}\n` });
+  const compare = ["diff-tree", "--stdin", "--root", "-r", "-m", "--raw", "--no-abbrev", "--no-commit-id"];
+  // Else "ignore = all" in .gitmodules hides them.
+  const query = [...compare, "--ignore-submodules=none", ...place];
+  const changes = await inspectGit(folder, query, { ...options, input: `${commits}\n` });
   return new Set(changes.match(/(?<=^:\d+ 160000 \w+ )\w+/gm));
 }
