@@ -106,6 +106,19 @@ test("with something left out, a submodule keeps here what only its logs name, b
   expect(ask("stash", "list")).toBe("");
 });
 
+test("with something left out, a project that lacks its former folders keeps no submodule here", async () => {
+  const { ask, copy, git, root } = createProjectWithSubmodule();
+  git("shop", "commit", "--quiet", "--message=Second");
+  git("shop", "config", "uploadpack.allowFilter", "true");
+  renameSync(join(root, "shop"), join(root, "origin"));
+  git(".", "clone", "--quiet", "--filter=tree:0", `file://${root}/origin`, "shop");
+  git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "update", "--init");
+  git("shop/libs/a", "commit", "--quiet", "--allow-empty", "--message=Mistake");
+  git("shop/libs/a", "reset", "--quiet", "--hard", "HEAD^");
+  await copy(() => false);
+  expect(ask("log", "--format=%s")).toBe("Start\n");
+});
+
 test.each(["loose", "packed"])("a submodule's snapshots stay here, with their logs: %s", async (kind) => {
   const { ask, copied, copy, git, root, write } = createProjectWithSubmodule();
   const sub = "shop/libs/a";

@@ -137,8 +137,9 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     if (!forgotten) return [];
     const path = relative(await realpath(options.parentFolder), await findFolder()).replaceAll(sep, "/");
     if (path.startsWith("../")) return [];
-    const recorded = await readRecordedCommits(options.parentFolder, path);
-    return forgotten.split("\n").filter((commit) => recorded.has(commit));
+    // A partial clone may lack the folders that say so.
+    const recorded = await readRecordedCommits(options.parentFolder, path).catch(ignoreExit(128));
+    return forgotten.split("\n").filter((commit) => recorded?.has(commit));
   }
 
   async function leaveTabledReferences(): Promise<void> {
