@@ -10,7 +10,7 @@ import { isBehindLink } from "./is-behind-link.ts";
 import { keepReferences } from "./keep-references.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
-import { readRecordedCommits } from "./read-recorded-commits.ts";
+import { type RecordedCommits, readRecordedCommits } from "./read-recorded-commits.ts";
 import { type LeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
@@ -33,6 +33,7 @@ export interface ModuleOptions {
   parentFolder: string;
   /** Of all that the repository has: its paths begin there. */
   leftOut: LeftOut;
+  recorded: RecordedCommits;
   /** Gets the path of a submodule from the repository's root, whose stashes stay here. */
   onStashesLeftHere(path: string): void;
 }
@@ -138,7 +139,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     const path = relative(await realpath(options.parentFolder), await findFolder()).replaceAll(sep, "/");
     if (path.startsWith("../")) return [];
     // A partial clone may lack the folders that say so.
-    const recorded = await readRecordedCommits(options.parentFolder, path).catch(ignoreExit(128));
+    const recorded = await readRecordedCommits(options.parentFolder, path, options.recorded).catch(ignoreExit(128));
     return forgotten.split("\n").filter((commit) => recorded?.has(commit));
   }
 

@@ -19,7 +19,7 @@ export async function packSubmodules({
 }): Promise<string[]> {
   const withoutStashes: string[] = [];
   const onStashesLeftHere = (path: string) => void withoutStashes.push(path);
-  const moduleOptions = { ...options, onStashesLeftHere, parentFolder: options.repoRoot };
+  const moduleOptions = { ...options, onStashesLeftHere, parentFolder: options.repoRoot, recorded: new Map() };
   if (findEntry(modulesRoot)?.isDirectory()) {
     await packModules(modulesRoot, resolve(gitDirCopy, "modules"), moduleOptions);
   }
