@@ -119,7 +119,7 @@ test("with something left out, a project that lacks its former folders keeps no 
   expect(ask("log", "--format=%s")).toBe("Start\n");
 });
 
-test.each(["loose", "packed"])("a submodule's snapshots stay here, with their logs: %s", async (kind) => {
+test.each(["loose", "packed", "tabled"])("a submodule's snapshots stay here, with their logs: %s", async (kind) => {
   const { ask, copied, copy, git, root, write } = createProjectWithSubmodule();
   const sub = "shop/libs/a";
   git(sub, "tag", "--annotate", "--message=First", "v1");
@@ -129,6 +129,7 @@ test.each(["loose", "packed"])("a submodule's snapshots stay here, with their lo
   git(sub, "stash", "drop", "--quiet");
   git(sub, "symbolic-ref", "refs/wip/now", "refs/heads/main");
   if (kind === "packed") git(sub, "pack-refs", "--all");
+  if (kind === "tabled") write({ "shop/.git/modules/libs/a/reftable/tables.list": "" });
   await copy();
   const names = ["refs/heads/main", "refs/remotes/origin/HEAD", "refs/remotes/origin/main", "refs/tags/v1"];
   expect(ask("for-each-ref", "--format=%(refname)").trim().split("\n")).toEqual(names);

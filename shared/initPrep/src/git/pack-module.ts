@@ -82,7 +82,6 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   await copyEntries(HISTORY);
   await assertOwnHistory({ folder: copy, gitDir: copy, original: source });
   mkdirSync(join(copy, "refs"), { recursive: true, mode: 0o700 });
-  keepReferences(copy, isTravellingReference);
   // Its own could name programs for git to run, so they come last.
   writeFileSync(join(copy, "config"), describeStorage(await readStorageSettings(source)));
 
@@ -101,7 +100,9 @@ export async function packModule(source: string, copy: string, options: ModuleOp
       maxBuffer: MAX_LIST_BYTES,
       timeoutMs: TIMEOUT_MS,
     });
+  // Beside a table, git wants to find its stub "refs/heads".
   if (findEntry(join(copy, "reftable"))) await leaveTabledReferences();
+  else keepReferences(copy, isTravellingReference);
   await packObjects(await chooseStashes());
   // There is none without a commit, nor where a partial clone lacks folders.
   await git(["read-tree", "HEAD"]).catch(ignoreExit(128));
