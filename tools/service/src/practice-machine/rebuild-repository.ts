@@ -71,6 +71,8 @@ const ENVIRONMENT = {
   ...process.env,
   // Nothing is downloaded: the bundle has the files.
   GIT_LFS_SKIP_SMUDGE: "1",
+  // The settings that come with the bundle know no tables of references.
+  GIT_DEFAULT_REF_FORMAT: "files",
   // By people's settings, git would give submodules another commit than the person had there.
   GIT_CONFIG_COUNT: "1",
   GIT_CONFIG_KEY_0: "submodule.recurse",
