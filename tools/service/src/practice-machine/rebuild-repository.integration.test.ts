@@ -57,6 +57,7 @@ test.each<[name: string, arrange: (project: TestProject) => void, same: string[]
   ["a new branch beside others", startBranch, [...LOCAL_CHANGES, "branch --show-current"]],
   ["a shallow clone", cloneShallowly, [...LOCAL_CHANGES, ...HISTORY]],
   ["a linked worktree with a detached HEAD", linkWorktree, [...LOCAL_CHANGES, ...HISTORY]],
+  ["a history that no branch names", leaveBranches, [...LOCAL_CHANGES, ...HISTORY]],
   ["a merge with conflicts", leaveConflicts, HISTORY],
   ["large files", keepLargeFiles, [...LOCAL_CHANGES, ...HISTORY]],
   ["a filter of its own", filterFiles, [...LOCAL_CHANGES, ...HISTORY]],
@@ -245,6 +246,12 @@ function cloneShallowly({ createRepo, git, root, write }: TestProject) {
   }
   git(".", "clone", "--quiet", "--depth=2", `file://${root}/origin`, "shop");
   write({ "shop/a.txt": "4\n" });
+}
+
+function leaveBranches({ createRepo, git }: TestProject): void {
+  createRepo("shop");
+  git("shop", "switch", "--quiet", "--detach");
+  git("shop", "branch", "--quiet", "--delete", "--force", "main");
 }
 
 function linkWorktree({ createRepo, git, root, write }: TestProject) {

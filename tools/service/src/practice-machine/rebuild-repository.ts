@@ -30,7 +30,8 @@ export async function rebuildRepository({
   if (repoHead.commit) {
     // Else git would miss what lies beyond it.
     await copy("git-metadata/shallow", ".git/shallow");
-    await git("fetch", "--quiet", "--update-head-ok", payload("committed.git.bundle"), "+refs/*:refs/*");
+    // Jujutsu names no branch by itself.
+    await git("fetch", "--quiet", "--update-head-ok", payload("committed.git.bundle"), "+refs/*:refs/*", "HEAD");
     if (defaultBranch) {
       await git("symbolic-ref", "refs/remotes/origin/HEAD", `refs/remotes/origin/${defaultBranch}`);
     }
