@@ -119,6 +119,17 @@ test("with something left out, a project that lacks its former folders keeps no 
   expect(ask("log", "--format=%s")).toBe("Start\n");
 });
 
+test("with something left out, a submodule inside of a deleted one keeps no bundle from being made", async () => {
+  const { copied, copy, git, root } = createProjectWithSubmodule();
+  const add = ["submodule", "--quiet", "add", `file://${root}/library`, "deep"];
+  git("shop/libs/a", "-c", "protocol.file.allow=always", ...add);
+  git("shop/libs/a/deep", "commit", "--quiet", "--allow-empty", "--message=Mistake");
+  git("shop/libs/a/deep", "reset", "--quiet", "--hard", "HEAD^");
+  rmSync(join(root, "shop/libs"), { recursive: true });
+  await copy(() => false);
+  expect(existsSync(join(root, copied, "modules/deep/HEAD"))).toBe(true);
+});
+
 test.each(["loose", "packed", "tabled"])("a submodule's snapshots stay here, with their logs: %s", async (kind) => {
   const { ask, copied, copy, git, root, write } = createProjectWithSubmodule();
   const sub = "shop/libs/a";

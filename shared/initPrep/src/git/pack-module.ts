@@ -135,6 +135,8 @@ export async function packModule(source: string, copy: string, options: ModuleOp
    * repository around it then asks for such a commit.
    */
   async function findRecordedCommits(stashes: readonly string[]): Promise<string[]> {
+    // Nobody updates the submodules of one that isn't checked out.
+    if (!findEntry(join(options.parentFolder, ".git"))) return [];
     const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
     if (!forgotten) return [];
     const path = relative(await realpath(options.parentFolder), await findFolder()).replaceAll(sep, "/");

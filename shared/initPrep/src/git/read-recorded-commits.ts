@@ -1,4 +1,3 @@
-import { findEntry } from "./find-entry.ts";
 import { inspectGit } from "./inspection-git.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
 import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
@@ -16,8 +15,6 @@ export async function readRecordedCommits(
   path: string,
   known: RecordedCommits,
 ): Promise<ReadonlySet<string>> {
-  // Nobody updates the submodules of one that isn't checked out.
-  if (!findEntry(`${folder}/.git`)) return new Set();
   const { submodules } = await readIndexFacts(folder);
   // To look for all takes no longer than for one. Only a former submodule isn't among them.
   const paths = submodules.includes(path) ? submodules : [path];
