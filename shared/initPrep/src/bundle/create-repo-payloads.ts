@@ -5,6 +5,7 @@ import { inspectGit } from "../git/inspection-git.ts";
 import { locateGitDir } from "../git/locate-git-dir.ts";
 import { readIndexFacts } from "../git/read-index-facts.ts";
 import { type LeftOut, readStashes, type Stashes } from "../git/read-stashes.ts";
+import { MAX_LIST_BYTES } from "../git/run-command.ts";
 import { captureShallowBoundary } from "../git/shallow-history.ts";
 import { chooseWork, type WorkDecisions } from "../local-work/choose-work.ts";
 import { type GitHeadInfo, readGitHeadInfo } from "../local-work/dirty-worktree.ts";
@@ -75,7 +76,7 @@ async function takeCommitted({ ownership }: RepoPayload, { added, folder, prefix
 
 async function findStashes({ name, repoRoot, totals }: RepoPayload, leftOut: LeftOut): Promise<Stashes> {
   const stashes = await readStashes({
-    git: (args, input) => inspectGit(repoRoot, args, { input }),
+    git: (args, input) => inspectGit(repoRoot, args, { input, maxBuffer: MAX_LIST_BYTES }),
     gitDir: locateGitDir(repoRoot).commonDir,
     leftOut,
   });

@@ -13,7 +13,7 @@ import { readIndexFacts } from "./read-index-facts.ts";
 import { type RecordedCommits, readRecordedCommits } from "./read-recorded-commits.ts";
 import { type LeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
-import { ignoreExit, runGit } from "./run-command.ts";
+import { ignoreExit, MAX_LIST_BYTES, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 import { isTravellingReference } from "./travelling-references.ts";
 
@@ -23,8 +23,6 @@ const SETTINGS = ["config", "config.worktree"];
 
 /** Large histories take many minutes. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
-/** Forty for each object. */
-const MAX_LIST_BYTES = 500 * 1024 ** 2;
 
 export interface ModuleOptions {
   /** The repository that has the submodules, at any depth. */

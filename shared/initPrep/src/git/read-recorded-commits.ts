@@ -1,10 +1,10 @@
 import { inspectGit } from "./inspection-git.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
+import { MAX_LIST_BYTES } from "./run-command.ts";
 import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 
 /** A path's whole history takes many seconds in a very big repository. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
-const MAX_LIST_BYTES = 500 * 1024 ** 2;
 
 /** By folder and paths. Lives as long as one bundle is made. */
 export type RecordedCommits = Map<string, Promise<ReadonlySet<string>>>;

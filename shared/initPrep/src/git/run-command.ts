@@ -7,6 +7,8 @@ import { prepareCommand } from "./start-command.ts";
 const MAX_ERROR_TEXT_LENGTH = 64 * 1024;
 /** Longest wait for git's answer: the history of a very big repository takes many seconds. */
 const GIT_TIMEOUT_MS = 30_000;
+/** For lists of all files or objects of a big repository. */
+export const MAX_LIST_BYTES = 500 * 1024 ** 2;
 
 export type RunCommandOptions = RunProgramOptions;
 
