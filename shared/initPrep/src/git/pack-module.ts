@@ -99,7 +99,8 @@ export async function packModule(source: string, copy: string, options: ModuleOp
       timeoutMs: TIMEOUT_MS,
     });
   // Beside a table, git wants to find its stub "refs/heads".
-  if (findEntry(join(copy, "reftable"))) await leaveTabledReferences();
+  const hasTable = !!findEntry(join(copy, "reftable"));
+  if (hasTable) await leaveTabledReferences();
   else keepReferences(copy, isTravellingReference);
   await packObjects(await chooseStashes());
   // There is none without a commit, nor where a partial clone lacks folders.
@@ -163,8 +164,9 @@ export async function packModule(source: string, copy: string, options: ModuleOp
       leftOut: typeof leftOut === "string" ? leftOut : (file, isNew) => leftOut(`${path}/${file}`, isNew),
     });
     if (commits.length > 0) return commits;
-    // With their log.
-    await git(["update-ref", "--no-deref", "-d", "refs/stash"]);
+    // With their log. Most have none, and git takes a start for it.
+    if (hasTable) await git(["update-ref", "--no-deref", "-d", "refs/stash"]);
+    else keepReferences(copy, (name) => name !== "refs/stash");
     if (stayHere) onStashesLeftHere(path);
     return [];
   }
