@@ -1,6 +1,7 @@
-import { copyFile, stat } from "node:fs/promises";
+import { copyFile, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/private-file";
+import { holdsSignIns } from "../project/personal-places.ts";
 import { directorySize } from "./directory-size.ts";
 
 /** Below the home folder, each with its name in the bundle. */
@@ -46,7 +47,10 @@ export async function listGlobalGitFiles(homeDir: string): Promise<GlobalGitMani
     GLOBAL_GIT_FILES.map(async ([path, bundledPath]) => {
       const source = join(homeDir, path);
       const info = await stat(source).catch(() => null);
-      return info?.isFile() && info.size <= MAX_FILE_BYTES ? [{ source, bundledPath, sizeBytes: info.size }] : [];
+      if (!info?.isFile() || info.size > MAX_FILE_BYTES) return [];
+      // Whoever wrote cloned dotfiles may have linked a key there.
+      if (await holdsSignIns(await realpath(source), homeDir)) return [];
+      return [{ source, bundledPath, sizeBytes: info.size }];
     }),
   );
   return files.flat();

@@ -41,6 +41,15 @@ test("the person's own Git files are staged, as far as they are files of a usual
   });
 });
 
+test("among cloned dotfiles, no link passes a key off as Git's settings", async () => {
+  const { root: homeDir, write } = createTestProject();
+  write({ ".ssh/id": "secret" });
+  symlinkSync(".ssh/id", join(homeDir, ".gitignore_global"));
+  const stagingRoot = join(homeDir, "bundle");
+  await copyGlobalGitConfig({ homeDir, stagingRoot });
+  expect(readdirSync(join(stagingRoot, "global-git"))).toEqual(["manifest.json"]);
+});
+
 test("machines know this computer by one key, which outlives the loss of its public half", async () => {
   const { root: homeDir } = createTestProject();
   const keyPath = join(resolveForgebayDir(homeDir), "ssh/mount_ed25519");
