@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { judgeLocation } from "./protected-locations.ts";
 
@@ -39,4 +39,5 @@ test("sign-ins are personal, of either client too, while computer access may cop
   for (const name of personal) expect(await judge(name), name).toMatchObject({ ...harmless, isPersonal: true });
   for (const name of [...ordinary, "dotfiles", "shop"])
     expect(await judge(name), name).toMatchObject({ ...harmless, isPersonal: false });
+  expect(await judge(relative(home, "/proc/1/environ"))).toMatchObject({ ...harmless, holdsSignIns: true });
 });

@@ -90,7 +90,8 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     isSensitive ||
     (await overlapsAny([...profiles, ...inHome(SIGN_INS)])) ||
     (await overlapsAny(inHome(LINKED_SIGN_INS), async (path) => path));
-  const holdsSignIns = isPersonal || (await overlapsAny(inHome(LINKED_SIGN_INS)));
+  // Linux shows there with which variables this client was started, keys among them.
+  const holdsSignIns = isPersonal || realPath.startsWith("/proc/") || (await overlapsAny(inHome(LINKED_SIGN_INS)));
   return { isBlocked, isSensitive, isPersonal, holdsSignIns };
 }
 
