@@ -28,7 +28,7 @@ export async function stageAgentConfigCredentialFile(
   const copied =
     (await statIfExists(sourcePath))?.isFile() &&
     (await copyAgentConfigPath({
-      // The person's own settings name it, so it may be a link to a sign-in.
+      // The person has chosen it, so it may be a link to a sign-in.
       sourcePath: await realpath(sourcePath),
       destinationPath: join(stagingRoot, payloadPath),
       inventoryAccumulator,
