@@ -23,15 +23,18 @@ export async function createPersonalNameTest(
   return async (name) => (isHome && /^\../.test(name)) || isPersonalFolder(join(folder, name), places);
 }
 
+/**
+ * Whether keys, passwords or sessions lie at a place to which a link leads, or that a text names. Others may have written
+ * that, so all dotfiles around a sign-in count.
+ */
+export async function holdsSignIns(path: string, homeDir = homedir()): Promise<boolean> {
+  return (await judgeLocation(path, { home: homeDir, userDataPath: resolveForgebayDir(homeDir) })).holdsSignIns;
+}
+
 /** Whether keys, passwords or sessions lie in a folder, or it lies among them. */
-export async function isPersonalFolder(
+async function isPersonalFolder(
   folder: string,
   { homeDir = homedir(), userDataPath = resolveForgebayDir(homeDir) }: PersonalPlaces,
 ): Promise<boolean> {
   return (await judgeLocation(folder, { home: homeDir, userDataPath })).isPersonal;
-}
-
-/** The same of what a link leads to, or a text names: others may have written it, so all dotfiles around a sign-in count. */
-export async function holdsSignIns(path: string, homeDir = homedir()): Promise<boolean> {
-  return (await judgeLocation(path, { home: homeDir, userDataPath: resolveForgebayDir(homeDir) })).holdsSignIns;
 }
