@@ -18,6 +18,7 @@ test("sign-ins are personal, of either client too, while computer access may cop
     "AppData/Roaming/Orvane/desktop-auth-storage.json",
     "moved/Orvane/desktop-auth-storage.json",
     ".cargo/credentials.toml",
+    ".claude.json",
     ".config/gcloud/credentials.db",
     "dotfiles/my.cnf",
   ];

@@ -37,6 +37,7 @@ const LINKED_SIGN_INS = [
   ".azure",
   ".cargo/credentials",
   ".cargo/credentials.toml",
+  ".claude.json",
   ".local/share/keyrings",
   ".local/share/kwalletd",
   ".my.cnf",

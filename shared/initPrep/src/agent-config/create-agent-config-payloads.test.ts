@@ -87,10 +87,12 @@ test("in a cloned settings folder, no link passes a sign-in off as settings, whi
     rmSync(join(home.homeDir, place), { recursive: true });
     symlinkSync(target, join(home.homeDir, place));
   }
+  symlinkSync("../../../.claude.json", join(home.homeDir, ".claude/skills/review/notes.json"));
+
   const { stagingRoot } = await stage(home);
   const staged = readdirSync(stagingRoot, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = staged.map(({ name, parentPath }) => join(parentPath, name).slice(stagingRoot.length));
-  expect(paths.filter((path) => readFileSync(stagingRoot + path, "utf8").includes("session"))).toEqual([
+  expect(paths.filter((path) => /session|primaryApiKey/.test(readFileSync(stagingRoot + path, "utf8")))).toEqual([
     expect.stringMatching(/^\/agent-config\/credentials\/\w+-mcp.json$/),
   ]);
 });

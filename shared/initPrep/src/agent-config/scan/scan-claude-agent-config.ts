@@ -38,6 +38,8 @@ export async function scanClaudeAgentConfig({
 
   const stateFile = await findFirstExistingFile(
     buildClaudeStateCandidatePaths({ ...home, stateVariantPaths: await listClaudeStateVariantPaths(home) }),
+    // It holds keys itself, which stay here.
+    { travelsWhole: false },
   );
   const settingsFile = await findFirstExistingFile(inConfigDirs("settings.json"));
   const [statePath, settingsPath] = [stateFile?.path ?? null, settingsFile?.path ?? null];
@@ -77,11 +79,14 @@ async function listClaudeStateVariantPaths(home: ClaudeHome): Promise<string[]> 
     .sort((a, b) => a.localeCompare(b));
 }
 
-async function findFirstExistingFile(paths: readonly string[]): Promise<{ path: string; content: Buffer } | null> {
+async function findFirstExistingFile(
+  paths: readonly string[],
+  { travelsWhole = true } = {},
+): Promise<{ path: string; content: Buffer } | null> {
   for (const path of paths) {
     const content = await readFileIfExists(path);
     // Whoever wrote a cloned settings folder may have linked a sign-in there.
-    if (content && !(await holdsSignIns(await realpath(path)))) return { path, content };
+    if (content && !(travelsWhole && (await holdsSignIns(await realpath(path))))) return { path, content };
   }
   return null;
 }
