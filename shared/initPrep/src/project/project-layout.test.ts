@@ -41,7 +41,7 @@ test("a repository stays in its project when git fails in it for a moment", asyn
   write({
     "bin/git": `#!/bin/sh
 case "$PWD" in */web) mkdir "${root}/failed" 2>&- && echo "fatal: too many files are open" >&2 && exit 128 ;; esac
-PATH=${process.env.PATH} exec git "$@"`,
+PATH="${process.env.PATH}" exec git "$@"`,
   });
   chmodSync(join(root, "bin/git"), 0o755);
   vi.stubEnv("PATH", `${join(root, "bin")}:${process.env.PATH}`);
