@@ -2,7 +2,7 @@ import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview
 import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
 import { client } from "../client.ts";
 import { describeFailure } from "../format.ts";
-import { findEditedFile, forgetEditedFile, saveEditedFilesOf } from "../project-setup/edited-files.ts";
+import { findEditedFile, forgetEditedFile, setWriter } from "../project-setup/edited-files.ts";
 import { forgetReviewChoices } from "../project-setup/review-choices.ts";
 import type { Actions, PageState } from "../state.ts";
 import { findObstacle, hasBegun } from "./find-obstacle.ts";
@@ -103,7 +103,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
     const isAskedAgain = isAskedFor && route.view === "new-project";
     ({ route } = page);
     viewer = findViewer(page);
-    saveEditedFilesOf(viewer);
+    setWriter(viewer);
     if (isOther) state.begun = null;
     if (isOther || isAskedAgain || (isAskedFor && state.step.kind === "choose")) startOver();
     else if (isAskedFor && state.step.kind === "begun") void leaveEnded(state.step);

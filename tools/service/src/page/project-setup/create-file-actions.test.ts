@@ -2,7 +2,7 @@ import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import { expect, test, vi } from "vitest";
 import { createFileActions } from "./create-file-actions.ts";
-import { saveEditedFiles, saveEditedFilesOf } from "./edited-files.ts";
+import { forgetEditedFiles, saveEditedFiles, setWriter } from "./edited-files.ts";
 
 test("changes that the client refuses wait for their own account, and the person is told", async () => {
   const writeEnvStaging = vi.fn().mockRejectedValueOnce(new Error("no space left on device"));
@@ -12,7 +12,7 @@ test("changes that the client refuses wait for their own account, and the person
   const snapshot = { setupReviewState: { setupPlan: { envFiles: [{ id: "1" }], externalConfigs: [] } } };
   const tell = vi.fn();
   const visit = (account: string) => {
-    saveEditedFilesOf(account);
+    setWriter(account);
     return createFileActions({
       account,
       ask: async (request) => void (await request()),
@@ -32,6 +32,7 @@ test("changes that the client refuses wait for their own account, and the person
   expect(visit("tomas").readEdited()).toBeNull();
   await saveEditedFiles();
   expect(writeEnvStaging).toHaveBeenCalledOnce();
+  forgetEditedFiles();
 
   expect(visit("mira").readUnsaved()?.content).toBe("A=2\n");
   await saveEditedFiles();

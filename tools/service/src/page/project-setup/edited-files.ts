@@ -42,8 +42,9 @@ export function forgetEditedFile(file: EditedFile | null): void {
   if (files.size === 0) removeEventListener("beforeunload", saveEditedFiles);
 }
 
+/** Those of the person at the page, who leaves; others may come back to theirs. */
 export function forgetEditedFiles(): void {
-  for (const file of files) forgetEditedFile(file);
+  for (const file of files) if (file.account === writer) forgetEditedFile(file);
 }
 
 /** Has the client write it, with what the person types meanwhile. */
@@ -67,6 +68,6 @@ export async function saveEditedFiles(): Promise<string | null> {
   return Promise.all(changed.map(saveEditedFile)).then(() => null, describeFailure);
 }
 
-export function saveEditedFilesOf(account: string | null): void {
+export function setWriter(account: string | null): void {
   writer = account;
 }
