@@ -145,13 +145,18 @@ test("the menu means the machine that was chosen, and after a sign-out nothing o
   await choose("Machine", "Reset (stop processes)…");
   await workbench.click("dialog button", "Stop processes");
   await client.waitFor(({ notifications }) => notifications.length > 0);
+  await workbench.click(".composer textarea");
+  await workbench.type("Mine.");
   await choose("File", "Sign Out");
   await client.waitFor(({ menu, notifications }) => {
     const items = menu.flatMap(({ submenu = [] }) => submenu);
     const canDelete = items.find(({ label }) => label === "Delete This Project…")?.enabled;
     return notifications.length === 0 && canDelete === false;
   });
+  await workbench.click("nav a", "Zoom the chart");
+  await workbench.see(`document.querySelector(".composer textarea:disabled")?.value === ""`);
   await signIn(client, workbench);
+  await workbench.see(`document.querySelector(".composer textarea:enabled")?.value === "Mine."`);
 });
 
 test.each([

@@ -189,7 +189,8 @@ function composer(
   actions: Actions,
 ): Child {
   if (!machine) return null;
-  const draftKey = thread?.id ?? machine.instanceId;
+  // The sample workspace, which visitors see, has the ids of people's own threads.
+  const draftKey = state.overview?.viewer ? (thread?.id ?? machine.instanceId) : "visitor";
   const attachments = attachmentFields(draftKey, state, actions);
   const canSend = state.overview?.viewer != null;
   const submit = async (form: HTMLFormElement, isOtherWay = false) => {
