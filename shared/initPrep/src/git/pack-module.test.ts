@@ -106,6 +106,29 @@ test("with something left out, a submodule keeps here what only its logs name, b
   expect(ask("stash", "list")).toBe("");
 });
 
+test.each([
+  ["moved", ["mv", "libs/a", "b"], "shop/libs/a"],
+  ["deinitialised", ["submodule", "--quiet", "deinit", "--force", "libs/a"], "shop/libs/a"],
+  ["inside of another", ["status"], "shop/libs/a/deep"],
+])("with something left out, a submodule brings what another branch asks for: %s", async (_how, step, asked) => {
+  const { copied, copy, git, root } = createProjectWithSubmodule();
+  const allow = ["-c", "protocol.file.allow=always"];
+  const folders = ["shop/libs/a/deep", "shop/libs/a", "shop"];
+  const commit = (folder: string) => git(folder, "commit", "--quiet", "--all", "--allow-empty", "--message=Work");
+  git("shop/libs/a", ...allow, "submodule", "--quiet", "add", `file://${root}/library`, "deep");
+  folders.forEach(commit);
+  for (const folder of folders) git(folder, "switch", "--quiet", "--detach");
+  folders.forEach(commit);
+  git("shop", "branch", "other");
+  const id = git(asked, "rev-parse", "HEAD").trim();
+  git("shop", "switch", "--quiet", "main");
+  git("shop", ...allow, "submodule", "--quiet", "update", "--recursive");
+  git("shop", ...step);
+  await copy(() => false);
+  const gitDir = asked.replace("shop/libs/a", copied).replace("/deep", "/modules/deep");
+  expect(git(gitDir, "--git-dir=.", "--work-tree=.", "cat-file", "-t", id)).toBe("commit\n");
+});
+
 test("with something left out, a project that lacks its former folders keeps no submodule here", async () => {
   const { ask, copy, git, root } = createProjectWithSubmodule();
   git("shop", "commit", "--quiet", "--message=Second");

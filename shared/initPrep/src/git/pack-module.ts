@@ -10,7 +10,7 @@ import { isBehindLink } from "./is-behind-link.ts";
 import { keepReferences } from "./keep-references.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
-import { type RecordedCommits, readRecordedCommits } from "./read-recorded-commits.ts";
+import { createRecordedCommits, type RecordedCommits } from "./read-recorded-commits.ts";
 import { type LeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
 import { ignoreExit, MAX_LIST_BYTES, runGit } from "./run-command.ts";
@@ -27,11 +27,12 @@ const TIMEOUT_MS = 2 * 60 * 60_000;
 export interface ModuleOptions {
   /** The repository that has the submodules, at any depth. */
   repoRoot: string;
-  /** The folder right around them: the repository's, or that of another submodule. */
-  parentFolder: string;
+  /** Where the copies of those right in one folder lie, each below its name. */
+  copiesRoot: string;
   /** Of all that the repository has: its paths begin there. */
   leftOut: LeftOut;
-  recorded: RecordedCommits;
+  /** Looks into the folder around them. */
+  readRecorded: RecordedCommits;
   /** Gets the path of a submodule from the repository's root, whose stashes stay here. */
   onStashesLeftHere(path: string): void;
 }
@@ -102,7 +103,9 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   const hasTable = !!findEntry(join(copy, "reftable"));
   if (hasTable) await leaveTabledReferences();
   else keepReferences(copy, isTravellingReference);
-  await packObjects(await chooseStashes());
+  const stashes = await chooseStashes();
+  const others = options.leftOut && [...stashes, ...(await findRecordedCommits(stashes))];
+  await packObjects(others);
   // There is none without a commit, nor where a partial clone lacks folders.
   await git(["read-tree", "HEAD"]).catch(ignoreExit(128));
 
@@ -112,13 +115,13 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   for (const name of settings) dropDiskSettings(join(copy, name));
   await adaptDrivers(copy, ...settings.map((name) => join(source, name)));
   if (findEntry(join(source, "modules"))?.isDirectory()) {
-    const ownOptions = { ...options, parentFolder: await findFolder() };
-    await packModules(join(source, "modules"), join(copy, "modules"), ownOptions);
+    const copiesRoot = join(copy, "modules");
+    const readRecorded = createRecordedCommits(await findFolder(), others ?? []);
+    await packModules(join(source, "modules"), copiesRoot, { ...options, copiesRoot, readRecorded });
   }
 
-  async function packObjects(stashes: readonly string[]): Promise<void> {
+  async function packObjects(others: readonly string[] | null): Promise<void> {
     const isPartial = globSync("*.promisor", { cwd: join(source, "objects/pack") }).length > 0;
-    const others = options.leftOut && [...stashes, ...(await findRecordedCommits(stashes))];
     const all = others ? ["--all"] : ["--all", "--reflog"];
     const input = others?.join("\n");
     const pack = ["pack-objects", "--quiet", "--delta-base-offset", "--non-empty"];
@@ -134,14 +137,11 @@ export async function packModule(source: string, copy: string, options: ModuleOp
    * repository around it then asks for such a commit.
    */
   async function findRecordedCommits(stashes: readonly string[]): Promise<string[]> {
-    // Nobody updates the submodules of one that isn't checked out.
-    if (!findEntry(join(options.parentFolder, ".git"))) return [];
     const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
     if (!forgotten) return [];
-    const path = relative(await realpath(options.parentFolder), await findFolder()).replaceAll(sep, "/");
-    if (path.startsWith("../")) return [];
+    const name = relative(options.copiesRoot, copy).replaceAll(sep, "/");
     // A partial clone may lack the folders that say so.
-    const recorded = await readRecordedCommits(options.parentFolder, path, options.recorded).catch(ignoreExit(128));
+    const recorded = await options.readRecorded(name).catch(ignoreExit(128));
     return forgotten.split("\n").filter((commit) => recorded?.has(commit));
   }
 

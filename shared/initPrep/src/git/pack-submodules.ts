@@ -5,6 +5,7 @@ import { isBehindLink } from "./is-behind-link.ts";
 import { readSubmoduleNames } from "./list-submodules.ts";
 import { type ModuleOptions, packModule, packModules } from "./pack-module.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
+import { createRecordedCommits } from "./read-recorded-commits.ts";
 
 /** Packs the git directories of a repository's submodules. Gives the paths of those whose stashes stay here. */
 export async function packSubmodules({
@@ -19,36 +20,38 @@ export async function packSubmodules({
 }): Promise<string[]> {
   const withoutStashes: string[] = [];
   const onStashesLeftHere = (path: string) => void withoutStashes.push(path);
-  const moduleOptions = { ...options, onStashesLeftHere, parentFolder: options.repoRoot, recorded: new Map() };
-  if (findEntry(modulesRoot)?.isDirectory()) {
-    await packModules(modulesRoot, resolve(gitDirCopy, "modules"), moduleOptions);
-  }
-  await packEmbeddedGitDirs(options.repoRoot, gitDirCopy, moduleOptions);
+  const copiesRoot = resolve(gitDirCopy, "modules");
+  const readRecorded = createRecordedCommits(options.repoRoot);
+  const moduleOptions = { ...options, copiesRoot, onStashesLeftHere, readRecorded };
+  if (findEntry(modulesRoot)?.isDirectory()) await packModules(modulesRoot, copiesRoot, moduleOptions);
+  await packEmbeddedGitDirs(options.repoRoot, moduleOptions);
   return withoutStashes;
 }
 
 /** Submodules that were cloned before they were added keep their git directory in their own folder, at any depth. */
-async function packEmbeddedGitDirs(folder: string, gitDirCopy: string, options: ModuleOptions): Promise<void> {
-  const modulesRoot = resolve(gitDirCopy, "modules");
+async function packEmbeddedGitDirs(folder: string, options: ModuleOptions): Promise<void> {
+  const { copiesRoot } = options;
   const names = await readSubmoduleNames(folder);
   for (const path of names.size > 0 ? (await readIndexFacts(folder)).submodules : []) {
     const gitDir = resolve(folder, path, ".git");
-    const copy = resolve(modulesRoot, names.get(path) ?? "");
+    const copy = resolve(copiesRoot, names.get(path) ?? "");
     // The name may lead anywhere, as may a link.
-    if (!copy.startsWith(modulesRoot + sep) || isBehindLink(folder, `${path}/.git`)) continue;
+    if (!copy.startsWith(copiesRoot + sep) || isBehindLink(folder, `${path}/.git`)) continue;
     // Also into another submodule's git directory, whose copied links lead anywhere.
-    if (isInGitDir(modulesRoot, dirname(copy))) continue;
+    if (isInGitDir(copiesRoot, dirname(copy))) continue;
     if (findEntry(gitDir)?.isDirectory()) {
       // The repository may have a former one under this name.
       if (isGitDir(copy)) await rm(copy, { recursive: true });
-      await packModule(gitDir, copy, { ...options, parentFolder: folder });
+      await packModule(gitDir, copy, options);
     }
-    await packEmbeddedGitDirs(resolve(folder, path), copy, options);
+    const submodule = resolve(folder, path);
+    const readRecorded = createRecordedCommits(submodule);
+    await packEmbeddedGitDirs(submodule, { ...options, copiesRoot: resolve(copy, "modules"), readRecorded });
   }
 }
 
-function isInGitDir(modulesRoot: string, path: string): boolean {
-  return isGitDir(path) || (path !== modulesRoot && isInGitDir(modulesRoot, dirname(path)));
+function isInGitDir(copiesRoot: string, path: string): boolean {
+  return isGitDir(path) || (path !== copiesRoot && isInGitDir(copiesRoot, dirname(path)));
 }
 
 /** A submodule may itself be named "HEAD". */

@@ -1,4 +1,7 @@
+import { join } from "node:path";
+import { findEntry } from "./find-entry.ts";
 import { inspectGit } from "./inspection-git.ts";
+import { readSubmoduleNames } from "./list-submodules.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
 import { MAX_LIST_BYTES } from "./run-command.ts";
 import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
@@ -6,29 +9,41 @@ import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 /** A path's whole history takes many seconds in a very big repository. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
 
-/** By folder and paths. Lives as long as one bundle is made. */
-export type RecordedCommits = Map<string, Promise<ReadonlySet<string>>>;
+/** Takes a submodule's name. Gives the commits that the history around it has ever asked for, also in the others. */
+export type RecordedCommits = (name: string) => Promise<ReadonlySet<string>>;
 
-/** The commits that the branches around a submodule have ever asked for, at its path or at those of the others. */
-export async function readRecordedCommits(
-  folder: string,
-  path: string,
-  known: RecordedCommits,
-): Promise<ReadonlySet<string>> {
-  const { submodules } = await readIndexFacts(folder);
-  // To look for all takes no longer than for one. Only a former submodule isn't among them.
-  const paths = submodules.includes(path) ? submodules : [path];
-  const key = [folder, ...paths].join("\0");
-  const commits = known.get(key) ?? findRecordedCommits(folder, paths);
-  known.set(key, commits);
-  return commits;
+/** Looks into the branches of a folder, and into `others` of its commits. Lives as long as one bundle is made. */
+export function createRecordedCommits(folder: string, others: readonly string[] = []): RecordedCommits {
+  let places: Promise<string[]> | undefined;
+  let commits: Promise<ReadonlySet<string>> | undefined;
+  return async (name) => {
+    // Nobody updates the submodules of one that isn't checked out.
+    if (!findEntry(join(folder, ".git"))) return new Set();
+    places ??= listPlaces(folder);
+    const paths = await places;
+    // Only a former one isn't among them.
+    if (!paths.includes(name)) return findCommits(folder, others, [name]);
+    // To look for all takes no longer than for one.
+    commits ??= findCommits(folder, others, paths);
+    return commits;
+  };
 }
 
-async function findRecordedCommits(folder: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+/** Where the submodules lie, and where they lay when they were added: git has named them after that. */
+async function listPlaces(folder: string): Promise<string[]> {
+  const [{ submodules }, names] = await Promise.all([readIndexFacts(folder), readSubmoduleNames(folder)]);
+  return [...new Set([...submodules, ...names.values()])];
+}
+
+async function findCommits(
+  folder: string,
+  others: readonly string[],
+  paths: readonly string[],
+): Promise<ReadonlySet<string>> {
   const options = { maxBuffer: MAX_LIST_BYTES, timeoutMs: TIMEOUT_MS };
   const places = ["--", ...paths.map((path) => `:(top,literal)${path}`)];
   // A new branch has no commit yet.
-  const starts = ["--ignore-missing", ...TRAVELLING_REFERENCES, "HEAD"];
+  const starts = ["--ignore-missing", ...TRAVELLING_REFERENCES, "HEAD", ...others];
   const commits = await inspectGit(folder, ["rev-list", "--full-history", ...starts, ...places], options);
   const compare = ["diff-tree", "--stdin", "--root", "-r", "-m", "--raw", "--no-abbrev", "--no-commit-id"];
   // Else "ignore = all" in .gitmodules hides them.
