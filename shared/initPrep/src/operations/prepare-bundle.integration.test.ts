@@ -1,6 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { gzipSync } from "node:zlib";
 import { resolveDesktopInitProjectStateDir } from "@orvane/forgebay-core/init-contract/project-init-paths";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SetupPlan } from "../plan/setup-plan.ts";
@@ -125,7 +124,7 @@ test("what was new in an unticked folder stays here also once git knows of it, w
     setupReviewState: approve(setupReviewState!),
     untrackedExclusions: { version: 1, excludedPaths: ["keys/"] },
   };
-  const list = join(stateDir, "added-files.json.gz");
+  const list = join(stateDir, "added-files.json");
   const keepInState = (addedFiles?: string[]) => {
     const path = join(stateDir, "desktop-prep-state.json");
     writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), addedFiles }));
@@ -133,7 +132,7 @@ test("what was new in an unticked folder stays here also once git knows of it, w
   const cases: [name: string, change: () => void, travels: string[]][] = [
     ["first", () => {}, ["+shown-as-change"]],
     ["again", () => {}, ["+shown-as-change"]],
-    ["of another start", () => writeFileSync(list, gzipSync('["keys/late"]')), []],
+    ["of another start", () => writeFileSync(list, '["keys/late"]'), []],
     ["gone", () => rmSync(list), []],
     ["in an earlier client's state", () => keepInState(["keys/shown-as-change"]), ["+shown-as-change"]],
     ["not there yet", () => keepInState(), []],

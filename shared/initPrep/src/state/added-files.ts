@@ -1,7 +1,5 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
-import { promisify } from "node:util";
-import { gunzip, gzip } from "node:zlib";
 import {
   type DesktopInitProject,
   resolveDesktopInitProjectStateDir,
@@ -14,7 +12,7 @@ import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/priva
  */
 export async function keepAddedFiles(project: DesktopInitProject, paths: readonly string[]): Promise<string[]> {
   if (paths.length === 0) return [];
-  const content = await promisify<string, Buffer>(gzip)(JSON.stringify(paths));
+  const content = JSON.stringify(paths);
   await writePrivateFile(resolveListPath(project), content);
   return [hash(content)];
 }
@@ -30,13 +28,13 @@ export async function readAddedFiles(
   const content = await readFileIfPresent(resolveListPath(project));
   // Earlier clients kept the paths themselves. No hash is the path of a file in an unticked folder.
   if (!content || hash(content) !== kept[0]) return kept;
-  return JSON.parse(String(await promisify<Buffer, Buffer>(gunzip)(content)));
+  return JSON.parse(String(content));
 }
 
-function hash(content: Buffer): string {
+function hash(content: Buffer | string): string {
   return createHash("sha256").update(content).digest("hex");
 }
 
 function resolveListPath(project: DesktopInitProject): string {
-  return join(resolveDesktopInitProjectStateDir(project), "added-files.json.gz");
+  return join(resolveDesktopInitProjectStateDir(project), "added-files.json");
 }
