@@ -49,11 +49,10 @@ export async function copyRepositoryGitMetadata({
     await copyGitEntry(source, copy);
     if (entry.startsWith("config")) await adaptSettings(copy, repoRoot);
   }
-  await adaptDrivers(metadataRoot, ...sources.slice(0, 2));
+  await adaptDrivers(metadataRoot, ...sources.filter((_source, index) => ENTRIES[index]!.startsWith("config")));
   if (hasHistory && findEntry(resolve(locateGitDir(repoRoot).commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
-  // Without their commits, the names would be damage.
   keepReferences(metadataRoot, (name) => isTravellingReference(name) && (hasStashes || name !== "refs/stash"));
   return packSubmodules({ gitDirCopy: metadataRoot, leftOut, modulesRoot, repoRoot });
 }
