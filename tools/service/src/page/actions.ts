@@ -29,8 +29,6 @@ interface ActionDeps {
   attempt(work: () => Promise<unknown>): Promise<boolean>;
 }
 
-/** People who sign out don't wait for a service that is silent. */
-const SAVE_PATIENCE_MS = 5_000;
 /** For an answer that may never come. */
 const SEND_PATIENCE_MS = 15_000;
 const WAITING = { text: "Waiting for the answer…", failed: false };
@@ -202,23 +200,17 @@ export function createActions(deps: ActionDeps): Actions {
   }
 
   function callInTime<Answer>(name: string, args: Record<string, unknown>): Promise<Answer> {
-    return Promise.race([backend().call<Answer>(name, args), waitInVain()]);
-  }
-
-  async function waitInVain(): Promise<never> {
-    do {
-      await new Promise((resolve) => setTimeout(resolve, SEND_PATIENCE_MS));
-      // A service that is away gets it when it is back.
-    } while (!state.online);
-    throw new Error("The service hasn't answered yet. Send your text again if the thread doesn't show it.");
+    const { promise: silence, reject } = Promise.withResolvers<never>();
+    const giveUp = () =>
+      reject(new Error("The service hasn't answered yet. Send your text again if the thread doesn't show it."));
+    // A service that is away gets it when it is back.
+    const patience = setInterval(() => state.online && giveUp(), SEND_PATIENCE_MS);
+    return Promise.race([backend().call<Answer>(name, args), silence]).finally(() => clearInterval(patience));
   }
 
   /** The client writes files for whoever is signed in. */
   async function leaveAccount(verb: string, leave: () => Promise<void>): Promise<void> {
-    const silence = new Promise<string>((resolve) =>
-      setTimeout(resolve, SAVE_PATIENCE_MS, "Your last changes to a project's files aren't saved yet."),
-    );
-    const unsaved = await Promise.race([saveEditedFiles(), silence]);
+    const unsaved = await saveEditedFiles();
     const act = () => {
       forgetEditedFiles();
       return attempt(leave);

@@ -17,6 +17,9 @@ export interface EditedFile {
   version: number;
 }
 
+/** People who leave don't wait longer for a client that is silent. */
+const PATIENCE_MS = 5_000;
+
 /** One of each project, also while the person is elsewhere. There are secrets in them, so only memory holds them. */
 const files = new Set<EditedFile>();
 /** The client writes for whoever is signed in. */
@@ -62,10 +65,13 @@ export async function saveEditedFile(file: EditedFile): Promise<void> {
   }
 }
 
-/** Has the client write all that the person at the page has changed. Gives what people read when it can't. */
-export async function saveEditedFiles(): Promise<string | null> {
+/** Has the client write all that the person at the page has changed. Gives what people read when it can't, or is silent. */
+export function saveEditedFiles(): Promise<string | null> {
   const changed = [...files].filter((file) => file.account === writer && hasChanges(file));
-  return Promise.all(changed.map(saveEditedFile)).then(() => null, describeFailure);
+  const saving = Promise.all(changed.map(saveEditedFile)).then(() => null, describeFailure);
+  const silence = Promise.withResolvers<string>();
+  const patience = setTimeout(silence.resolve, PATIENCE_MS, "Your last changes to a project's files aren't saved yet.");
+  return Promise.race([saving, silence.promise]).finally(() => clearTimeout(patience));
 }
 
 export function setWriter(account: string | null): void {
