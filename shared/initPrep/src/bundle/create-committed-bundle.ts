@@ -26,7 +26,8 @@ export async function createCommittedBundle({
   const path = join(payloadRoot, "committed.git.bundle");
   // The name stands only for the newest.
   const starts = stashes.commits.length > 0 ? [...stashes.commits, "refs/stash"] : [];
-  const names = [...TRAVELLING_REFERENCES, ...starts, "HEAD", headCommit];
+  // A file may also be named "HEAD".
+  const names = [...TRAVELLING_REFERENCES, ...starts, "HEAD", headCommit, "--"];
   const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...names];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });
   return (await stat(path)).size;

@@ -184,6 +184,8 @@ async function readRootCommit({ absolutePath, wholeHistoryHead }: FoundCheckout)
     "--max-parents=0",
     "--max-count=1",
     wholeHistoryHead ?? "HEAD",
+    // A file may have that name, too.
+    "--",
   ]);
   if (rootCommit && wholeHistoryHead) rootCommits.set(wholeHistoryHead, rootCommit);
   return rootCommit;
