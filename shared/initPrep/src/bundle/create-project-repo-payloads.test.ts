@@ -208,6 +208,59 @@ test("a stash may hold a large project's dependencies", async () => {
   expect(repoPayloads.leftHere.stashes).toEqual([]);
 });
 
+test("a stash brings along the commits on which somebody made it, and what is left out in them", async () => {
+  const project = createTestProject();
+  const { createRepo, git, root, write } = project;
+  createRepo("origin");
+  git("origin", "config", "uploadpack.allowFilter", "true");
+  git("origin", "switch", "--quiet", "--create", "topic");
+  for (const content of ["1\n", "2\n"]) {
+    write({ "origin/docs/a.txt": content });
+    git("origin", "add", "docs");
+    git("origin", "commit", "--quiet", "--message=Topic");
+  }
+  const stashOn = (folder: string, branch: string) => {
+    git(folder, "switch", "--quiet", branch);
+    write({ [`${folder}/README.md`]: "Bye\n" });
+    git(folder, "stash", "--quiet");
+  };
+  const stageWithout = async (...names: string[]) => {
+    const { repoPayloads } = await stage(project, {
+      leftOut: { paths: [join(root, "shop/.env")], has: (path) => names.some((name) => path.endsWith(name)) },
+      untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths: ["docs/"] }),
+    });
+    return repoPayloads.leftHere.stashes;
+  };
+
+  // The branch was merged and deleted.
+  git(".", "clone", "--quiet", "origin", "shop");
+  stashOn("shop", "topic");
+  git("shop", "switch", "--quiet", "--create", "main", "origin/topic~2");
+  git("shop", "merge", "--quiet", "--squash", "topic");
+  git("shop", "commit", "--quiet", "--message=Merge");
+  git("shop", "branch", "--quiet", "-D", "topic");
+  git("shop", "remote", "remove", "origin");
+  expect(await stageWithout(".env")).toEqual([]);
+
+  write({ "shop/.env": "secret\n" });
+  git("shop", "add", ".env");
+  git("shop", "commit", "--quiet", "--message=Mistake");
+  stashOn("shop", "main");
+  git("shop", "rm", "--quiet", "--cached", ".env");
+  git("shop", "commit", "--quiet", "--amend", "--allow-empty", "--message=Amended");
+  expect(await stageWithout(".env")).toEqual(["shop"]);
+  expect(await stageWithout("other")).toEqual([]);
+
+  // A clone that lacks former folders can't tell.
+  rmSync(join(root, "shop"), { recursive: true });
+  git(".", "clone", "--quiet", "--filter=tree:0", `file://${root}/origin`, "shop");
+  stashOn("shop", "topic");
+  git("shop", "switch", "--quiet", "--create", "main", "origin/topic~2");
+  git("shop", "branch", "--quiet", "-D", "topic");
+  for (const name of ["topic", "HEAD"]) git("shop", "update-ref", "--no-deref", "-d", `refs/remotes/origin/${name}`);
+  expect(await stageWithout(".env")).toEqual(["shop"]);
+});
+
 test("a stash that people can't see any more doesn't travel", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
@@ -269,13 +322,13 @@ test("the history of another repository doesn't travel as a branch or index that
   await expect(stage(project)).rejects.toThrow("by a link: ");
 });
 
-test("copies of branches that iCloud leaves keep no history here", async () => {
+test("copies of branches that iCloud leaves, and locks that a crashed git leaves, keep no history here", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   for (const name of ["lib", "shop"]) createRepo(name);
   git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
   for (const gitDir of ["shop/.git", "shop/.git/modules/lib"])
-    write({ [`${gitDir}/refs/heads/main 2`]: "", [`${gitDir}/refs/heads/Icon\r`]: "" });
+    for (const name of ["main 2", "Icon\r", "main.lock"]) write({ [`${gitDir}/refs/heads/${name}`]: "" });
   await stage(project);
   const heads = git("shop", "bundle", "list-heads", join(root, "bundle/repo/committed.git.bundle"));
   expect(heads.match(/refs.*/g)).toEqual(["refs/heads/main"]);

@@ -125,8 +125,7 @@ async function stageMetadata(
 ): Promise<void> {
   const metadataRoot = join(payloadRoot, "git-metadata");
   const withoutStashes = await copyRepositoryGitMetadata({
-    hasHistory: stashes !== null,
-    hasStashes: !!stashes?.commits.length,
+    stashes: stashes?.commits ?? null,
     leftOut,
     repoRoot,
     metadataRoot,

@@ -16,6 +16,9 @@ export function findLeftOutOfHistory(
   return (path, isNew) => {
     const displayPath = displayPrefix + path;
     // A folder is left out with its new files alone.
-    return leftOut.has(join(repoRoot, path)) || (isNew ? isExcluded(displayPath) : excluded.has(displayPath));
+    return (
+      leftOut.has(join(repoRoot, path)) ||
+      (isNew ? !includeUntrackedArchives || isExcluded(displayPath) : excluded.has(displayPath))
+    );
   };
 }

@@ -25,36 +25,33 @@ const NOT_FOUND = 1;
  * stashes hold what may not travel.
  */
 export async function copyRepositoryGitMetadata({
-  hasHistory = true,
-  hasStashes = true,
   leftOut = null,
-  repoRoot,
   metadataRoot,
+  repoRoot,
+  stashes = [],
 }: {
-  /** Whether the commits travel. */
-  hasHistory?: boolean;
-  /** Whether their stashes do, too. */
-  hasStashes?: boolean;
   leftOut?: LeftOut;
-  repoRoot: string;
   metadataRoot: string;
+  repoRoot: string;
+  /** Those that travel. Null where no commits do. */
+  stashes?: readonly string[] | null;
 }): Promise<string[]> {
   await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
   const [modulesRoot = "", ...sources] = await resolveGitPaths(repoRoot, ["modules", ...ENTRIES]);
   for (const [index, entry] of ENTRIES.entries()) {
     const source = sources[index]!;
-    if (!hasHistory && NAMES_OF_COMMITS.includes(entry)) continue;
+    if (!stashes && NAMES_OF_COMMITS.includes(entry)) continue;
     if (!findEntry(source) || (entry === "hooks" && !(await doHooksTravel(repoRoot, source)))) continue;
     const copy = resolve(metadataRoot, entry);
     await copyGitEntry(source, copy);
     if (entry.startsWith("config")) await adaptSettings(copy, repoRoot);
   }
   await adaptDrivers(metadataRoot, ...sources.filter((_source, index) => ENTRIES[index]!.startsWith("config")));
-  if (hasHistory && findEntry(resolve(locateGitDir(repoRoot).commonDir, "reftable"))) {
+  if (stashes && findEntry(resolve(locateGitDir(repoRoot).commonDir, "reftable"))) {
     await writeStashLog(repoRoot, resolve(metadataRoot, "logs"));
   }
-  keepReferences(metadataRoot, (name) => isTravellingReference(name) && (hasStashes || name !== "refs/stash"));
-  return packSubmodules({ gitDirCopy: metadataRoot, leftOut, modulesRoot, repoRoot });
+  keepReferences(metadataRoot, (name) => isTravellingReference(name, stashes ?? []));
+  return packSubmodules({ gitDirCopy: metadataRoot, leftOut, modulesRoot, repoRoot, stashes: stashes ?? [] });
 }
 
 /** The history names only the newest stash. The others are in this log, which a table of references has in it. */

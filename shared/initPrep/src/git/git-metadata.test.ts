@@ -53,7 +53,8 @@ test("every stash is listed in the form that all machines know", async () => {
   // As newer versions leave it, which keep no such log.
   git("repo", "config", "extensions.refStorage", "reftable");
   write({ "repo/.git/reftable/tables.list": "" });
-  await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, "payload") });
+  const stashes = git("repo", "stash", "list", "--format=%H").trim().split("\n");
+  await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, "payload"), stashes });
   const readLog = (gitDir: string) => readFileSync(join(root, gitDir, "logs/refs/stash"), "utf8");
   expect(readLog("payload")).toBe(readLog("repo/.git"));
   expect(readFileSync(join(root, "payload/config"), "utf8")).not.toContain("reftable");

@@ -15,6 +15,7 @@ const CONTENT_FREE_COMMANDS = [
   ["check-ignore"],
   ["config"],
   ["diff-tree", "--name-status"],
+  ["diff-tree", "--no-ext-diff", "--no-textconv"],
   ["diff-tree", "--raw"],
   ["ls-files", "--cached"],
   ["ls-files", "--others"],

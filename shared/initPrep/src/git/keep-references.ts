@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { join, relative, sep } from "node:path";
 import { findEntry } from "./find-entry.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 
@@ -14,7 +14,7 @@ export function keepReferences(gitDirCopy: string, isKept: (name: string) => boo
     if (!findEntry(refs) || isBehindLink(gitDirCopy, relative(gitDirCopy, join(refs, "heads")))) continue;
     for (const entry of readdirSync(refs, { recursive: true, withFileTypes: true })) {
       const path = join(entry.parentPath, entry.name);
-      if (!entry.isDirectory() && !isKept(relative(root, path))) rmSync(path);
+      if (!entry.isDirectory() && !isKept(relative(root, path).replaceAll(sep, "/"))) rmSync(path);
     }
   }
   const path = join(gitDirCopy, "packed-refs");

@@ -17,18 +17,23 @@ function createProjectWithSubmodule(...options: string[]) {
   return {
     ...project,
     copied,
-    copy: (leftOut: LeftOut = null) =>
-      copyRepositoryGitMetadata({ leftOut, repoRoot: join(root, "shop"), metadataRoot: join(root, "payload") }),
+    copy: (leftOut: LeftOut = null) => {
+      const stashes = git("shop", "stash", "list", "--format=%H").split("\n").filter(Boolean);
+      return copyRepositoryGitMetadata({
+        ...{ leftOut, metadataRoot: join(root, "payload") },
+        ...{ repoRoot: join(root, "shop"), stashes: leftOut === "uncommitted" ? [] : stashes },
+      });
+    },
     /** Runs git in the copy, as a machine has it. */
     ask: (...args: string[]) => git(copied, `--git-dir=${root}/${copied}`, `--work-tree=${root}/${copied}`, ...args),
   };
 }
 
-test("a submodule travels with all that its names and logs lead to, and without what was only added", async () => {
+test("a submodule travels with all that its names and stashes lead to, and without what was taken back", async () => {
   const { ask, copy, git, root, write } = createProjectWithSubmodule("--reference", "../library");
   const sub = "shop/libs/a";
-  git(sub, "commit", "--quiet", "--allow-empty", "--message=Forgotten");
-  const forgotten = git(sub, "rev-parse", "HEAD").trim();
+  git(sub, "commit", "--quiet", "--allow-empty", "--message=Mistake");
+  const mistake = git(sub, "rev-parse", "HEAD").trim();
   git(sub, "reset", "--quiet", "--hard", "HEAD^");
   for (const content of ["2\n", "3\n"]) {
     write({ [`${sub}/a.txt`]: content });
@@ -42,11 +47,10 @@ test("a submodule travels with all that its names and logs lead to, and without 
 
   await copy();
   rmSync(join(root, "library"), { recursive: true });
-  expect(ask("fsck", "--full", "--no-dangling")).toBe("");
-  expect(ask("cat-file", "-t", forgotten)).toBe("commit\n");
+  expect(ask("fsck", "--full", "--no-dangling", "--no-reflogs")).toBe("");
   expect(ask("show", "stash@{1}:a.txt")).toBe("2\n");
   expect(ask("ls-files")).toBe("a.txt\n");
-  expect(() => ask("cat-file", "-t", key)).toThrow();
+  for (const id of [key, mistake]) expect(() => ask("cat-file", "-t", id)).toThrow();
   expect(ask("config", "--list")).not.toContain("ignorecase");
 });
 
@@ -77,7 +81,7 @@ test("stashes of a submodule stay here with a file that is left out, found by it
   expect(ask("fsck", "--full")).toBe("");
 });
 
-test("with something left out, a submodule keeps here what only its logs name, but for what its project asks for", async () => {
+test("a submodule keeps here what only its logs name, but for what its project asks for", async () => {
   const { ask, copy, git, root, write } = createProjectWithSubmodule();
   const sub = "shop/libs/a";
   const commit = (name: string) => {
@@ -97,7 +101,7 @@ test("with something left out, a submodule keeps here what only its logs name, b
     git(sub, "stash", "--quiet");
   }
   git("shop", "config", "--file=.gitmodules", "submodule.libs/a.ignore", "all");
-  await copy((path) => path === "libs/a/key.pem");
+  await copy();
   rmSync(join(root, "library"), { recursive: true });
   expect(ask("show", `${recorded}:b.txt`, "stash@{1}:a.txt")).toBe("b.txt2\n");
   expect(() => ask("cat-file", "-t", mistake)).toThrow();
@@ -110,7 +114,7 @@ test.each([
   ["moved", ["mv", "libs/a", "b"], "shop/libs/a"],
   ["deinitialised", ["submodule", "--quiet", "deinit", "--force", "libs/a"], "shop/libs/a"],
   ["inside of another", ["status"], "shop/libs/a/deep"],
-])("with something left out, a submodule brings what another branch asks for: %s", async (_how, step, asked) => {
+])("a submodule brings what another branch asks for: %s", async (_how, step, asked) => {
   const { copied, copy, git, root } = createProjectWithSubmodule();
   const allow = ["-c", "protocol.file.allow=always"];
   const folders = ["shop/libs/a/deep", "shop/libs/a", "shop"];
@@ -124,12 +128,40 @@ test.each([
   git("shop", "switch", "--quiet", "main");
   git("shop", ...allow, "submodule", "--quiet", "update", "--recursive");
   git("shop", ...step);
-  await copy(() => false);
+  await copy();
   const gitDir = asked.replace("shop/libs/a", copied).replace("/deep", "/modules/deep");
   expect(git(gitDir, "--git-dir=.", "--work-tree=.", "cat-file", "-t", id)).toBe("commit\n");
 });
 
-test("with something left out, a project that lacks its former folders keeps no submodule here", async () => {
+test("a submodule brings what only a stash, a change or a former place asks for", async () => {
+  const { ask, copy, git, root, write } = createProjectWithSubmodule();
+  git("shop", "commit", "--quiet", "--message=Second");
+  const commitOnNoBranch = (path: string, message: string) => {
+    git(path, "switch", "--quiet", "--detach");
+    git(path, "commit", "--quiet", "--allow-empty", `--message=${message}`);
+    const id = git(path, "rev-parse", "HEAD").trim();
+    git("shop", "add", "--all");
+    git(path, "switch", "--quiet", "main");
+    return id;
+  };
+  git("shop", "mv", "libs/a", "b");
+  const moved = commitOnNoBranch("shop/b", "Moved");
+  git("shop", "commit", "--quiet", "--message=Move");
+  git("shop", "mv", "b", "c");
+  git("shop", "commit", "--quiet", "--all", "--message=Move again");
+  const stashed = commitOnNoBranch("shop/c", "Stashed");
+  write({ "shop/README.md": "Bye\n" });
+  git("shop", "stash", "--quiet");
+  const staged = commitOnNoBranch("shop/c", "Staged");
+  const find = (id: string) => ask("cat-file", "--batch-all-objects", "--batch-check").includes(id);
+  await copy();
+  expect([moved, stashed, staged].map(find)).toEqual([true, true, true]);
+  rmSync(join(root, "payload"), { recursive: true });
+  await copy("uncommitted");
+  expect([moved, stashed, staged].map(find)).toEqual([true, false, false]);
+});
+
+test("a project that lacks its former folders keeps no submodule here", async () => {
   const { ask, copy, git, root } = createProjectWithSubmodule();
   git("shop", "commit", "--quiet", "--message=Second");
   git("shop", "config", "uploadpack.allowFilter", "true");
@@ -138,18 +170,18 @@ test("with something left out, a project that lacks its former folders keeps no 
   git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "update", "--init");
   git("shop/libs/a", "commit", "--quiet", "--allow-empty", "--message=Mistake");
   git("shop/libs/a", "reset", "--quiet", "--hard", "HEAD^");
-  await copy(() => false);
+  await copy();
   expect(ask("log", "--format=%s")).toBe("Start\n");
 });
 
-test("with something left out, a submodule inside of a deleted one keeps no bundle from being made", async () => {
+test("a submodule inside of a deleted one keeps no bundle from being made", async () => {
   const { copied, copy, git, root } = createProjectWithSubmodule();
   const add = ["submodule", "--quiet", "add", `file://${root}/library`, "deep"];
   git("shop/libs/a", "-c", "protocol.file.allow=always", ...add);
   git("shop/libs/a/deep", "commit", "--quiet", "--allow-empty", "--message=Mistake");
   git("shop/libs/a/deep", "reset", "--quiet", "--hard", "HEAD^");
   rmSync(join(root, "shop/libs"), { recursive: true });
-  await copy(() => false);
+  await copy();
   expect(existsSync(join(root, copied, "modules/deep/HEAD"))).toBe(true);
 });
 

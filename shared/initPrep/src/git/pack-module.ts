@@ -27,8 +27,6 @@ const TIMEOUT_MS = 2 * 60 * 60_000;
 export interface ModuleOptions {
   /** The repository that has the submodules, at any depth. */
   repoRoot: string;
-  /** Where the copies of those right in one folder lie, each below its name. */
-  copiesRoot: string;
   /** Of all that the repository has: its paths begin there. */
   leftOut: LeftOut;
   /** Looks into the folder around them. */
@@ -69,8 +67,8 @@ async function isCheckedOut(gitDir: string, folder: string): Promise<boolean> {
 }
 
 /**
- * Copies a submodule's git directory, with the objects that its branches, stashes and logs lead to, as far as nobody has left
- * out what may lie there. Others may be a key that somebody has added and taken back, and some it may only borrow.
+ * Copies a submodule's git directory, with what its names and stashes lead to, and the commits for which the repository around
+ * it asks. Others, which its logs may still name, can be a key that somebody has committed or added, and taken back.
  */
 export async function packModule(source: string, copy: string, options: ModuleOptions): Promise<void> {
   const copyEntries = async (names: readonly string[]) => {
@@ -99,12 +97,11 @@ export async function packModule(source: string, copy: string, options: ModuleOp
       maxBuffer: MAX_LIST_BYTES,
       timeoutMs: TIMEOUT_MS,
     });
-  // Beside a table, git wants to find its stub "refs/heads".
-  const hasTable = !!findEntry(join(copy, "reftable"));
-  if (hasTable) await leaveTabledReferences();
-  else keepReferences(copy, isTravellingReference);
   const stashes = await chooseStashes();
-  const others = options.leftOut && [...stashes, ...(await findRecordedCommits(stashes))];
+  // Beside a table, git wants to find its stub "refs/heads".
+  if (findEntry(join(copy, "reftable"))) await leaveTabledReferences();
+  else keepReferences(copy, (name) => isTravellingReference(name, stashes));
+  const others = [...stashes, ...(await findRecordedCommits())];
   await packObjects(others);
   // There is none without a commit, nor where a partial clone lacks folders.
   await git(["read-tree", "HEAD"]).catch(ignoreExit(128));
@@ -115,60 +112,48 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   for (const name of settings) dropDiskSettings(join(copy, name));
   await adaptDrivers(copy, ...settings.map((name) => join(source, name)));
   if (findEntry(join(source, "modules"))?.isDirectory()) {
-    const copiesRoot = join(copy, "modules");
-    const readRecorded = createRecordedCommits(await findFolder(), others ?? []);
-    await packModules(join(source, "modules"), copiesRoot, { ...options, copiesRoot, readRecorded });
+    const readRecorded = createRecordedCommits({ folder: await findFolder(), others });
+    await packModules(join(source, "modules"), join(copy, "modules"), { ...options, readRecorded });
   }
 
-  async function packObjects(others: readonly string[] | null): Promise<void> {
+  async function packObjects(others: readonly string[]): Promise<void> {
     const isPartial = globSync("*.promisor", { cwd: join(source, "objects/pack") }).length > 0;
-    const all = others ? ["--all"] : ["--all", "--reflog"];
-    const input = others?.join("\n");
+    const input = others.join("\n");
     const pack = ["pack-objects", "--quiet", "--delta-base-offset", "--non-empty"];
-    if (!isPartial) return void (await git([...pack, ...all, "objects/pack/pack"], input));
-    const list = ["rev-list", "--objects", "--no-object-names", "--missing=allow-any", ...all, "--stdin"];
+    if (!isPartial) return void (await git([...pack, "--all", "objects/pack/pack"], input));
+    const list = ["rev-list", "--objects", "--no-object-names", "--missing=allow-any", "--all", "--stdin"];
     const names = await git([...pack, "objects/pack/pack"], `${await git(list, input)}\n`);
     // Says that its origin has the others.
     for (const name of names.split("\n")) if (name) writeFileSync(join(copy, `objects/pack/pack-${name}.promisor`), "");
   }
 
-  /**
-   * What only its logs name may be a secret that was committed by mistake. But most people commit there on no branch, and the
-   * repository around it then asks for such a commit.
-   */
-  async function findRecordedCommits(stashes: readonly string[]): Promise<string[]> {
+  /** Most people commit there on no branch, and the repository around it then asks for such a commit. */
+  async function findRecordedCommits(): Promise<string[]> {
     const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
     if (!forgotten) return [];
-    const name = relative(options.copiesRoot, copy).replaceAll(sep, "/");
-    // A partial clone may lack the folders that say so.
-    const recorded = await options.readRecorded(name).catch(ignoreExit(128));
-    return forgotten.split("\n").filter((commit) => recorded?.has(commit));
+    const recorded = await options.readRecorded();
+    return forgotten.split("\n").filter((commit) => recorded.has(commit));
   }
 
   async function leaveTabledReferences(): Promise<void> {
     const names = (await git(["for-each-ref", "--format=%(refname)"])).split("\n");
-    const others = names.filter((name) => name && !isTravellingReference(name));
+    const others = names.filter((name) => name && !isTravellingReference(name, stashes));
     // With their logs. One may stand for a branch, which stays.
     await git(["update-ref", "--no-deref", "--stdin"], others.map((name) => `delete ${name}\n`).join(""));
   }
 
   async function chooseStashes(): Promise<string[]> {
     const { leftOut, onStashesLeftHere, repoRoot } = options;
-    if (!leftOut) return [];
     const path = mayHaveStashes(copy)
       ? relative(await realpath(repoRoot), await findFolder()).replaceAll(sep, "/")
       : "";
     const { commits, stayHere } = await readStashes({
       git,
       gitDir: copy,
-      leftOut: typeof leftOut === "string" ? leftOut : (file, isNew) => leftOut(`${path}/${file}`, isNew),
+      leftOut: typeof leftOut === "function" ? (file, isNew) => leftOut(`${path}/${file}`, isNew) : leftOut,
     });
-    if (commits.length > 0) return commits;
-    // With their log. Most have none, and git takes a start for it.
-    if (hasTable) await git(["update-ref", "--no-deref", "-d", "refs/stash"]);
-    else keepReferences(copy, (name) => name !== "refs/stash");
     if (stayHere) onStashesLeftHere(path);
-    return [];
+    return commits;
   }
 
   /** Where its files lie, or lay. */

@@ -11,26 +11,29 @@ import { createRecordedCommits } from "./read-recorded-commits.ts";
 export async function packSubmodules({
   gitDirCopy,
   modulesRoot,
+  stashes,
   ...options
 }: Pick<ModuleOptions, "leftOut" | "repoRoot"> & {
   /** Of the repository. */
   gitDirCopy: string;
   /** Where git keeps most of them. */
   modulesRoot: string;
+  /** Those of the repository that travel. They may ask for commits of a submodule. */
+  stashes: readonly string[];
 }): Promise<string[]> {
   const withoutStashes: string[] = [];
   const onStashesLeftHere = (path: string) => void withoutStashes.push(path);
   const copiesRoot = resolve(gitDirCopy, "modules");
-  const readRecorded = createRecordedCommits(options.repoRoot);
-  const moduleOptions = { ...options, copiesRoot, onStashesLeftHere, readRecorded };
+  const takesIndex = options.leftOut !== "uncommitted";
+  const readRecorded = createRecordedCommits({ folder: options.repoRoot, others: stashes, takesIndex });
+  const moduleOptions = { ...options, onStashesLeftHere, readRecorded };
   if (findEntry(modulesRoot)?.isDirectory()) await packModules(modulesRoot, copiesRoot, moduleOptions);
-  await packEmbeddedGitDirs(options.repoRoot, moduleOptions);
+  await packEmbeddedGitDirs(options.repoRoot, copiesRoot, moduleOptions);
   return withoutStashes;
 }
 
 /** Submodules that were cloned before they were added keep their git directory in their own folder, at any depth. */
-async function packEmbeddedGitDirs(folder: string, options: ModuleOptions): Promise<void> {
-  const { copiesRoot } = options;
+async function packEmbeddedGitDirs(folder: string, copiesRoot: string, options: ModuleOptions): Promise<void> {
   const names = await readSubmoduleNames(folder);
   for (const path of names.size > 0 ? (await readIndexFacts(folder)).submodules : []) {
     const gitDir = resolve(folder, path, ".git");
@@ -45,8 +48,8 @@ async function packEmbeddedGitDirs(folder: string, options: ModuleOptions): Prom
       await packModule(gitDir, copy, options);
     }
     const submodule = resolve(folder, path);
-    const readRecorded = createRecordedCommits(submodule);
-    await packEmbeddedGitDirs(submodule, { ...options, copiesRoot: resolve(copy, "modules"), readRecorded });
+    const readRecorded = createRecordedCommits({ folder: submodule });
+    await packEmbeddedGitDirs(submodule, resolve(copy, "modules"), { ...options, readRecorded });
   }
 }
 

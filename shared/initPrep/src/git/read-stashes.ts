@@ -2,8 +2,10 @@ import { join } from "node:path";
 import { findEntry } from "./find-entry.ts";
 import { inspectGit, readGit } from "./inspection-git.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
+import { ignoreExit } from "./run-command.ts";
+import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 
-/** Whether a file may not travel. Gets its path from the repository's root, and whether the commit below didn't have it. */
+/** Whether a file may not travel. Gets its path from the repository's root, and whether HEAD lacks it. */
 export type IsLeftOut = (path: string, isNew: boolean) => boolean;
 
 /** What no stash or log may bring along: such files, or all that isn't committed. Null where everything travels. */
@@ -16,32 +18,44 @@ export interface Stashes {
   stayHere: boolean;
 }
 
-/** Looks through the stashes of a git directory for files that may not travel, also for those that git ignored. */
+/** Gives what git prints. */
+type RunGit = (args: readonly string[], input?: string) => Promise<string>;
+
+/** Looks through all that the stashes of a git directory bring along for files that may not travel, ignored ones among them. */
 export async function readStashes({
   git,
   gitDir,
   leftOut,
 }: {
-  /** Runs git there, and gives what it prints. */
-  git(args: readonly string[], input?: string): Promise<string>;
+  /** Runs it there. */
+  git: RunGit;
   gitDir: string;
   leftOut: LeftOut;
 }): Promise<Stashes> {
-  const list = mayHaveStashes(gitDir) ? await git(["stash", "list", "--no-show-signature", "--format=%H %P"]) : "";
-  const stashes = list.split("\n").filter(Boolean);
-  const commits = stashes.map((stash) => stash.split(" ", 1)[0]!);
+  const list = mayHaveStashes(gitDir) ? await git(["stash", "list", "--no-show-signature", "--format=%H"]) : "";
+  const commits = list.split("\n").filter(Boolean);
   if (commits.length === 0 || !leftOut) return { commits, stayHere: false };
   if (leftOut === "uncommitted") return { commits: [], stayHere: true };
-  // Each has a commit for what was staged, and maybe one of its own for the files that git didn't track.
-  const comparisons = stashes.flatMap((stash) => {
-    const [commit, base, staged, untracked] = stash.split(" ");
-    return [`${commit} ${base}`, staged && `${staged} ${base}`, untracked].filter(Boolean);
-  });
-  const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--name-status", "--no-commit-id"];
-  const answer = await git([...compare, "--no-renames", "--diff-filter=d"], `${comparisons.join("\n")}\n`);
-  const items = answer.split("\0");
-  const stayHere = items.some((path, index) => index % 2 === 1 && leftOut(path, items[index - 1] === "A"));
+  const files = await findNewVersions(git, commits).catch(ignoreExit(128));
+  // A partial clone may lack what would have to be looked through.
+  const stayHere = !files || files.some(({ isNew, path }) => leftOut(path, isNew));
   return { commits: stayHere ? [] : commits, stayHere };
+}
+
+/** The files of which these commits bring a version along that neither HEAD has nor anything that a name leads to. */
+async function findNewVersions(git: RunGit, commits: readonly string[]): Promise<{ path: string; isNew: boolean }[]> {
+  const head = await git(["rev-parse", "--quiet", "--verify", "HEAD"]).catch(ignoreExit(1));
+  // Somebody may have taken back the commit on which they stashed. It comes along all the same.
+  const range = [...commits, "--not", ...TRAVELLING_REFERENCES, "HEAD", "--"];
+  const others = await git(["rev-list", "--parents", "--ignore-missing", ...range]);
+  if (!others) return [];
+  // HEAD counts as one more parent: it may have the files of a branch that was merged and deleted.
+  const comparisons = head ? others.replace(/ .*/g, `$& ${head}`) : others;
+  const compare = ["diff-tree", "--stdin", "--root", "-r", "-c", "-z", "--name-status", "--no-commit-id"];
+  const items = (await git([...compare, "--no-renames"], `${comparisons}\n`)).split("\0");
+  const paths = items.filter((_item, index) => index % 2 === 1 && !items[index - 1]!.startsWith("D"));
+  const known = new Set(head && (await git(["ls-tree", "-r", "-z", "--full-tree", "--name-only", head])).split("\0"));
+  return paths.map((path) => ({ path, isNew: !known.has(path) }));
 }
 
 /** Whether one of them has files that git didn't track. Those lie in a third parent, which can be empty. */

@@ -2,7 +2,13 @@ import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFailed, test, vi } from "vitest";
 import { rebuildProject } from "./rebuild-project.ts";
-import { bringsHistory, isLeftOut, predictFile, type SentProject } from "./testing/predict-file.ts";
+import {
+  bringsHistory,
+  doStashesStay,
+  findOuterFolder,
+  predictFile,
+  type SentProject,
+} from "./testing/predict-file.ts";
 import { createRandomProject } from "./testing/random-project.ts";
 import { listPaths, readBlobs, readFiles, readWorkingFolders } from "./testing/read-work.ts";
 import { sendProject } from "./testing/send-project.ts";
@@ -56,30 +62,31 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
     faults.push(...missing.map((content) => `Missing ${what}: ${content}`));
     mayArrive.push(...wanted);
   };
-  const listNamed = (title: string, names: RegExp) => {
-    const warning = shown.warnings.find((each) => each.title === title);
-    return warning ? names.exec(warning.message)![1]!.split(", ") : [];
-  };
-  const stayHere = listNamed("Stashes stay here", /, in (.*)\. With/);
-  const holdNew = listNamed("Stashes hold new files", / of (.*)\. They/);
+  const stayHere: string[] = [];
+  const holdNew: string[] = [];
   for (const folder of folders.filter((each) => bringsHistory(each, sent))) {
-    const { areNewStashed, committed, forgotten, head, isSubmodule, prefix, recorded, stashed } = folder;
-    const isOut = (content: string) => {
-      const path = /\/work\/app\/(.*) tok/.exec(content)?.[1] ?? "";
-      return isLeftOut(path, !head.has(path.slice(prefix.length)), shown);
-    };
+    const { areNewStashed, committed, prefix, recorded, stashed } = folder;
+    const outer = findOuterFolder(folder, folders);
     expectWords("history", committed);
-    expectWords("commit that the project asks for", recorded);
-    // Only submodules bring their logs.
-    if (isSubmodule) mayArrive.push(...forgotten.filter((content) => !isOut(content)));
-    const holdsLeftOut = stashed.some(isOut);
+    expectWords("commit that the project asks for", recorded.committed);
+    // There are no patches for submodules.
+    if (shown.takesChanges && !outer?.isSubmodule) expectWords("commit that is staged around it", recorded.staged);
+    if (outer && !doStashesStay(outer, shown)) expectWords("commit for which a stash asks", recorded.stashed);
+    const holdsLeftOut = doStashesStay(folder, shown);
     const name = prefix.slice(0, -1) || "app";
-    const isNamed = stayHere.includes(name);
-    if (holdsLeftOut !== isNamed) faults.push(`Stashes in "${prefix}" ${isNamed ? "needn't" : "have to"} stay here.`);
-    if (!holdsLeftOut) expectWords("stash", stashed);
-    if ((areNewStashed && !holdsLeftOut) !== holdNew.includes(name))
-      faults.push(`New files in the stashes of "${prefix}": ${areNewStashed}`);
+    if (holdsLeftOut) stayHere.push(name);
+    else expectWords("stash", stashed);
+    if (areNewStashed && !holdsLeftOut) holdNew.push(name);
   }
+  const expectNotice = (title: string, place: RegExp, wanted: readonly string[]) => {
+    const message = shown.warnings.find((each) => each.title === title)?.message ?? "";
+    const [, names, others = 0] = place.exec(message) ?? [];
+    const named = names?.split(", ") ?? [];
+    if (named.length + Number(others) !== wanted.length || !named.every((name) => wanted.includes(name)))
+      faults.push(`"${title}" has to name ${wanted}: ${message}`);
+  };
+  expectNotice("Stashes stay here", /, in (.*?)(?: and (\d+) more)?\. With/, stayHere);
+  expectNotice("Stashes hold new files", / of (.*?)(?: and (\d+) more)?\. They/, holdNew);
   const known = new Set(mayArrive.flatMap(findWords));
   const leaked = [...contents, ...readFiles(shown.bundleRoot).values()].filter((content) =>
     findWords(content).some((word) => !known.has(word)),

@@ -76,15 +76,27 @@ function listPlaces(path: string): string[] {
 
 /** Whether a machine gets the history of a folder. Of others that travel, it has the files alone. */
 export function bringsHistory(
-  { isSubmodule, prefix }: WorkingFolder,
+  folder: WorkingFolder,
   { folders, shown }: Pick<SentProject, "folders" | "shown">,
 ): boolean {
-  const outer = folders.find((each) => each.prefix !== prefix && prefix.startsWith(each.prefix));
-  return isSubmodule && outer ? bringsHistory(outer, { folders, shown }) : shown.repoPrefixes.includes(prefix);
+  const outer = folder.isSubmodule && findOuterFolder(folder, folders);
+  return outer ? bringsHistory(outer, { folders, shown }) : shown.repoPrefixes.includes(folder.prefix);
+}
+
+export function findOuterFolder({ prefix }: WorkingFolder, folders: readonly WorkingFolder[]) {
+  return folders.find((each) => each.prefix !== prefix && prefix.startsWith(each.prefix));
+}
+
+/** Whether a folder's stashes bring along what the person has left out. */
+export function doStashesStay({ head, prefix, stashed }: WorkingFolder, shown: ShownProject): boolean {
+  return stashed.some((content) => {
+    const path = /\/work\/app\/(.*) tok/.exec(content)?.[1] ?? "";
+    return isLeftOut(path, !head.has(path.slice(prefix.length)), shown);
+  });
 }
 
 /** Whether the person has left a file out, which then mustn't travel in a stash either. */
-export function isLeftOut(path: string, isNew: boolean, { excluded, reviewed, takesChanges }: ShownProject): boolean {
+function isLeftOut(path: string, isNew: boolean, { excluded, reviewed, takesChanges }: ShownProject): boolean {
   const [file, folder] = (["file", "directory"] as const).map((kind) => toChoicePath({ kind, path })) as [
     string,
     string,

@@ -16,7 +16,7 @@ export interface RandomProject {
 }
 
 const COMMITTED = [
-  ...["-f", "g h.txt", " lead", "trail ", "ünï.txt", "conf.yml", "docs/d.md", "src/b.js", "src/build/c.js"],
+  ...["-f", "HEAD", "g h.txt", " lead", "trail ", "ünï.txt", "conf.yml", "docs/d.md", "src/b.js", "src/build/c.js"],
   ...["app/[id]/*.ts", "q\"t'.txt", "tab\there", "back\\slash"],
 ];
 const BESIDE = ".env notes/plan.md notes/key.pem infra/main.tf infra/.env infra/build/o.js dist/o.js".split(" ");
@@ -64,6 +64,8 @@ export function createRandomProject(seed: number): RandomProject {
     if (dice.chance(0.25)) stash(folder);
     if (dice.chance(0.2)) keepSnapshot(folder);
     if (dice.chance(0.2)) takeBackCommit(folder);
+    if (dice.chance(0.2)) stashOnMistake(folder);
+    if (dice.chance(0.2)) stashOnMergedBranch(folder);
     if (dice.chance(0.2)) addInnerRepo(folder);
     if (dice.chance(0.15)) {
       git(folder, "checkout", "--quiet", "--detach");
@@ -136,10 +138,43 @@ export function createRandomProject(seed: number): RandomProject {
 
   /** Only a log then knows of it. */
   function takeBackCommit(folder: string): void {
-    for (const name of ["a.txt", "key.pem"]) write(`${folder}/${name}`, "committed by mistake");
-    git(folder, "add", "--force", "a.txt", "key.pem");
-    git(folder, "commit", "--quiet", "--message=Mistake");
+    commitMistake(folder);
     git(folder, "reset", "--quiet", dice.pick(["--mixed", "--hard"]), "HEAD~1");
+  }
+
+  /** The stash still builds on it. */
+  function stashOnMistake(folder: string): void {
+    const secret = commitMistake(folder);
+    write(`${folder}/a.txt`, "stashed on a mistake");
+    git(folder, "stash", "push", "--quiet");
+    if (dice.chance(0.5)) {
+      git(folder, "rm", "--quiet", "--cached", secret);
+      git(folder, "commit", "--quiet", "--amend", "--message=Work");
+    } else git(folder, "reset", "--quiet", dice.pick(["--mixed", "--hard"]), "HEAD~1");
+  }
+
+  /** Its commits are gone, and their files are in one of the main branch. */
+  function stashOnMergedBranch(folder: string): void {
+    git(folder, "switch", "--quiet", "--create", "topic");
+    for (const content of ["on a merged branch", "on a merged branch, changed"]) {
+      for (const name of ["topic.txt", "src/build/topic.js"]) write(`${folder}/${name}`, content);
+      git(folder, "add", "--force", "topic.txt", "src/build/topic.js");
+      git(folder, "commit", "--quiet", "--message=Topic");
+    }
+    write(`${folder}/topic.txt`, "stashed on a merged branch");
+    git(folder, "stash", "push", "--quiet");
+    git(folder, "switch", "--quiet", "main");
+    git(folder, "merge", "--quiet", "--squash", "topic");
+    git(folder, "commit", "--quiet", "--message=Merge");
+    git(folder, "branch", "--quiet", "-D", "topic");
+  }
+
+  function commitMistake(folder: string): string {
+    const secret = dice.pick(["key.pem", ".env"]);
+    for (const name of ["a.txt", secret]) write(`${folder}/${name}`, "committed by mistake");
+    git(folder, "add", "--force", "a.txt", secret);
+    git(folder, "commit", "--quiet", "--message=Mistake");
+    return secret;
   }
 
   function addSubmodule(folder: string): void {
@@ -154,10 +189,14 @@ export function createRandomProject(seed: number): RandomProject {
     }
     const path = dice.pick(["lib", "vendor/lib"]);
     cloneSubmodule(folder, "work/lib", path);
-    for (const inner of [`${folder}/${path}`, `${folder}/${path}/deep`].filter((each) => exists(`${each}/.git`))) {
+    if (dice.chance(0.3)) moveSubmodule(folder, path);
+    const inners = [`${folder}/${path}`, `${folder}/${path}/deep`].filter((each) => exists(`${each}/.git`));
+    for (const inner of dice.some(inners, 0.3)) askUncommitted(inner);
+    for (const inner of inners) {
       if (dice.chance(0.2)) stash(inner);
       if (dice.chance(0.2)) keepSnapshot(inner);
       if (dice.chance(0.3)) takeBackCommit(inner);
+      if (dice.chance(0.2)) stashOnMistake(inner);
       if (dice.chance(0.3)) recordOnNoBranch(inner);
       if (dice.chance(0.3)) {
         write(`${inner}/a.txt`, "committed in a submodule");
@@ -177,6 +216,29 @@ export function createRandomProject(seed: number): RandomProject {
       if (branch.length > 0) git(inner, "switch", "--quiet", ...branch);
       git(outer, "commit", "--quiet", "--message=Record", "--", name);
     }
+  }
+
+  /** Only what isn't committed around it asks for a commit. */
+  function askUncommitted(inner: string): void {
+    const [outer, name] = [dirname(inner), basename(inner)];
+    git(inner, "switch", "--quiet", "--detach");
+    write(`${inner}/a.txt`, "on no branch");
+    commit(inner);
+    git(outer, "add", "--", name);
+    git(inner, "switch", "--quiet", "main");
+    if (dice.chance(0.5)) return;
+    write(`${outer}/stashed.txt`, "stashed beside a submodule");
+    git(outer, "add", "--", "stashed.txt");
+    git(outer, "stash", "push", "--quiet");
+  }
+
+  /** To another place and back. Something was recorded there. */
+  function moveSubmodule(folder: string, path: string): void {
+    git(folder, "mv", path, "moved");
+    git(folder, "commit", "--quiet", "--message=Move");
+    recordOnNoBranch(`${folder}/moved`);
+    git(folder, "mv", "moved", path);
+    git(folder, "commit", "--quiet", "--message=Move back");
   }
 
   function cloneSubmodule(folder: string, origin: string, path: string): void {

@@ -43,10 +43,15 @@ export interface WorkingFolder {
   stashed: readonly string[];
   /** Whether git didn't track some of these. */
   areNewStashed: boolean;
-  /** Those that only its other reflogs still name. */
-  forgotten: readonly string[];
-  /** Those of them for which the repository around has ever asked. */
-  recorded: readonly string[];
+  /** Those to which none of its own names leads, by what asks for them in the repository around. */
+  recorded: Record<keyof RecordedCommits, readonly string[]>;
+}
+
+/** The submodules' commits that stand in a repository. */
+interface RecordedCommits {
+  committed: readonly string[];
+  staged: readonly string[];
+  stashed: readonly string[];
 }
 
 /** What people know of a history. */
@@ -61,22 +66,32 @@ export function readWorkingFolders(projectRoot: string): WorkingFolder[] {
     const names = outer === undefined ? null : join(projectRoot, outer, ".gitmodules");
     const line = `\tpath = ${prefix.slice(outer?.length, -1)}\n`;
     const isSubmodule = !!names && existsSync(names) && readFileSync(names, "utf8").includes(line);
-    const recorded = isSubmodule ? listRecorded(join(projectRoot, outer!), prefix.slice(outer!.length, -1)) : [];
+    const recorded = isSubmodule ? listRecorded(join(projectRoot, outer!)) : { committed: [], staged: [], stashed: [] };
     return { ...readWorkingFolder(projectRoot, prefix, recorded), isSubmodule };
   });
 }
 
-/** The commits of a submodule that stand in any commit around it. */
-function listRecorded(folder: string, path: string): string[] {
-  const list = (...args: string[]) => runGit(folder, args).toString().split("\n").filter(Boolean);
-  const entries = list("rev-list", ...BRANCHES).flatMap((commit) => list("ls-tree", commit, "--", `./${path}`));
-  return [...new Set(entries.flatMap((entry) => /^160000 commit (\w+)/.exec(entry)?.[1] ?? []))];
+function listRecorded(folder: string): RecordedCommits {
+  const list = (...args: string[]) => runGit(folder, args).toString();
+  const findCommits = (entries: string) => entries.match(/(?<=^160000 (?:commit )?)\w+/gm) ?? [];
+  const findInTrees = (...starts: string[]) => {
+    const commits = list("rev-list", ...starts, "--")
+      .split("\n")
+      .filter(Boolean);
+    return commits.flatMap((commit) => findCommits(list("ls-tree", "-r", "--full-tree", commit)));
+  };
+  const stashes = list("stash", "list", "--format=%H").split("\n").filter(Boolean);
+  return {
+    committed: findInTrees(...BRANCHES),
+    staged: findCommits(list("ls-files", "--stage", ":/")),
+    stashed: stashes.length > 0 ? findInTrees(...stashes, "--not", ...BRANCHES) : [],
+  };
 }
 
 function readWorkingFolder(
   projectRoot: string,
   prefix: string,
-  recorded: readonly string[],
+  recorded: RecordedCommits,
 ): Omit<WorkingFolder, "isSubmodule"> {
   const folder = join(projectRoot, prefix);
   const blobs = readBlobs(folder);
@@ -90,7 +105,7 @@ function readWorkingFolder(
       }),
     );
   const readObjects = (...commits: string[]) => {
-    const ids = runGit(folder, ["rev-list", "--objects", "--no-object-names", ...commits])
+    const ids = runGit(folder, ["rev-list", "--objects", "--no-object-names", ...commits, "--"])
       .toString()
       .split("\n");
     return ids.flatMap((id) => blobs.get(id) ?? []);
@@ -99,8 +114,14 @@ function readWorkingFolder(
   const stashes = entries.map((entry) => entry.split(" ")[0]!);
   const newFiles = entries.flatMap((entry) => entry.split(" ")[3] ?? []);
   const committed = readObjects(...BRANCHES);
-  const stashed = stashes.length > 0 ? readObjects(...stashes, "--not", ...BRANCHES) : [];
-  const readForgotten = (...commits: string[]) => readObjects(...commits, "--not", ...BRANCHES, ...stashes);
+  // Git also lists some that only lie in other commits of its branches.
+  const known = new Set(committed);
+  const readNew = (...commits: string[]) =>
+    readObjects(...commits, "--not", ...BRANCHES).filter((content) => !known.has(content));
+  const stashed = stashes.length > 0 ? readNew(...stashes) : [];
+  const readOthers = (commits: readonly string[]) =>
+    // Other submodules have theirs.
+    commits.length > 0 ? readNew("--ignore-missing", ...commits) : [];
   return {
     prefix,
     head: readEntries(committed.length > 0 ? ask("ls-tree", "-r", "-z", "HEAD") : []),
@@ -110,8 +131,11 @@ function readWorkingFolder(
     committed,
     stashed,
     areNewStashed: newFiles.some((commit) => ask("ls-tree", "-z", commit).length > 0),
-    forgotten: readForgotten("--reflog"),
-    recorded: recorded.length > 0 ? readForgotten("--ignore-missing", ...recorded) : [],
+    recorded: {
+      committed: readOthers(recorded.committed),
+      staged: readOthers(recorded.staged),
+      stashed: readOthers(recorded.stashed),
+    },
   };
 }
 
