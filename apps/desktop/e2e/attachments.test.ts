@@ -56,3 +56,34 @@ test("a person gives an agent files and folders by picking, dropping and pasting
   expect(arrived).toEqual([...digests, expect.any(String)]);
   await client.waitFor(() => !readdirSync(join(folder, "temp")).some((name) => name.startsWith("orvane-desktop")));
 });
+
+test("a text waits for its attachments, also for those that a reload cut off", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "given-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const paths = ["plan.txt", "notes.txt", "list.txt"].map((name) => join(folder, name));
+  for (const path of paths) writeFileSync(path, path);
+  await using client = await startClient();
+  const page = visitPage(client, await client.presented());
+  await signIn(client, page);
+  const { storage } = client.service.control;
+  const seeSteps = (...steps: string[]) =>
+    page.see(`[...document.querySelectorAll(".attachments li")].map((entry) =>
+      entry.querySelector(".arrived, .failed, .percent")?.innerText).join() === "${steps}"`);
+
+  await storage.fail({ kind: "hang" });
+  await page.click("button", "Attach files…");
+  await client.waitFor(({ dialogs }) => dialogs.length > 0);
+  await client.controls.answerDialog({ paths });
+  await page.see(`document.querySelector(".attachments progress")`);
+  await page.click(".composer textarea");
+  await page.type("Compare these.");
+  await client.controls.chooseMenuItem("View", "Reload");
+  await seeSteps(...Array(3).fill("This has not arrived."));
+  await page.see(`document.querySelector(".composer .primary:disabled")`);
+
+  await storage.recover();
+  for (const place of [1, 2, 3]) await page.click(`.attachments li:nth-child(${place}) button`, "Try again");
+  await seeSteps("Ready", "Ready", "Ready");
+  await page.click(".composer .primary");
+  await page.see(`document.querySelectorAll(".arrived-attachment").length === 3`);
+});

@@ -18,6 +18,7 @@ export function attachmentList(attachments: Attachment[], actions: Attachments):
         el("small", {}, describeSize(0, sizeBytes, false)),
         describeStep(attachment),
         step.kind === "failed" &&
+          !step.isLost &&
           el("button", { type: "button", onclick: () => actions.tryAgain(attachment) }, "Try again"),
         el(
           "button",

@@ -8,11 +8,13 @@ export interface Attachment extends PickedAttachment {
   draftKey: string;
   /** A data URL, once the client has given it. */
   thumbnail?: string;
+  /** Of the latest try, which may go on without the page that began it. */
+  transferId?: string;
   step:
     | { kind: "waiting" }
     | { kind: "sending"; percent: number }
-    | { kind: "arrived"; transferId: string }
-    | { kind: "failed"; reason: string };
+    | { kind: "arrived" }
+    | { kind: "failed"; reason: string; isLost?: boolean };
 }
 
 export type Attachments = ReturnType<typeof createAttachments>;
@@ -37,7 +39,7 @@ const MAX_THUMBNAIL_BYTES = 20_000_000;
 
 const DRAFT = "attachments";
 
-/** Those that the service already has outlast the page. */
+/** All of them outlast the page: the text would go out without those that were on their way. */
 export function recallAttachments(): Attachment[] {
   return JSON.parse(readDraft(DRAFT) || "[]");
 }
@@ -46,7 +48,10 @@ export function recallAttachments(): Attachment[] {
 export function createAttachments({ call, change, state }: AttachmentsDeps) {
   const inClient = client.desktopAttachments!;
   let queue = Promise.resolve();
-  state.attachments.forEach(showThumbnail);
+  for (const attachment of state.attachments) {
+    showThumbnail(attachment);
+    if (attachment.step.kind !== "arrived") void miss(attachment);
+  }
 
   return {
     isOffered: client.desktopAttachments !== undefined,
@@ -63,18 +68,19 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
         }
       }),
     tryAgain(attachment: Attachment) {
+      if (attachment.transferId) void giveUp(attachment.transferId, "upload_failed");
       update(attachment, { step: { kind: "waiting" } });
       enqueue(attachment);
     },
-    async takeBack({ pickedHandleId, step }: Attachment) {
+    async takeBack({ pickedHandleId, transferId }: Attachment) {
       keep(state.attachments.filter((each) => each.pickedHandleId !== pickedHandleId));
       await inClient.revokePickedFile(pickedHandleId);
-      if (step.kind === "arrived") await giveUp(step.transferId, "taken_back");
+      if (transferId) await giveUp(transferId, "taken_back");
     },
     /** Sends a request with the transfers that go along, which are done with when it has gone out. */
     async sendAlong<Answer>(draftKey: string, send: (transferIds: string[]) => Promise<Answer>): Promise<Answer> {
       const sent = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
-      const answer = await send(sent.flatMap(({ step }) => (step.kind === "arrived" ? [step.transferId] : [])));
+      const answer = await send(sent.map(({ transferId }) => transferId!));
       const handles = sent.map(({ pickedHandleId }) => pickedHandleId);
       // The person may have given more meanwhile.
       keep(state.attachments.filter(({ pickedHandleId }) => !handles.includes(pickedHandleId)));
@@ -134,6 +140,7 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
         { contentType: mimeType, fileName: name, purpose: "thread_attachment", sha256, sizeBytes },
       );
       ({ transferId } = uploadSession);
+      update(attachment, { transferId });
       const { completedParts } = await inClient.uploadPickedFileToObjectTransfer({
         pickedHandleId,
         uploadSession,
@@ -145,11 +152,18 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
         ...(completedParts.length > 0 && { completedParts }),
       });
       if (!isWanted(attachment)) throw new Error("It was taken back.");
-      update(attachment, { sizeBytes, step: { kind: "arrived", transferId } });
+      update(attachment, { sizeBytes, step: { kind: "arrived" } });
     } catch (error) {
       update(attachment, { step: { kind: "failed", reason: describeFailure(error) } });
       if (transferId) await giveUp(transferId, "upload_failed");
     }
+  }
+
+  /** The service hasn't got it. The client can read it again until it ends, if the file is still there. */
+  async function miss(attachment: Attachment): Promise<void> {
+    const isLost = (await inClient.describePickedFile(attachment.pickedHandleId)) === null;
+    const reason = isLost ? "This has not arrived. Attach it again." : "This has not arrived.";
+    update(attachment, { step: { kind: "failed", reason, isLost } });
   }
 
   /** The client tells of every piece; people see whole percents. */
@@ -180,7 +194,6 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
 
   function keep(attachments: Attachment[]): void {
     change({ attachments });
-    const arrived = attachments.filter(({ step }) => step.kind === "arrived");
-    saveDraft(DRAFT, arrived.length > 0 ? JSON.stringify(arrived.map(({ thumbnail, ...rest }) => rest)) : "");
+    saveDraft(DRAFT, attachments.length > 0 ? JSON.stringify(attachments.map(({ thumbnail, ...rest }) => rest)) : "");
   }
 }
