@@ -57,7 +57,7 @@ test("a person gives an agent files and folders by picking, dropping and pasting
   await client.waitFor(() => !readdirSync(join(folder, "temp")).some((name) => name.startsWith("orvane-desktop")));
 });
 
-test("a text waits for its attachments, also for those that a reload cut off", async () => {
+test("a text waits for its attachments, also for those that a reload cut off or the service has lost", async () => {
   const folder = mkdtempSync(join(tmpdir(), "given-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const paths = ["plan.txt", "notes.txt", "list.txt"].map((name) => join(folder, name));
@@ -65,7 +65,7 @@ test("a text waits for its attachments, also for those that a reload cut off", a
   await using client = await startClient();
   const page = visitPage(client, await client.presented());
   await signIn(client, page);
-  const { storage } = client.service.control;
+  const { storage, store } = client.service.control;
   const seeSteps = (...steps: string[]) =>
     page.see(`[...document.querySelectorAll(".attachments li")].map((entry) =>
       entry.querySelector(".arrived, .failed, .percent")?.innerText).join() === "${steps}"`);
@@ -84,6 +84,15 @@ test("a text waits for its attachments, also for those that a reload cut off", a
   await storage.recover();
   for (const place of [1, 2, 3]) await page.click(`.attachments li:nth-child(${place}) button`, "Try again");
   await seeSteps("Ready", "Ready", "Ready");
+  store.change((model) => {
+    model.uploads = model.uploads.filter(({ fileName }) => fileName === "plan.txt");
+  });
+  rmSync(join(folder, "list.txt"));
   await page.click(".composer .primary");
-  await page.see(`document.querySelectorAll(".arrived-attachment").length === 3`);
+  await seeSteps("Ready", "This has not arrived.", "This has not arrived. Attach it again.");
+  await page.click(".attachments li:last-child button", "Take back");
+  await page.click(".attachments button", "Try again");
+  await seeSteps("Ready", "Ready");
+  await page.click(".composer .primary");
+  await page.see(`document.querySelectorAll(".arrived-attachment").length === 2`);
 });

@@ -163,11 +163,17 @@ export const workbenchFunctions: BackendFunctions = {
 /** Transfers by their ids; only what has arrived can go along. */
 function findAttachments(context: CallContext, { attachments = [] }: FunctionArguments): ThreadAttachment[] {
   const { id: ownerId } = requireViewer(context);
-  return (attachments as unknown[]).map((transferId) => {
+  const missing: unknown[] = [];
+  const found = (attachments as unknown[]).flatMap((transferId) => {
     const upload = context.model.uploads.find((each) => each.sessionId === transferId && each.ownerId === ownerId);
-    if (!upload?.fileName || !upload.isComplete) throw new BackendError("An attachment has not arrived.");
-    return { name: upload.fileName, sizeBytes: upload.sizeBytes, sha256: upload.sha256 };
+    if (upload?.fileName && upload.isComplete) {
+      return { name: upload.fileName, sizeBytes: upload.sizeBytes, sha256: upload.sha256 };
+    }
+    missing.push(transferId);
+    return [];
   });
+  if (missing.length > 0) throw new BackendError("An attachment has not arrived.", { missing });
+  return found;
 }
 
 function findWorkspace(context: CallContext): { machines: Machine[]; model: Model } {

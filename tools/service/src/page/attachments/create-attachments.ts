@@ -80,7 +80,11 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
     /** Sends a request with the transfers that go along, which are done with when it has gone out. */
     async sendAlong<Answer>(draftKey: string, send: (transferIds: string[]) => Promise<Answer>): Promise<Answer> {
       const sent = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
-      const answer = await send(sent.map(({ transferId }) => transferId!));
+      const answer = await send(sent.map(({ transferId }) => transferId!)).catch(async (error: unknown) => {
+        const missing = readMissing(error);
+        await Promise.all(sent.filter(({ transferId }) => missing.includes(transferId)).map(miss));
+        throw error;
+      });
       const handles = sent.map(({ pickedHandleId }) => pickedHandleId);
       // The person may have given more meanwhile.
       keep(state.attachments.filter(({ pickedHandleId }) => !handles.includes(pickedHandleId)));
@@ -196,4 +200,9 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
     change({ attachments });
     saveDraft(DRAFT, attachments.length > 0 ? JSON.stringify(attachments.map(({ thumbnail, ...rest }) => rest)) : "");
   }
+}
+
+/** The transfers that the service hasn't got, as it says when it refuses a request for them. */
+function readMissing(error: unknown): unknown[] {
+  return (error as { cause?: { data?: { missing?: unknown[] } } }).cause?.data?.missing ?? [];
 }
