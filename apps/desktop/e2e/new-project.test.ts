@@ -83,9 +83,9 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   await openFolder(page, folder);
   await shows(`fgb init upload in ${folder} (pid ${process.pid})`);
   rmSync(lock);
-  await page.click("main button", "Choose another folder");
-  // The keyboard's place follows the person.
-  await page.see(`document.activeElement.localName === "h1"`);
+  // The keyboard's place follows the person at once: a moment later, they may be typing.
+  const goBack = `[...document.querySelectorAll("main button")].find(({ innerText }) => innerText === "Choose another folder").click()`;
+  expect(await page.read(`${goBack}; Promise.resolve().then(() => document.activeElement.localName)`)).toBe("h1");
   await page.click("#path");
   await page.press("Control+a");
   await page.type(join(root, "old/harbor"));

@@ -186,7 +186,8 @@ export function createNewProject(page: PageState, onChange: () => void) {
     changeState({ step, ...(isNew && { problem: null }), ...(step.kind === "begun" && { typedPath: "" }) });
     // Whoever goes by keyboard or by ear is taken along.
     if (!isNew) return;
-    setTimeout(() => {
+    // As soon as it stands there: a moment later, they may be typing already.
+    queueMicrotask(() => {
       const place = document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1");
       place?.focus();
       if (place instanceof HTMLInputElement) place.select();
