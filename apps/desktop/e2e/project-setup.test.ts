@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test, vi } from "vitest";
@@ -69,7 +69,8 @@ test("what people change in an env file goes to the machine, whatever takes them
   await page.click("main button:enabled", "Start");
   await page.click("project-setup button", "Start the scans");
 
-  const { id } = (await client.controls.state()).windows[0]!;
+  const { app, windows } = await client.controls.state();
+  const tokens = join(app.userData, "desktop-auth-storage.json");
   const waysToLeave: Record<string, () => Promise<unknown>> = {
     "another file": () => page.click("[data-key=env_files] [aria-label='Edit .env.test']"),
     "another project": () => page.click("button", "Another project"),
@@ -81,10 +82,17 @@ test("what people change in an env file goes to the machine, whatever takes them
       await page.see(`!globalThis.isLeft && document.querySelector("nav")?.innerText.includes("Sign out")`);
     },
     "sign out": async () => {
+      renameSync(tokens, `${tokens}.kept`);
+      mkdirSync(tokens);
+      await client.controls.chooseMenuItem("File", "Sign Out");
+      await page.click("dialog button", "Sign out");
+      await page.see(`document.querySelector(".notice")?.innerText.startsWith("Your sign-in can't be read")`);
+      rmdirSync(tokens);
+      renameSync(`${tokens}.kept`, tokens);
       await client.controls.chooseMenuItem("File", "Sign Out");
       await page.see(`document.querySelector("nav").innerText.includes("sample workspace")`);
     },
-    close: () => client.controls.closeWindow(id),
+    close: () => client.controls.closeWindow(windows[0]!.id),
   };
   for (const [way, leave] of Object.entries(waysToLeave)) {
     await page.click("[data-key=env_files] [aria-label='Edit .env']");

@@ -129,16 +129,8 @@ export function createActions(deps: ActionDeps): Actions {
       change({ signIn: { running: false, browserUrl: null } });
       client.cancelSignIn();
     },
-    switchAccount: ({ namespace }) =>
-      leaveAccount("Switch", async () => {
-        await session.switchAccount(namespace);
-        startOver();
-      }),
-    signOut: () =>
-      leaveAccount("Sign out", async () => {
-        await session.signOut();
-        backend().signOut();
-      }),
+    switchAccount: ({ namespace }) => leaveAccount("Switch", () => session.switchAccount(namespace), startOver),
+    signOut: () => leaveAccount("Sign out", session.signOut, () => backend().signOut()),
     chooseMethod: (chosenMethod) => change({ chosenMethod, result: null }),
     async callMethod(args) {
       const path = state.chosenMethod!;
@@ -209,12 +201,14 @@ export function createActions(deps: ActionDeps): Actions {
   }
 
   /** The client writes files for whoever is signed in. */
-  async function leaveAccount(verb: string, leave: () => Promise<void>): Promise<void> {
+  async function leaveAccount(verb: string, leave: () => Promise<void>, showNext: () => void): Promise<void> {
     const unsaved = await saveEditedFiles();
-    const act = () => {
-      forgetEditedFiles();
-      return attempt(leave);
-    };
+    const act = () =>
+      attempt(async () => {
+        await leave();
+        forgetEditedFiles();
+        showNext();
+      });
     if (unsaved) actions.ask({ title: `${verb} without your changes?`, text: unsaved, verb, act });
     else await act();
   }

@@ -37,7 +37,8 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
     readEdited,
     readUnsaved,
     type(content: string): void {
-      readEdited()!.content = content;
+      const file = readEdited();
+      if (file) file.content = content;
       onChange();
     },
     add: () =>
