@@ -36,7 +36,13 @@ test("Codex finds out what a project's machine needs, and the person approves it
   });
 
   await page.click("[data-key=env_files] button", "Edit");
+  await page.click("summary", "Scan everything again…");
+  await page.click("#feedback-all");
+  await page.type("Another port.");
+  write({ "harbor/.env": "PORT=3002\n" });
+  await page.click("[data-key=rescan-all] button", "Scan again");
   await page.click(".file-editor textarea");
+  await page.see(`document.activeElement.value === "PORT=3002\\n"`);
   await page.press("Control+a");
   await page.type("PORT=4000");
   await page.click("project-setup footer button", "Approve");

@@ -20,6 +20,11 @@ export function el(tag: string, props: Record<string, unknown> = {}, ...children
   return node;
 }
 
+/** For children that come and go: those behind them keep their elements, and the keyboard. */
+export function slots(...children: Child[]): Child {
+  return children.map((child) => child || "");
+}
+
 /**
  * Makes `target` show the given children, changing only what differs, so that focus, scroll and typed text stay. What a
  * library has put into an element with `data-foreign` stays, too.

@@ -60,6 +60,7 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
     isGivenUp = !isOnItsWay(next);
     if (isOnItsWay(next)) {
       snapshot = next;
+      files.follow();
       initJob.follow();
     }
     draw();

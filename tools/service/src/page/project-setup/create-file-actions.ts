@@ -28,7 +28,7 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
   // What the client wouldn't take when the person left. It may still be writing the old one.
   const left = findEditedFile(project);
   if (left) keepEditedFile({ ...left });
-
+  let lastReview: string | undefined;
   /** For requests after which the project is as it was. */
   const askAside = (request: () => Promise<unknown>) => ask(() => request().then(readSnapshot));
   const open = ({ id, title }: ReviewedFile, content: string) =>
@@ -40,6 +40,14 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
       const file = readEdited();
       if (file) file.content = content;
       onChange();
+    },
+    /** Call it with each snapshot: scans copy the files anew. */
+    follow(): void {
+      const review = readSnapshot().setupReviewState?.updatedAt;
+      const isNew = review !== lastReview;
+      lastReview = review;
+      const file = readEdited();
+      if (file && isNew) void askAside(() => readAgain(file));
     },
     add: () =>
       ask(async () => {
@@ -76,6 +84,17 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
       }
     },
   };
+
+  async function readAgain(file: EditedFile): Promise<void> {
+    const { content } = await desktopInit.readEnvStaging({ repo, envFileId: file.id });
+    const isTheirs = hasChanges(file);
+    file.saved = content;
+    if (isTheirs || readEdited() !== file) return;
+    file.content = content;
+    // Another field would take the keyboard away.
+    const field = document.querySelector<HTMLTextAreaElement>(".file-editor textarea");
+    if (field) field.value = content;
+  }
 
   function readEdited(): EditedFile | null {
     const file = findEditedFile(project);

@@ -1,7 +1,7 @@
 import type { DesktopInitSetupReviewSection } from "@orvane/forgebay-core/init-contract/scans";
 import type { SetupReviewItem, SetupReviewSection } from "@orvane/init-prep/plan/setup-review-state";
 import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
-import { type Child, el } from "../dom.ts";
+import { type Child, el, slots } from "../dom.ts";
 import { showName } from "../show-name.ts";
 import { travels } from "./approval.ts";
 import type { FileActions } from "./create-file-actions.ts";
@@ -42,38 +42,40 @@ export function reviewSection(
     "section",
     { class: "review-section", "data-key": name },
     el("header", { class: "list-title" }, el("h2", {}, title), el("small", {}, describeCount())),
-    !isScanning &&
-      (skippedAt
-        ? el("button", { class: "plain again", onclick: () => scans.scan(scanCategory) }, "Scan for it")
-        : rescanForm({
-            key: name,
-            ...(name === "app_entrypoints" && { placeholder: "Start it with `make run`." }),
-            label: "Scan again…",
-            note: name === "env_files" || name === "external_config" ? LOSES_EDITS : undefined,
-            onRescan: (feedback) => scans.rescanSection(name, feedback),
-          })),
-    items.length > 0 && el("p", { class: "quiet" }, SUBJECTS[name]),
-    isOwnScanRunning &&
-      el(
-        "p",
-        { class: "scan running", role: "status" },
-        el("i"),
-        showName(latestMessage ?? "Looking…"),
-        el("button", { class: "plain", onclick: () => scans.stop(scanCategory) }, "Stop"),
-      ),
-    status === "failed" &&
-      el(
-        "p",
-        { class: "scan failed", role: "status" },
-        el("i"),
-        showName(errorMessage ?? "The scan failed."),
-        !isScanning && el("button", { class: "plain", onclick: () => scans.tryAgain(scanCategory) }, "Try again"),
-      ),
-    name === "app_entrypoints" &&
-      items.length === 0 &&
+    slots(
       !isScanning &&
-      !skippedAt &&
-      el("p", {}, "Say how your app starts under “Scan again…”, in backticks: `make run`"),
+        (skippedAt
+          ? el("button", { class: "plain again", onclick: () => scans.scan(scanCategory) }, "Scan for it")
+          : rescanForm({
+              key: name,
+              ...(name === "app_entrypoints" && { placeholder: "Start it with `make run`." }),
+              label: "Scan again…",
+              note: name === "env_files" || name === "external_config" ? LOSES_EDITS : undefined,
+              onRescan: (feedback) => scans.rescanSection(name, feedback),
+            })),
+      items.length > 0 && el("p", { class: "quiet" }, SUBJECTS[name]),
+      isOwnScanRunning &&
+        el(
+          "p",
+          { class: "scan running", role: "status" },
+          el("i"),
+          showName(latestMessage ?? "Looking…"),
+          el("button", { class: "plain", onclick: () => scans.stop(scanCategory) }, "Stop"),
+        ),
+      status === "failed" &&
+        el(
+          "p",
+          { class: "scan failed", role: "status" },
+          el("i"),
+          showName(errorMessage ?? "The scan failed."),
+          !isScanning && el("button", { class: "plain", onclick: () => scans.tryAgain(scanCategory) }, "Try again"),
+        ),
+      name === "app_entrypoints" &&
+        items.length === 0 &&
+        !isScanning &&
+        !skippedAt &&
+        el("p", {}, "Say how your app starts under “Scan again…”, in backticks: `make run`"),
+    ),
     el(
       "ul",
       {},
