@@ -66,7 +66,8 @@ test("what people change in an env file goes to the machine, whatever takes them
   const home = join(root, "home");
   await shareCodex(home);
   await using client = await startClient({ home });
-  client.service.control.store.change((model) => {
+  const { backend, store } = client.service.control;
+  store.change((model) => {
     model.codexStepMs = 0;
   });
   const page = visitPage(client, await client.presented());
@@ -81,6 +82,14 @@ test("what people change in an env file goes to the machine, whatever takes them
     "another file": () => page.click("[data-key=env_files] [aria-label='Edit .env.test']"),
     "another project": () => page.click("button", "Another project"),
     "a machine": () => page.click("nav a", "tidewatch"),
+    "a machine, but not for long": async () => {
+      backend.failFunction("hello:getViewer", { kind: "late", ms: 1_000 });
+      await page.click("nav a", "tidewatch");
+      await page.click("nav a", "New project");
+      // What is on its way to the client can't be cancelled any more.
+      await page.see(`document.querySelector("[aria-label='Edit .env']")`);
+      backend.failFunction("hello:getViewer", null);
+    },
     back: () => page.read("history.back()"),
     reload: async () => {
       await page.read("globalThis.isLeft = true");

@@ -47,9 +47,16 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
   const files = createFileActions({ ...project, account, onChange: draw, tell });
   const scans = createScanActions(project);
   const leavePage = leaveToPage(repo);
-  const stopFollowing = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
-  void askClient(() => desktopInit.getLocalPrepSnapshot({ repo }));
+  let isLeft = false;
+  let stopFollowing = () => {};
+  void files.whenLeft().then(() => {
+    if (isLeft) return;
+    // Whoever follows gets the latest snapshot at once.
+    stopFollowing = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
+    void askClient(() => desktopInit.getLocalPrepSnapshot({ repo }));
+  });
   return () => {
+    isLeft = true;
     stopFollowing();
     initJob.stop();
     leavePage();

@@ -25,9 +25,6 @@ interface FileActionDeps extends ProjectRequests {
 export function createFileActions({ account, ask, onChange, readSnapshot, repo, tell }: FileActionDeps) {
   const desktopInit = client.desktopInit!;
   const project = { account, repo };
-  // What the client wouldn't take when the person left. It may still be writing the old one.
-  const left = findEditedFile(project);
-  if (left) keepEditedFile({ ...left });
   let lastReview: string | undefined;
   /** For requests after which the project is as it was. */
   const askAside = (request: () => Promise<unknown>) => ask(() => request().then(readSnapshot));
@@ -74,15 +71,14 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
       }),
     close: () => askAside(async () => forgetEditedFile(readEdited())),
     /** For a person who goes elsewhere. */
-    async leave(): Promise<void> {
+    leave(): Promise<void> {
       const file = readEdited();
-      try {
-        if (file && hasChanges(file)) await saveEditedFile(file);
-        forgetEditedFile(file);
-      } catch (error) {
-        tell(describeFailure(error));
-      }
+      const leaving = saveLeft(file);
+      if (file) file.leaving = leaving;
+      return leaving;
     },
+    /** For one who comes back: until the client has taken or refused what they left, cancelling it would be too late. */
+    whenLeft: async () => findEditedFile(project)?.leaving,
   };
 
   async function readAgain(file: EditedFile): Promise<void> {
@@ -94,6 +90,15 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
     // Another field would take the keyboard away.
     const field = document.querySelector<HTMLTextAreaElement>(".file-editor textarea");
     if (field) field.value = content;
+  }
+
+  async function saveLeft(file: EditedFile | null): Promise<void> {
+    try {
+      if (file && hasChanges(file)) await saveEditedFile(file);
+      forgetEditedFile(file);
+    } catch (error) {
+      tell(describeFailure(error));
+    }
   }
 
   function readEdited(): EditedFile | null {

@@ -15,6 +15,8 @@ export interface EditedFile {
   saved: string;
   /** Counts what the client has sent for it: the person's typing isn't drawn over with anything older. */
   version: number;
+  /** Ends when the client has what the person left there, or has refused it. */
+  leaving?: Promise<void>;
 }
 
 /** People who leave don't wait longer for a client that is silent. */
