@@ -18,7 +18,7 @@ test("Codex finds out what a project's machine needs, and the person approves it
   const home = join(root, "home");
   await shareCodex(home);
   await using client = await startClient({ home });
-  const { store } = client.service.control;
+  const { backend, store } = client.service.control;
   store.change((model) => {
     model.codexStepMs = 3_000;
   });
@@ -57,6 +57,21 @@ test("Codex finds out what a project's machine needs, and the person approves it
     envFiles: [{ path: ".env", source: "agent", scope: "repo" }],
     services: { appEntrypoints: [{ command: "npm run dev" }] },
   });
+
+  await page.click("[data-key=env_files] button", "Edit");
+  await page.click(".file-editor textarea");
+  await page.type("OLD=1");
+  // The client takes its time.
+  backend.failFunction("hello:getViewer", { kind: "late", ms: 1_000 });
+  await page.click("main button", "Give up…");
+  await page.click("dialog button", "Give up");
+  await page.click("nav a", "New project");
+  await vi.waitFor(() => expect(readCopies(home)).toEqual([]));
+  await page.see(`document.querySelector("#path") && !document.querySelector(".begun")`);
+  backend.failFunction("hello:getViewer", null);
+  // Nobody is asked about changes to a project that is gone.
+  await client.controls.chooseMenuItem("File", "Sign Out");
+  await page.see(`document.querySelector("nav").innerText.includes("sample workspace")`);
 });
 
 test("what people change in an env file goes to the machine, whatever takes them away from it", async () => {

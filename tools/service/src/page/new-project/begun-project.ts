@@ -1,6 +1,7 @@
 import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
-import { type Child, el } from "../dom.ts";
+import { type Child, el, slots } from "../dom.ts";
 import { problemPanel } from "../problem-panel.ts";
+import { givenUp } from "../project-setup/edited-files.ts";
 import type { Actions, PageState } from "../state.ts";
 import { findViewer } from "./find-viewer.ts";
 import type { NewProjectState } from "./new-project-state.ts";
@@ -15,8 +16,8 @@ export function begunProject(
 ): Child {
   return el(
     "div",
-    { class: "begun-project", "data-key": repo.projectId },
-    problem && problemPanel(problem, actions),
+    { class: "begun-project", "data-key": repo.projectId, inert: givenUp.has(repo.projectId) },
+    slots(problem && problemPanel(problem, actions)),
     projectStages({ ...actions, account: findViewer(page), repo }),
   );
 }

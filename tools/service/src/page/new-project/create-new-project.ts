@@ -1,8 +1,9 @@
+import type { RepoIdentity } from "@orvane/init-prep/project/repo-identity";
 import type { ProjectPreview } from "@orvane/init-prep/selection/project-preview";
 import type { DesktopProjectValidationResult } from "@orvane/init-prep/selection/validate-project-directory";
 import { client } from "../client.ts";
 import { describeFailure } from "../format.ts";
-import { findEditedFile, forgetEditedFile, setWriter } from "../project-setup/edited-files.ts";
+import { findEditedFile, forgetEditedFile, givenUp, setWriter } from "../project-setup/edited-files.ts";
 import { forgetReviewChoices } from "../project-setup/review-choices.ts";
 import type { Actions, PageState } from "../state.ts";
 import { findObstacle, hasBegun } from "./find-obstacle.ts";
@@ -84,14 +85,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
         changeState({ isBusy: true, problem: null });
         show({ kind: "begun", snapshot: await wait(desktopInit.getLocalPrepSnapshot({ repo })) });
       }),
-    giveUp: (repo) =>
-      run(async (wait) => {
-        changeState({ isBusy: true, problem: null });
-        await wait(desktopInit.destroyLocalState({ repo }));
-        forgetReviewChoices({ account: viewer, projectId: repo.projectId });
-        forgetEditedFile(findEditedFile({ account: viewer, repo }));
-        startOver();
-      }),
+    giveUp: (repo) => run(() => giveUp(repo)),
     startOver,
   };
   return { follow, view: (_page: PageState, actions: Actions) => newProjectView(state, steps, page, actions) };
@@ -114,6 +108,25 @@ export function createNewProject(page: PageState, onChange: () => void) {
     const begun = await desktopOnboarding.listInProgressSetups().catch(() => null);
     const isEnded = begun?.every(({ repo }) => repo.projectId !== step.snapshot.repo.projectId);
     if (isEnded && state.step === step) startOver();
+  }
+
+  /** With all that the person has chosen and typed there. They may be elsewhere by then. */
+  async function giveUp(repo: RepoIdentity): Promise<void> {
+    const { projectId } = repo;
+    const account = viewer;
+    givenUp.add(projectId);
+    changeState({ isBusy: true, problem: null });
+    try {
+      await desktopInit.destroyLocalState({ repo });
+      forgetReviewChoices({ account, projectId });
+      forgetEditedFile(findEditedFile({ account, repo }));
+    } finally {
+      givenUp.delete(projectId);
+      onChange();
+    }
+    if (account !== viewer) return;
+    if (state.step.kind === "begun" && state.step.snapshot.repo.projectId === projectId) startOver();
+    else changeState({ begun: state.begun?.filter((setup) => setup.repo.projectId !== projectId) ?? null });
   }
 
   function startOver(): void {

@@ -1,4 +1,5 @@
 import { type Child, el } from "../dom.ts";
+import { givenUp } from "../project-setup/edited-files.ts";
 import { showName } from "../show-name.ts";
 import type { Actions, PageState } from "../state.ts";
 import { begunProject } from "./begun-project.ts";
@@ -34,6 +35,7 @@ export function newProjectView(
       );
     case "begun": {
       const { repo } = step.snapshot;
+      const isGoing = givenUp.has(repo.projectId);
       const giveUp = () =>
         actions.ask({
           title: `Give up ${repo.alias}?`,
@@ -44,7 +46,7 @@ export function newProjectView(
       return frame(
         { title: repo.alias, folder: repo.repoRoot, back: "Another project" },
         begunProject(state, step.snapshot, page, actions),
-        el("button", { disabled: state.isBusy, onclick: giveUp }, state.isBusy ? "Giving up…" : "Give up…"),
+        el("button", { disabled: isGoing, onclick: giveUp }, isGoing ? "Giving up…" : "Give up…"),
       );
     }
   }

@@ -5,6 +5,7 @@ import {
   type EditedFile,
   findEditedFile,
   forgetEditedFile,
+  givenUp,
   hasChanges,
   keepEditedFile,
   saveEditedFile,
@@ -93,6 +94,7 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
   }
 
   async function saveLeft(file: EditedFile | null): Promise<void> {
+    if (givenUp.has(repo.projectId)) return;
     try {
       if (file && hasChanges(file)) await saveEditedFile(file);
       forgetEditedFile(file);

@@ -24,6 +24,8 @@ const PATIENCE_MS = 5_000;
 
 /** One of each project, also while the person is elsewhere. There are secrets in them, so only memory holds them. */
 const files = new Set<EditedFile>();
+/** Projects that the client is giving up, by their ids. Until it has, nobody changes their files or has them saved. */
+export const givenUp = new Set<string>();
 /** The client writes for whoever is signed in. */
 let writer: string | null = null;
 
@@ -69,7 +71,8 @@ export async function saveEditedFile(file: EditedFile): Promise<void> {
 
 /** Has the client write all that the person at the page has changed. Gives what people read when it can't, or is silent. */
 export function saveEditedFiles(): Promise<string | null> {
-  const changed = [...files].filter((file) => file.account === writer && hasChanges(file));
+  const isWanted = (file: EditedFile) => file.account === writer && !givenUp.has(file.repo.projectId);
+  const changed = [...files].filter((file) => isWanted(file) && hasChanges(file));
   const saving = Promise.all(changed.map(saveEditedFile)).then(() => null, describeFailure);
   const silence = Promise.withResolvers<string>();
   const patience = setTimeout(silence.resolve, PATIENCE_MS, "Your last changes to a project's files aren't saved yet.");
