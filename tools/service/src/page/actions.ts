@@ -5,6 +5,7 @@ import type { ClientLink } from "./client-link.ts";
 import { callClientMethod } from "./client-objects.ts";
 import type { DebugLog } from "./debug-log.ts";
 import { describeFailure } from "./format.ts";
+import { findViewer } from "./new-project/find-viewer.ts";
 import { recallPlace } from "./place.ts";
 import { forgetEditedFiles, saveEditedFiles } from "./project-setup/edited-files.ts";
 import { buildPath } from "./route.ts";
@@ -202,11 +203,12 @@ export function createActions(deps: ActionDeps): Actions {
 
   /** The client writes files for whoever is signed in. */
   async function leaveAccount(verb: string, leave: () => Promise<void>, showNext: () => void): Promise<void> {
+    const account = findViewer(state);
     const unsaved = await saveEditedFiles();
     const act = () =>
       attempt(async () => {
         await leave();
-        forgetEditedFiles();
+        forgetEditedFiles(account);
         showNext();
       });
     if (unsaved) actions.ask({ title: `${verb} without your changes?`, text: unsaved, verb, act });

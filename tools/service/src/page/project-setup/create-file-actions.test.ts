@@ -32,7 +32,7 @@ test("changes that the client refuses wait for their own account, and the person
   expect(visit("tomas").readEdited()).toBeNull();
   await saveEditedFiles();
   expect(writeEnvStaging).toHaveBeenCalledOnce();
-  forgetEditedFiles();
+  forgetEditedFiles("tomas");
 
   expect(visit("mira").readUnsaved()?.content).toBe("A=2\n");
   await saveEditedFiles();

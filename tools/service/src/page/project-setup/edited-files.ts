@@ -49,9 +49,9 @@ export function forgetEditedFile(file: EditedFile | null): void {
   if (files.size === 0) removeEventListener("beforeunload", saveEditedFiles);
 }
 
-/** Those of the person at the page, who leaves; others may come back to theirs. */
-export function forgetEditedFiles(): void {
-  for (const file of files) if (file.account === writer) forgetEditedFile(file);
+/** Those of somebody who leaves; others may come back to theirs. */
+export function forgetEditedFiles(account: string | null): void {
+  for (const file of files) if (file.account === account) forgetEditedFile(file);
 }
 
 /** Has the client write it, with what the person types meanwhile. */
