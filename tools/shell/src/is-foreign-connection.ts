@@ -13,7 +13,7 @@ export function isForeignConnection(socket: Socket): boolean {
   // A line can be missing while others come and go.
   const peer = findSocket(far, near) ?? findSocket(far, near);
   if (peer) return !isOwnSocket(peer) && !isOutsideRoot(peer);
-  // Who has left meanwhile isn't named any more, either. On a Mac nobody is.
+  // Who has left meanwhile isn't named any more, either, nor who comes to ::1 from elsewhere. On a Mac nobody is.
   return !findSocket(near, far)?.isOpen && !readTcpSockets().next().done;
 }
 

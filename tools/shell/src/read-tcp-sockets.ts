@@ -1,5 +1,4 @@
 import { existsSync, readFileSync } from "node:fs";
-import { isIPv6 } from "node:net";
 
 /** A connection or a listener on this computer. Both ends are written as `describeEnd` does it. */
 export interface TcpSocket {
@@ -15,6 +14,7 @@ export interface TcpSocket {
 }
 
 const TABLES = ["/proc/net/tcp", "/proc/net/tcp6"];
+const IPV6_LOOPBACK = "00000000000000000000000001000000";
 
 /** Only Linux tells; elsewhere there are none. */
 export function* readTcpSockets(): Generator<TcpSocket> {
@@ -33,18 +33,11 @@ export function isOwnSocket({ inode, uid }: TcpSocket): boolean {
   return inode !== "0" && (uid === 0 || uid === process.getuid!());
 }
 
-/** In the kernel's own way. */
+/** In the kernel's own way. Of IPv6 only ::1 is ours: what this says of other addresses is no socket's end. */
 export function describeEnd(host: string, port: number): string {
-  const address = isIPv6(host) ? readIpv6(host).swap32() : Buffer.from(host.split(".").map(Number)).reverse();
-  const number = Buffer.from([port >> 8, port & 255]);
-  return stripPrefix(`${address.toString("hex")}:${number.toString("hex")}`.toUpperCase());
-}
-
-function readIpv6(host: string): Buffer {
-  // A URL has no IPv4 address at its end.
-  const words = new URL(`http://[${host}]`).hostname.replace(/\w+/g, (word) => word.padStart(4, "0"));
-  const [start = "", end = ""] = words.split("::").map((half) => half.replace(/\W/g, ""));
-  return Buffer.from(start + end.padStart(32 - start.length, "0"), "hex");
+  const bytes = host.replace("::ffff:", "").split(".").map(Number);
+  const address = host === "::1" ? IPV6_LOOPBACK : Buffer.from(bytes).reverse().toString("hex");
+  return `${address}:${port.toString(16).padStart(4, "0")}`.toUpperCase();
 }
 
 /** Programs that speak IPv6 as well have IPv4 addresses inside longer ones. */
