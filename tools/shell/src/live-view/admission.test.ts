@@ -39,7 +39,7 @@ test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
   { whose: "another user's that has left", user: OTHER, hasLeft: true, getsIn: false },
   { whose: "another user's that left long ago", user: OTHER, hasLeft: true, isUnnamed: true, getsIn: false },
 ])("who has the address and gets in, or not: $whose", async ({ address = "127.0.0.1", getsIn, owner, ...who }) => {
-  const { secret, receive, mayConnect } = createAdmission();
+  const { receive, mayConnect } = createAdmission("secret");
   owners = who.owners ?? [0, 0];
   const server = createServer().listen(0, address);
   onTestFinished(() => void server.close().closeAllConnections());
@@ -52,7 +52,7 @@ test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
   await once(client, "connect");
   process.seteuid!(0);
   unnamed = who.isUnnamed ? describeEnd(client.localAddress!, client.localPort!) : "";
-  client.write(`GET /${secret}/ HTTP/1.1\r\nhost: localhost\r\norigin: http://localhost\r\n\r\n`);
+  client.write(`GET /secret/ HTTP/1.1\r\nhost: localhost\r\norigin: http://localhost\r\n\r\n`);
   if (who.hasLeft) client.destroy();
 
   const spy = vi.spyOn(process, "getuid").mockReturnValue(owner ?? OWNER);

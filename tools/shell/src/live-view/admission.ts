@@ -1,12 +1,10 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
 import { isForeignConnection } from "../is-foreign-connection.ts";
 import { nameUser } from "../name-user.ts";
 
 export interface Admission {
-  /** The first folder of the address. */
-  readonly secret: string;
   /** The name of the file that an invited request wants, or why it gets none. */
   receive(request: IncomingMessage): { file: string } | { file: null; refusal: string };
   /** Whether the request for a socket comes from the page itself. */
@@ -17,13 +15,13 @@ export interface Admission {
 const LOOPBACK_HOST = /^(localhost|127\.0\.0\.1|\[::1\])(:\d{1,5})?$/;
 
 /**
- * Lets in who knows the secret in the address, and no site that had its own name lead here. Other users of this computer
- * may have read the address in the list of programs, where a browser was started with it.
+ * Lets in who knows the secret, which is the address's first folder, and no site that had its own name lead here. Other
+ * users of this computer may have read the address in the list of programs, where a browser was started with it.
  */
-export function createAdmission(secret = randomBytes(24).toString("base64url")): Admission {
+export function createAdmission(secret: string): Admission {
   const folder = `/${secret}/`;
   const foreign = new WeakMap<Socket, boolean>();
-  return { secret, receive, mayConnect };
+  return { receive, mayConnect };
 
   function receive({ headers, socket, url = "" }: IncomingMessage): ReturnType<Admission["receive"]> {
     const given = Buffer.from(url.slice(0, folder.length));

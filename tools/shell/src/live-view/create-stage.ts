@@ -13,7 +13,10 @@ import { pagesOf, readScene, type Scene } from "./scene.ts";
 import { stackWindows } from "./stack-windows.ts";
 import { createWatchedPage, type WatchedPage } from "./watched-page.ts";
 
-/** What the live page hears. Pictures come as the page's id in four bytes and a PNG. */
+/**
+ * What the live page hears after the mark, which it has to send back first. Pictures come as the page's id in four bytes
+ * and a PNG.
+ */
 export type LiveNews =
   | { scene: Scene; run: number }
   | { popup: PopupField; page: number }
@@ -32,10 +35,17 @@ export interface Stage {
   close(): void;
 }
 
+interface StageDeps {
+  /** By it, the client and its pages know each other. */
+  mark: string;
+}
+
 interface Visitor {
   socket: WebSocket;
   seats: Map<WebContents, Spectator>;
   isAlive: boolean;
+  /** They have sent the mark back, so they are there to read it. */
+  isPresent: boolean;
   /** What they see the client through, once they have said so. */
   viewport?: Viewport;
 }
@@ -45,7 +55,7 @@ const LOOK_MS = 30;
 const BEAT_MS = 3_000;
 
 /** The client as people see it who look from outside. */
-export function createStage(outside: Outside, controls: Controls): Stage {
+export function createStage(outside: Outside, controls: Controls, { mark }: StageDeps): Stage {
   const { app, browser, clipboard, dialogs, screens, systemShell } = outside;
   const visitors = new Set<Visitor>();
   const watched = new WeakMap<WebContents, WatchedPage>();
@@ -77,7 +87,10 @@ export function createStage(outside: Outside, controls: Controls): Stage {
 
   return {
     enter(socket) {
-      const visitor: Visitor = { socket, seats: new Map(), isAlive: true };
+      const visitor: Visitor = { socket, seats: new Map(), isAlive: true, isPresent: false };
+      socket.send(mark);
+      // On a slow line, the answer to the first beat comes too late for the second, and the answer to this in time.
+      socket.ping();
       visitors.add(visitor);
       socket.on("message", (data) => void receive(visitor, String(data)));
       socket.on("pong", () => {
@@ -112,6 +125,11 @@ export function createStage(outside: Outside, controls: Controls): Stage {
   }
 
   async function receive(visitor: Visitor, text: string): Promise<void> {
+    if (!visitor.isPresent) {
+      // Of another user who sends a call and leaves, the kernel may name nobody.
+      visitor.isPresent = text === mark;
+      return;
+    }
     const message = parseMessage(text);
     if (!message) return visitor.socket.terminate();
     if ("drawn" in message) {

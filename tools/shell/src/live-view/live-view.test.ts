@@ -1,9 +1,10 @@
+import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { request } from "node:http";
+import { createServer as createHttpServer, request } from "node:http";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { WebSocket } from "ws";
+import { WebSocket, WebSocketServer } from "ws";
 import { startDesktop } from "../driver.ts";
 import { openLiveView } from "./testing/open-live-view.ts";
 
@@ -146,6 +147,32 @@ test("a page is shown as it is once it has come to rest", async () => {
   }
 });
 
+test("the page of a killed client tells nothing to whoever has its port next, and follows them nowhere", async () => {
+  await using desktop = await startDesktop({ appDir, isAttended: true });
+  await using visit = await openLiveView(desktop);
+  const { address, page } = visit;
+  await page.locator("canvas").waitFor();
+  process.kill((await desktop.controls.state()).app.pid, "SIGKILL");
+  await desktop.exited;
+
+  const heard: string[] = [];
+  const server = createHttpServer(({ method, url }, response) => {
+    heard.push(`${method} ${url}`);
+    response.end();
+  });
+  const sockets = new WebSocketServer({ server });
+  sockets.on("connection", (socket) => socket.on("message", (data) => heard.push(String(data))));
+  onTestFinished(() => void server.close().closeAllConnections());
+  server.listen(Number(new URL(address).port), "127.0.0.1");
+
+  const [socket] = await once(sockets, "connection");
+  await page.keyboard.type("password");
+  socket.send(JSON.stringify({ scene: {}, run: 0 }));
+  // It goes on looking for its own.
+  await once(sockets, "connection");
+  expect(heard).toEqual([]);
+});
+
 test("only who has the address gets in, and no debugger", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true, env: { ORVANE_SHELL_DEBUGGERS: "" } });
   await desktop.waitForLog("in any browser:");
@@ -177,6 +204,20 @@ test("only who has the address gets in, and no debugger", async () => {
   for (const from of [undefined, "https://elsewhere.example", "http://localhost:1"]) {
     expect(await connect(from)).toContain("404");
   }
+
+  // The kernel may no longer name another user who sends a call and leaves. They can't read what has to come before it.
+  const socket = new WebSocket(href.replace("http", "ws"), { origin });
+  onTestFinished(() => socket.terminate());
+  const call = (id: number) => socket.send(JSON.stringify({ id, call: "dismissMenu", args: [] }));
+  socket.once("open", () => call(1));
+  socket.once("message", (mark) => {
+    socket.send(String(mark));
+    call(2);
+  });
+  const answered = new Promise((resolve) => {
+    socket.on("message", (news) => /^{"id"/.test(String(news)) && resolve(JSON.parse(String(news))));
+  });
+  expect(await answered).toEqual({ id: 2 });
 
   const { page } = await desktop.waitFor(({ windows }) => windows[0]);
   await expect(desktop.controls.inspectorUrl(page)).rejects.toThrow("DESKTOP_CDP_PORT");

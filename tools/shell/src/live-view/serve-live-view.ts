@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { createServer } from "node:http";
 import { type AddressInfo, createServer as createTcpServer, type ListenOptions, type Server } from "node:net";
 import { WebSocketServer } from "ws";
@@ -11,7 +12,7 @@ import { readPageFile } from "./page-files.ts";
 
 /** Usually the same, for people who forward it over ssh. */
 export const USUAL_PORT = 4700;
-/** Hands the secret on to a client that restarts itself, which also gets the listener. */
+/** Hands secret and mark on to a client that restarts itself, which also gets the listener. */
 const SUCCESSION = "ORVANE_LIVE_VIEW";
 
 const HEADERS = {
@@ -28,8 +29,9 @@ const HEADERS = {
 export async function serveLiveView(outside: Outside, controls: Controls): Promise<string> {
   const inherited = process.env[SUCCESSION];
   delete process.env[SUCCESSION];
-  const { secret, receive, mayConnect } = createAdmission(inherited);
-  const stage = createStage(outside, controls);
+  const [secret = makeKey(), mark = makeKey()] = inherited?.split(" ") ?? [];
+  const { receive, mayConnect } = createAdmission(secret);
+  const stage = createStage(outside, controls, { mark });
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 64 * 1024 * 1024 });
 
   const givenFiles = createGivenFiles();
@@ -72,7 +74,7 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     // it and hear that.
     server.removeAllListeners("connection").on("connection", (socket) => socket.destroy());
     outside.app.passOn([server, ipv6Server]);
-    process.env[SUCCESSION] = secret;
+    process.env[SUCCESSION] = `${secret} ${mark}`;
   });
   return `http://127.0.0.1:${port}/${secret}/`;
 
@@ -92,6 +94,10 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     });
     return port;
   }
+}
+
+function makeKey(): string {
+  return randomBytes(24).toString("base64url");
 }
 
 function listen(server: Server, place: ListenOptions & { fd?: number }): Promise<number> {

@@ -28,6 +28,9 @@ const SILENCE_MS = 10_000;
 export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link {
   const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>();
   let lastId = 0;
+  /** With what the client has begun. */
+  let mark: unknown;
+  let isOpen = false;
   let silence: ReturnType<typeof setTimeout>;
   let socket = connect();
 
@@ -38,31 +41,42 @@ export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link 
         send({ id: lastId, call: name, args });
       }),
     close() {
+      isOpen = false;
       clearTimeout(silence);
-      socket.onclose = null;
+      socket.onclose = socket.onmessage = null;
     },
     post: (name, ...args) => send({ id: 0, call: name, args }),
     noteDrawn: (page) => send({ drawn: page }),
   };
 
   function send(message: LiveMessage): void {
-    if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+    if (isOpen) socket.send(JSON.stringify(message));
   }
 
   function connect(): WebSocket {
     const next = new WebSocket(location.href.replace(/^http/, "ws").replace(/[?#].*$/, ""));
     next.binaryType = "arraybuffer";
-    next.onopen = () => {
-      listen();
-      onOpen();
-    };
+    next.onopen = listen;
     next.onmessage = ({ data }) => {
       listen();
-      if (typeof data === "string") receive(JSON.parse(data));
+      if (!isOpen) greet(data);
+      else if (typeof data === "string") receive(JSON.parse(data));
       else onPicture(new DataView(data).getUint32(0), new Blob([new Uint8Array(data, 4)]));
     };
     next.onclose = lose;
     return next;
+  }
+
+  /** Since the client was killed, another user's program may have its port. That one doesn't know the mark. */
+  function greet(news: unknown): void {
+    mark ??= news;
+    if (news !== mark) {
+      lose();
+      return;
+    }
+    isOpen = true;
+    socket.send(String(mark));
+    onOpen();
   }
 
   function listen(): void {
@@ -72,6 +86,7 @@ export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link 
   }
 
   function lose(): void {
+    isOpen = false;
     clearTimeout(silence);
     socket.onclose = socket.onmessage = null;
     socket.close();
