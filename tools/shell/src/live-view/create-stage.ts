@@ -7,6 +7,7 @@ import { answer, type ControlReply, type ControlRequest } from "../control/serve
 import type { Outside } from "../electron.ts";
 import { createWindowArranger } from "./arrange-windows.ts";
 import type { PopupField } from "./beside-page.ts";
+import type { GivenFiles } from "./given-files.ts";
 import { createLiveCalls, type Viewport } from "./live-calls.ts";
 import type { Spectator } from "./page-cast.ts";
 import { pagesOf, readScene, type Scene } from "./scene.ts";
@@ -38,6 +39,7 @@ export interface Stage {
 interface StageDeps {
   /** By it, the client and its pages know each other. */
   mark: string;
+  givenFiles: GivenFiles;
 }
 
 interface Visitor {
@@ -55,7 +57,7 @@ const LOOK_MS = 30;
 const BEAT_MS = 3_000;
 
 /** The client as people see it who look from outside. */
-export function createStage(outside: Outside, controls: Controls, { mark }: StageDeps): Stage {
+export function createStage(outside: Outside, controls: Controls, { mark, givenFiles }: StageDeps): Stage {
   const { app, browser, clipboard, dialogs, screens, systemShell } = outside;
   const visitors = new Set<Visitor>();
   const watched = new WeakMap<WebContents, WatchedPage>();
@@ -70,6 +72,7 @@ export function createStage(outside: Outside, controls: Controls, { mark }: Stag
   const calls = createLiveCalls({
     outside,
     controls,
+    givenFiles,
     windows: shownWindows,
     watched: (id) => {
       const found = shownWindows()

@@ -10,6 +10,7 @@ import type { DialogAnswer } from "../system/dialogs.ts";
 import type { MenuPath } from "../system/menu-items.ts";
 import { bringIntoReach } from "./arrange-windows.ts";
 import { createFolder, listFolder } from "./folders.ts";
+import type { GivenFiles } from "./given-files.ts";
 import { pagesOf } from "./scene.ts";
 import type { MouseStep, WatchedPage } from "./watched-page.ts";
 
@@ -25,6 +26,7 @@ export interface Viewport {
 export interface LiveCallsDeps {
   outside: Outside;
   controls: Controls;
+  givenFiles: GivenFiles;
   windows(): Window[];
   watched(page: number): WatchedPage;
   onViewport(viewport: Viewport): void;
@@ -34,7 +36,8 @@ export interface LiveCallsDeps {
 export type LiveCalls = ReturnType<typeof createLiveCalls>;
 
 /** What a person at the live page can do. */
-export function createLiveCalls({ outside, controls, windows, watched, onViewport, onClipboard }: LiveCallsDeps) {
+export function createLiveCalls(deps: LiveCallsDeps) {
+  const { outside, controls, givenFiles, windows, watched, onViewport, onClipboard } = deps;
   const { app, browser, dialogs, menus, notifications, screens, trays } = outside;
   const { changePower, setSurroundings } = controls;
 
@@ -76,6 +79,7 @@ export function createLiveCalls({ outside, controls, windows, watched, onViewpor
         ...(png && { png: Buffer.from(png, "base64") }),
         ...(files.length && { files }),
       }),
+    whereToGive: () => givenFiles.start,
     async drop(id: number, x: number, y: number, paths: string[]) {
       const zoom = browser.webContents.fromId(id)?.zoomFactor ?? 1;
       await browser.input.drop(id, { x: x / zoom, y: y / zoom }, paths);

@@ -167,6 +167,11 @@ test("the page of a killed client tells nothing to whoever has its port next, an
 
   const [socket] = await once(sockets, "connection");
   await page.keyboard.type("password");
+  await page.locator("#keys").evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["key"], "key.pem"));
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  });
   socket.send(JSON.stringify({ scene: {}, run: 0 }));
   // It goes on looking for its own.
   await once(sockets, "connection");

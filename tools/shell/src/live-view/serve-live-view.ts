@@ -31,10 +31,10 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
   delete process.env[SUCCESSION];
   const [secret = makeKey(), mark = makeKey()] = inherited?.split(" ") ?? [];
   const { receive, mayConnect } = createAdmission(secret);
-  const stage = createStage(outside, controls, { mark });
+  const givenFiles = createGivenFiles();
+  const stage = createStage(outside, controls, { mark, givenFiles });
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 64 * 1024 * 1024 });
 
-  const givenFiles = createGivenFiles();
   const server = createServer(async (request, response) => {
     const visit = receive(request);
     if (visit.file === null) {
@@ -42,9 +42,8 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
       response.writeHead(visit.refusal ? 403 : 404, { ...HEADERS, "content-type": type }).end(visit.refusal);
       return;
     }
-    const given = request.method === "POST" && /^given\/(.+)$/.exec(visit.file)?.[1];
-    if (given) {
-      const path = await givenFiles.keep(given, request).catch(() => null);
+    if (request.method === "POST" && visit.file.startsWith(givenFiles.start)) {
+      const path = await givenFiles.keep(visit.file, request).catch(() => null);
       response.writeHead(path ? 200 : 500).end(path);
       return;
     }

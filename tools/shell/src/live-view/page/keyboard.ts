@@ -40,7 +40,7 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     const picture = files.find(({ name }) => name === "image.png");
     const text = data?.getData("text/plain");
     const png = picture && (await toBase64(picture));
-    link.post("bringClipboard", { text, png, files: picture ? [] : await giveFiles(files) });
+    link.post("bringClipboard", { text, png, files: picture ? [] : await giveFiles(files, link) });
     if (key) press(key);
   };
   field.addEventListener("compositionupdate", ({ data }) => link.post("compose", data));

@@ -50,7 +50,7 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
   element.ondrop = async (event) => {
     event.preventDefault();
     const { left, top } = element.getBoundingClientRect();
-    const paths = await giveFiles(event.dataTransfer?.files ?? []);
+    const paths = await giveFiles(event.dataTransfer?.files ?? [], link);
     if (paths.length > 0) link.post("drop", id, event.clientX - left, event.clientY - top, paths);
   };
   element.addEventListener(
