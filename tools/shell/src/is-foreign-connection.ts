@@ -5,13 +5,16 @@ import { describeEnd, isOwnSocket, readTcpSockets, type TcpSocket } from "./read
 /**
  * Whether the kernel says that another user's program is at the other end of a connection. It doesn't name what comes from
  * outside of a container. To root nobody is foreign: the person at the computer has a browser of their own.
+ *
+ * A look at the kernel's list misses a line when one beside it goes meanwhile. Another user can have that happen to theirs
+ * in every third look, so where much depends on the answer it takes many. Each costs some milliseconds.
  */
-export function isForeignConnection(socket: Socket): boolean {
+export function isForeignConnection(socket: Socket, looks = 2): boolean {
   if (process.getuid!() === 0) return false;
   const near = describeEnd(socket.localAddress ?? "", socket.localPort ?? 0);
   const far = describeEnd(socket.remoteAddress ?? "", socket.remotePort ?? 0);
-  // A line can be missing while others come and go.
-  const peer = findSocket(far, near) ?? findSocket(far, near);
+  let peer: TcpSocket | undefined;
+  for (let look = 0; !peer && look < looks; look++) peer = findSocket(far, near);
   if (peer) return !isOwnSocket(peer) && !isOutsideRoot(peer);
   // Who has left meanwhile isn't named any more, either, nor who comes to ::1 from elsewhere. On a Mac nobody is.
   return !findSocket(near, far)?.isOpen && !readTcpSockets().next().done;

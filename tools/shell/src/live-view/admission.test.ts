@@ -7,6 +7,8 @@ import { createAdmission } from "./admission.ts";
 
 const [OWNER, OTHER, STRANGER] = [4_242, 4_343, 65_534];
 let unnamed = "";
+/** How many looks at the kernel's list miss that one. */
+let vainLooks = 0;
 /** Whose the system's settings are, and those of the network. */
 let owners = [0, 0];
 
@@ -21,7 +23,10 @@ vi.mock("node:fs", async (load) => {
 
 vi.mock("../read-tcp-sockets.ts", async (load) => {
   const real = await load<typeof import("../read-tcp-sockets.ts")>();
-  const readTcpSockets = () => [...real.readTcpSockets()].filter(({ local }) => local !== unnamed).values();
+  const readTcpSockets = () => {
+    const isMissed = vainLooks-- > 0;
+    return [...real.readTcpSockets()].filter(({ local }) => !isMissed || local !== unnamed).values();
+  };
   return { ...real, readTcpSockets };
 });
 
@@ -36,6 +41,7 @@ test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
   { whose: "nobody's, outside of containers", user: STRANGER, getsIn: false },
   { whose: "any, where root is the owner", owner: 0, user: OTHER, getsIn: true },
   { whose: "another user's", user: OTHER, getsIn: false },
+  { whose: "another user's that looks miss", user: OTHER, vainLooks: 9, getsFiles: true, getsIn: false },
   { whose: "another user's that has left", user: OTHER, hasLeft: true, getsIn: false },
   { whose: "another user's that left long ago", user: OTHER, hasLeft: true, isUnnamed: true, getsIn: false },
 ])("who has the address and gets in, or not: $whose", async ({ address = "127.0.0.1", getsIn, owner, ...who }) => {
@@ -51,7 +57,8 @@ test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
   onTestFinished(() => void client.destroy());
   await once(client, "connect");
   process.seteuid!(0);
-  unnamed = who.isUnnamed ? describeEnd(client.localAddress!, client.localPort!) : "";
+  unnamed = describeEnd(client.localAddress!, client.localPort!);
+  vainLooks = who.isUnnamed ? Infinity : (who.vainLooks ?? 0);
   client.write(`GET /secret/ HTTP/1.1\r\nhost: localhost\r\norigin: http://localhost\r\n\r\n`);
   if (who.hasLeft) client.destroy();
 
@@ -59,6 +66,6 @@ test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
   onTestFinished(() => spy.mockRestore());
   const [request] = await once(server, "request");
   const refusal = expect.stringContaining("This client belongs to ");
-  expect(receive(request)).toEqual(getsIn ? { file: "" } : { file: null, refusal });
+  expect(receive(request)).toEqual((who.getsFiles ?? getsIn) ? { file: "" } : { file: null, refusal });
   expect(mayConnect(request)).toBe(getsIn);
 });

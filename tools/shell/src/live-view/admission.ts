@@ -37,6 +37,8 @@ export function createAdmission(secret: string): Admission {
 
   function mayConnect(request: IncomingMessage): boolean {
     const { host, origin } = request.headers;
-    return receive(request).file === "" && origin === `http://${host}`;
+    if (receive(request).file !== "" || origin !== `http://${host}`) return false;
+    // The page's files are no secret. Who has a socket has the client.
+    return !isForeignConnection(request.socket, 30);
   }
 }
