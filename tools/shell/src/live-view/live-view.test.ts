@@ -30,6 +30,10 @@ test("a person uses the client on one page, through its restart and to its end",
     await page.keyboard.press(keys);
     await typed(`from elsewhere by ${keys}`);
   }
+  const { id: windowId } = (await desktop.controls.state()).windows[0]!;
+  await desktop.controls.copyPicture((await desktop.picture(windowId)).toString("base64"));
+  const copiedTypes = () => page.evaluate(async () => (await navigator.clipboard.read())[0]?.types);
+  await expect.poll(copiedTypes).toEqual(["image/png"]);
 
   // The accelerator of a menu's item.
   await page.keyboard.press("Control+Shift+A");

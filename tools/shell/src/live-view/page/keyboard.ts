@@ -59,7 +59,8 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
       if (text !== undefined && onCopied) onCopied(new Blob([text], { type: "text/plain" }));
       else if (text !== undefined) navigator.clipboard.writeText(text).catch(() => {});
       else if (png) {
-        const picture = fetch(`data:image/png;base64,${png}`).then((answer) => answer.blob());
+        const bytes = Uint8Array.from(atob(png), (character) => character.charCodeAt(0));
+        const picture = new Blob([bytes], { type: "image/png" });
         navigator.clipboard.write([new ClipboardItem({ "image/png": picture })]).catch(() => {});
       }
     },
