@@ -51,6 +51,8 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     if (found) response.writeHead(200, { ...HEADERS, "content-type": found.type }).end(found.body);
     else response.writeHead(404).end();
   });
+  // By default, a request has five minutes to arrive. A large file takes longer on a slow line.
+  server.requestTimeout = 0;
   server.on("upgrade", (request, socket, head) => {
     socket.on("error", () => socket.destroy());
     if (mayConnect(request)) sockets.handleUpgrade(request, socket, head, stage.enter);
