@@ -28,7 +28,7 @@ const SILENCE_MS = 10_000;
 export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link {
   const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>();
   let lastId = 0;
-  /** With what the client has begun. */
+  /** The client's first words, by which the page knows it again. */
   let mark: unknown;
   let isOpen = false;
   let silence: ReturnType<typeof setTimeout>;
