@@ -125,8 +125,13 @@ export function createNewProject(page: PageState, onChange: () => void) {
       onChange();
     }
     if (account !== viewer) return;
-    if (state.step.kind === "begun" && state.step.snapshot.repo.projectId === projectId) startOver();
-    else changeState({ begun: state.begun?.filter((setup) => setup.repo.projectId !== projectId) ?? null });
+    if (state.step.kind === "begun" && state.step.snapshot.repo.projectId === projectId) {
+      startOver();
+      return;
+    }
+    // What the list got before, or gets just now, may still have it.
+    const begun = await desktopOnboarding.listInProgressSetups();
+    if (account === viewer) changeState({ begun });
   }
 
   function startOver(): void {
