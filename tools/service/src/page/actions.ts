@@ -55,7 +55,12 @@ export function createActions(deps: ActionDeps): Actions {
     change({ notice: null });
     return attempt(() => backend().call(name, args));
   };
-  const attachments = createAttachments({ state, change, call: (name, args) => backend().call(name, args) });
+  const attachments = createAttachments({
+    state,
+    change,
+    call: (name, args) => backend().call(name, args),
+    readViewer: () => findViewer(state),
+  });
 
   const actions: Actions = {
     attachments,

@@ -30,7 +30,9 @@ export interface AttachmentsState {
 interface AttachmentsDeps {
   state: AttachmentsState;
   change(patch: Partial<AttachmentsState>): void;
+  /** Asks the service, for whoever is signed in. */
   call<Answer>(name: string, args: Record<string, unknown>): Promise<Answer>;
+  readViewer(): string | null;
 }
 
 const TRANSFERS = "desktopObjectTransfersNode";
@@ -45,7 +47,7 @@ export function recallAttachments(): Attachment[] {
 }
 
 /** Takes files to the service as soon as the person has given them, one after the other. */
-export function createAttachments({ call, change, state }: AttachmentsDeps) {
+export function createAttachments({ call, change, readViewer, state }: AttachmentsDeps) {
   const inClient = client.desktopAttachments!;
   let queue = Promise.resolve();
   for (const attachment of state.attachments) {
@@ -120,7 +122,9 @@ export function createAttachments({ call, change, state }: AttachmentsDeps) {
 
   function enqueue(attachment: Attachment): void {
     showThumbnail(attachment);
-    queue = queue.then(() => send(attachment));
+    const account = readViewer();
+    // Somebody else may be there when its turn comes, and would get it.
+    queue = queue.then(() => (readViewer() === account ? send(attachment) : miss(attachment)));
   }
 
   function showThumbnail(attachment: Attachment): void {
