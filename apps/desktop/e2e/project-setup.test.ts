@@ -62,13 +62,14 @@ test("Codex finds out what a project's machine needs, and the person approves it
   await page.click(".file-editor textarea");
   await page.type("OLD=1");
   // The client takes its time.
-  backend.failFunction("hello:getViewer", { kind: "late", ms: 1_000 });
+  backend.failFunction("hello:getViewer", { kind: "hang" });
   await page.click("main button", "Give up…");
   await page.click("dialog button", "Give up");
   await page.click("nav a", "New project");
-  await vi.waitFor(() => expect(readCopies(home)).toEqual([]));
-  await page.see(`document.querySelector("#path") && !document.querySelector(".begun")`);
+  await page.see(`document.querySelector("#path")`);
   backend.failFunction("hello:getViewer", null);
+  await vi.waitFor(() => expect(readCopies(home)).toEqual([]));
+  await page.see(`!document.querySelector(".begun")`);
   // Nobody is asked about changes to a project that is gone.
   await client.controls.chooseMenuItem("File", "Sign Out");
   await page.see(`document.querySelector("nav").innerText.includes("sample workspace")`);
@@ -98,12 +99,13 @@ test("what people change in an env file goes to the machine, whatever takes them
     "another project": () => page.click("button", "Another project"),
     "a machine": () => page.click("nav a", "tidewatch"),
     "a machine, but not for long": async () => {
-      backend.failFunction("hello:getViewer", { kind: "late", ms: 1_000 });
+      backend.failFunction("hello:getViewer", { kind: "hang" });
       await page.click("nav a", "tidewatch");
       await page.click("nav a", "New project");
+      await page.see(`document.querySelector("project-setup")`);
+      backend.failFunction("hello:getViewer", null);
       // What is on its way to the client can't be cancelled any more.
       await page.see(`document.querySelector("[aria-label='Edit .env']")`);
-      backend.failFunction("hello:getViewer", null);
     },
     back: () => page.read("history.back()"),
     reload: async () => {
