@@ -322,17 +322,19 @@ test("the history of another repository doesn't travel as a branch or index that
   await expect(stage(project)).rejects.toThrow("by a link: ");
 });
 
-test("copies of branches that iCloud leaves, and locks that a crashed git leaves, keep no history here", async () => {
+test("copies of branches that iCloud leaves keep no history here, and git's locks don't travel", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   for (const name of ["lib", "shop"]) createRepo(name);
   git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
   for (const gitDir of ["shop/.git", "shop/.git/modules/lib"])
-    for (const name of ["main 2", "Icon\r", "main.lock"]) write({ [`${gitDir}/refs/heads/${name}`]: "" });
+    for (const name of ["refs/heads/main 2", "refs/heads/Icon\r", "refs/heads/main.lock", "logs/HEAD.lock"])
+      write({ [`${gitDir}/${name}`]: "" });
   await stage(project);
   const heads = git("shop", "bundle", "list-heads", join(root, "bundle/repo/committed.git.bundle"));
   expect(heads.match(/refs.*/g)).toEqual(["refs/heads/main"]);
   expect(readdirSync(join(root, "bundle/repo/git-metadata/modules/lib/refs/heads"))).toEqual(["main"]);
+  expect(listFiles(join(root, "bundle/repo")).filter((path) => path.endsWith(".lock"))).toEqual([]);
 });
 
 test.each(["loose", "packed"])(

@@ -5,7 +5,7 @@ import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 import { findEntry } from "./find-entry.ts";
 import { isAppleDoubleSidecarFile } from "./is-apple-double-sidecar-file.ts";
 
-/** Copies a file or folder of a git directory, without samples of hooks. Links stay links. */
+/** Copies a file or folder of a git directory, without git's locks and samples of hooks. Links stay links. */
 export async function copyGitEntry(source: string, copy: string, isHook = basename(copy) === "hooks"): Promise<void> {
   throwIfStopped();
   const type = findEntry(source);
@@ -19,6 +19,6 @@ export async function copyGitEntry(source: string, copy: string, isHook = basena
     for (const name of readdirSync(source)) await copyGitEntry(join(source, name), join(copy, name), isHook);
   }
   // Git's own monitor leaves sockets, which can't be copied.
-  if (!type.isFile() || (isHook && source.endsWith(".sample"))) return;
+  if (!type.isFile() || source.endsWith(isHook ? ".sample" : ".lock")) return;
   if (!(await isAppleDoubleSidecarFile(source))) await copyFile(source, copy);
 }

@@ -1,8 +1,7 @@
 /** Below "refs": branches, tags and the like, and the reviews that people fetch. Others may be a tool's snapshots of all files. */
 const KINDS = ["changes", "heads", "merge-requests", "notes", "pull", "remotes", "replace", "tags"];
 
-// Git leaves a ".lock" where it crashed, and takes none for a name.
-const NAMES = new RegExp(`^refs/(?:stash|(?:${KINDS.join("|")})/[^\\0- \\x7f]+)$(?<!\\.lock)`);
+const NAMES = new RegExp(`^refs/(?:stash|(?:${KINDS.join("|")})/[^\\0- \\x7f]+)$`);
 
 /** For git commands that take revisions: all that a machine gets but HEAD and the stashes. */
 export const TRAVELLING_REFERENCES: readonly string[] = KINDS.flatMap((kind) => [
