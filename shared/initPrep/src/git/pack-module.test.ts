@@ -138,7 +138,9 @@ test("a submodule brings what only a stash, a change or a former place asks for"
   git("shop", "commit", "--quiet", "--message=Second");
   const commitOnNoBranch = (path: string, message: string) => {
     git(path, "switch", "--quiet", "--detach");
-    git(path, "commit", "--quiet", "--allow-empty", `--message=${message}`);
+    write({ [`${path}/key.pem`]: message });
+    git(path, "add", "key.pem");
+    git(path, "commit", "--quiet", `--message=${message}`);
     const id = git(path, "rev-parse", "HEAD").trim();
     git("shop", "add", "--all");
     git(path, "switch", "--quiet", "main");
@@ -154,11 +156,13 @@ test("a submodule brings what only a stash, a change or a former place asks for"
   git("shop", "stash", "--quiet");
   const staged = commitOnNoBranch("shop/c", "Staged");
   const find = (id: string) => ask("cat-file", "--batch-all-objects", "--batch-check").includes(id);
-  await copy();
+  await copy((path) => path === "key.pem");
   expect([moved, stashed, staged].map(find)).toEqual([true, true, true]);
-  rmSync(join(root, "payload"), { recursive: true });
-  await copy("uncommitted");
-  expect([moved, stashed, staged].map(find)).toEqual([true, false, false]);
+  for (const leftOut of ["uncommitted", (path: string) => path === "c/key.pem"] as const) {
+    rmSync(join(root, "payload"), { recursive: true });
+    await copy(leftOut);
+    expect([moved, stashed, staged].map(find)).toEqual([true, false, false]);
+  }
 });
 
 test("a project that lacks its former folders keeps no submodule here", async () => {

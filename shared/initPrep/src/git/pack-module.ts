@@ -11,7 +11,7 @@ import { keepReferences } from "./keep-references.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
 import { createRecordedCommits, type RecordedCommits } from "./read-recorded-commits.ts";
-import { type LeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
+import { doBringLeftOut, type LeftOut, mayHaveStashes, readStashes } from "./read-stashes.ts";
 import { readStorageSettings } from "./read-storage-settings.ts";
 import { ignoreExit, MAX_LIST_BYTES, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
@@ -127,12 +127,20 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     for (const name of names.split("\n")) if (name) writeFileSync(join(copy, `objects/pack/pack-${name}.promisor`), "");
   }
 
-  /** Most people commit there on no branch, and the repository around it then asks for such a commit. */
+  /**
+   * Most people commit there on no branch, and the repository around it then asks for such a commit. One for which only a stash or
+   * a change still asks may hold what somebody has taken back since, and left out.
+   */
   async function findRecordedCommits(): Promise<string[]> {
     const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
     if (!forgotten) return [];
     const recorded = await options.readRecorded();
-    return forgotten.split("\n").filter((commit) => recorded.has(commit));
+    const find = (isCommitted: boolean) =>
+      forgotten.split("\n").filter((commit) => recorded.get(commit) === isCommitted);
+    const [committed, others] = [find(true), find(false)];
+    const mayStay = others.length > 0 && typeof options.leftOut === "function";
+    const stayHere = mayStay && (await doBringLeftOut(git, others, adaptLeftOut(await findPath())));
+    return stayHere ? committed : [...committed, ...others];
   }
 
   async function leaveTabledReferences(): Promise<void> {
@@ -143,17 +151,19 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   }
 
   async function chooseStashes(): Promise<string[]> {
-    const { leftOut, onStashesLeftHere, repoRoot } = options;
-    const path = mayHaveStashes(copy)
-      ? relative(await realpath(repoRoot), await findFolder()).replaceAll(sep, "/")
-      : "";
-    const { commits, stayHere } = await readStashes({
-      git,
-      gitDir: copy,
-      leftOut: typeof leftOut === "function" ? (file, isNew) => leftOut(`${path}/${file}`, isNew) : leftOut,
-    });
-    if (stayHere) onStashesLeftHere(path);
+    const path = mayHaveStashes(copy) ? await findPath() : "";
+    const { commits, stayHere } = await readStashes({ git, gitDir: copy, leftOut: adaptLeftOut(path) });
+    if (stayHere) options.onStashesLeftHere(path);
     return commits;
+  }
+
+  function adaptLeftOut(path: string): LeftOut {
+    const { leftOut } = options;
+    return typeof leftOut === "function" ? (file, isNew) => leftOut(`${path}/${file}`, isNew) : leftOut;
+  }
+
+  async function findPath(): Promise<string> {
+    return relative(await realpath(options.repoRoot), await findFolder()).replaceAll(sep, "/");
   }
 
   /** Where its files lie, or lay. */

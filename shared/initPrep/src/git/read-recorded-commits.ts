@@ -8,8 +8,11 @@ import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 /** A path's whole history takes many seconds in a very big repository. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
 
-/** Gives the commits for which the repository around submodules asks, or has ever asked. */
-export type RecordedCommits = () => Promise<ReadonlySet<string>>;
+/**
+ * Gives the commits for which the repository around submodules asks, or has ever asked. True where its branches and the like do,
+ * false where only what is staged does, or another commit that travels.
+ */
+export type RecordedCommits = () => Promise<ReadonlyMap<string, boolean>>;
 
 interface RecordingFolder {
   folder: string;
@@ -21,7 +24,7 @@ interface RecordingFolder {
 
 /** Looks into all that travels of a folder's history. Lives as long as one bundle is made. */
 export function createRecordedCommits(source: RecordingFolder): RecordedCommits {
-  let commits: Promise<ReadonlySet<string>> | undefined;
+  let commits: Promise<ReadonlyMap<string, boolean>> | undefined;
   return () => {
     commits ??= readRecordedCommits(source);
     return commits;
@@ -32,24 +35,35 @@ async function readRecordedCommits({
   folder,
   others = [],
   takesIndex = false,
-}: RecordingFolder): Promise<ReadonlySet<string>> {
+}: RecordingFolder): Promise<ReadonlyMap<string, boolean>> {
   // Nobody updates the submodules of one that isn't checked out.
-  if (!findEntry(join(folder, ".git"))) return new Set();
+  if (!findEntry(join(folder, ".git"))) return new Map();
+  const names = [...TRAVELLING_REFERENCES, "HEAD"];
   const { submodules } = await readIndexFacts(folder);
-  const settings = await readChanges(["-p", "--text", "--no-ext-diff", "--no-textconv"], [".gitmodules"]);
+  const asText = ["-p", "--text", "--no-ext-diff", "--no-textconv"];
+  const settings = await readChanges([...names, ...others], asText, [".gitmodules"]);
   const lines = settings.match(/(?<=^\+)\s*path\s*=.*$/gim);
   const former = lines && (await ask(["config", "--file", "-", "-z", "--get-all", "x.path"], ["[x]", ...lines]));
   const paths = [...new Set([...submodules, ...(former?.split("\0").filter(Boolean) ?? [])])];
-  if (paths.length === 0) return new Set();
+  if (paths.length === 0) return new Map();
   const staged = takesIndex ? await ask(["ls-files", "--cached", "--stage", ...describePlaces(paths)]) : "";
   // Else "ignore = all" in .gitmodules hides them.
-  const committed = await readChanges(["--raw", "--no-abbrev", "--ignore-submodules=none"], paths);
-  return new Set(`${staged}\n${committed}`.match(/(?<=^(?::\d+ 160000 \w+|160000) )\w+/gm));
+  const asIds = ["--raw", "--no-abbrev", "--ignore-submodules=none"];
+  const changed = others.length > 0 ? await readChanges([...others, "--not", ...names], asIds, paths) : "";
+  const committed = await readChanges(names, asIds, paths);
+  const find = (text: string) => text.match(/(?<=^(?::\d+ 160000 \w+|160000) )\w+/gm) ?? [];
+  return new Map([
+    ...find(`${staged}\n${changed}`).map((commit) => [commit, false] as const),
+    ...find(committed).map((commit) => [commit, true] as const),
+  ]);
 
-  async function readChanges(format: readonly string[], paths: readonly string[]): Promise<string> {
+  async function readChanges(
+    starts: readonly string[],
+    format: readonly string[],
+    paths: readonly string[],
+  ): Promise<string> {
     // A new branch has no commit yet.
-    const starts = ["--ignore-missing", ...TRAVELLING_REFERENCES, "HEAD", ...others];
-    const commits = await ask(["rev-list", "--full-history", ...starts, ...describePlaces(paths)]);
+    const commits = await ask(["rev-list", "--full-history", "--ignore-missing", ...starts, ...describePlaces(paths)]);
     const compare = ["diff-tree", "--stdin", "--root", "-r", "-m", "--no-commit-id", ...format];
     return ask([...compare, ...describePlaces(paths)], [commits]);
   }

@@ -34,12 +34,17 @@ export async function readStashes({
 }): Promise<Stashes> {
   const list = mayHaveStashes(gitDir) ? await git(["stash", "list", "--no-show-signature", "--format=%H"]) : "";
   const commits = list.split("\n").filter(Boolean);
-  if (commits.length === 0 || !leftOut) return { commits, stayHere: false };
-  if (leftOut === "uncommitted") return { commits: [], stayHere: true };
+  const stayHere = await doBringLeftOut(git, commits, leftOut);
+  return { commits: stayHere ? [] : commits, stayHere };
+}
+
+/** Whether these commits, which no name leads to, would take along what may not travel. */
+export async function doBringLeftOut(git: RunGit, commits: readonly string[], leftOut: LeftOut): Promise<boolean> {
+  if (commits.length === 0 || !leftOut) return false;
+  if (leftOut === "uncommitted") return true;
   const files = await findNewVersions(git, commits).catch(ignoreExit(128));
   // A partial clone may lack what would have to be looked through.
-  const stayHere = !files || files.some(({ isNew, path }) => leftOut(path, isNew));
-  return { commits: stayHere ? [] : commits, stayHere };
+  return !files || files.some(({ isNew, path }) => leftOut(path, isNew));
 }
 
 /** The files of which these commits bring a version along that neither HEAD has nor anything that a name leads to. */

@@ -69,9 +69,12 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
     const outer = findOuterFolder(folder, folders);
     expectWords("history", committed);
     expectWords("commit that the project asks for", recorded.committed);
-    // There are no patches for submodules.
-    if (shown.takesChanges && !outer?.isSubmodule) expectWords("commit that is staged around it", recorded.staged);
-    if (outer && !doStashesStay(outer, shown)) expectWords("commit for which a stash asks", recorded.stashed);
+    const asked = [
+      // There are no patches for submodules.
+      ...(shown.takesChanges && !outer?.isSubmodule ? recorded.staged : []),
+      ...(outer && !doStashesStay(outer, shown) ? recorded.stashed : []),
+    ];
+    if (!doStashesStay({ ...folder, stashed: asked }, shown)) expectWords("commit that is staged or stashed", asked);
     const holdsLeftOut = doStashesStay(folder, shown);
     const name = prefix.slice(0, -1) || "app";
     if (holdsLeftOut) stayHere.push(name);

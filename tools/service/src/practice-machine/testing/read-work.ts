@@ -81,10 +81,12 @@ function listRecorded(folder: string): RecordedCommits {
     return commits.flatMap((commit) => findCommits(list("ls-tree", "-r", "--full-tree", commit)));
   };
   const stashes = list("stash", "list", "--format=%H").split("\n").filter(Boolean);
+  const committed = findInTrees(...BRANCHES);
+  const leaveCommitted = (commits: string[]) => commits.filter((commit) => !committed.includes(commit));
   return {
-    committed: findInTrees(...BRANCHES),
-    staged: findCommits(list("ls-files", "--stage", ":/")),
-    stashed: stashes.length > 0 ? findInTrees(...stashes, "--not", ...BRANCHES) : [],
+    committed,
+    staged: leaveCommitted(findCommits(list("ls-files", "--stage", ":/"))),
+    stashed: stashes.length > 0 ? leaveCommitted(findInTrees(...stashes, "--not", ...BRANCHES)) : [],
   };
 }
 
