@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
@@ -44,19 +44,26 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
 });
 
 test("every stash is listed in the form that all machines know", async () => {
+  // Versions of git that know tables of references make one.
+  vi.stubEnv("GIT_DEFAULT_REF_FORMAT", "reftable");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const { root, createRepo, git, write } = createTestProject();
   createRepo("repo");
   for (const content of ["1", "2"]) {
     write({ "repo/README.md": content });
     git("repo", "stash", "push", "--quiet", `--message=Try\t${content}`);
   }
-  // As newer versions leave it, which keep no such log.
-  git("repo", "config", "extensions.refStorage", "reftable");
-  write({ "repo/.git/reftable/tables.list": "" });
   const stashes = git("repo", "stash", "list", "--format=%H").trim().split("\n");
+  if (!existsSync(join(root, "repo/.git/reftable"))) {
+    git("repo", "config", "extensions.refStorage", "reftable");
+    write({ "repo/.git/reftable/tables.list": "" });
+  }
   await copyRepositoryGitMetadata({ repoRoot: join(root, "repo"), metadataRoot: join(root, "payload"), stashes });
-  const readLog = (gitDir: string) => readFileSync(join(root, gitDir, "logs/refs/stash"), "utf8");
-  expect(readLog("payload")).toBe(readLog("repo/.git"));
+  const [second, first] = stashes;
+  expect(readFileSync(join(root, "payload/logs/refs/stash"), "utf8").replace(/\d+ [-+]\d{4}\t/g, "")).toBe(
+    `${"0".repeat(40)} ${first} Mira <mira@example.com> On main: Try 1\n` +
+      `${first} ${second} Mira <mira@example.com> On main: Try 2\n`,
+  );
   expect(readFileSync(join(root, "payload/config"), "utf8")).not.toContain("reftable");
 });
 

@@ -1,6 +1,7 @@
 import { globSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
+import { runTogether } from "@orvane/forgebay-core/run-together";
 import { adaptDrivers } from "./adapt-drivers.ts";
 import { assertOwnHistory } from "./assert-own-history.ts";
 import { copyGitEntry } from "./copy-git-entry.ts";
@@ -102,9 +103,11 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   if (findEntry(join(copy, "reftable"))) await leaveTabledReferences();
   else keepReferences(copy, (name) => isTravellingReference(name, stashes));
   const others = [...stashes, ...(await findRecordedCommits())];
-  await packObjects(others);
-  // There is none without a commit, nor where a partial clone lacks folders.
-  await git(["read-tree", "HEAD"]).catch(ignoreExit(128));
+  await runTogether(
+    () => packObjects(others),
+    // There is none without a commit, nor where a partial clone lacks folders.
+    () => git(["read-tree", "HEAD"]).catch(ignoreExit(128)),
+  );
 
   // A machine that notes there where the submodule's files lie would write to where a link leads.
   const settings = SETTINGS.filter((name) => findEntry(join(source, name))?.isFile());
