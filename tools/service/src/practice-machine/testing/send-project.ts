@@ -46,7 +46,9 @@ export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomP
   );
   const find = (names: RegExp, probability: number) =>
     dice.some(paths, probability).flatMap((path) => (names.test(path) ? { path } : []));
-  const found = { envFiles: find(/\.env[^/]*$/, 0.8), secretFiles: find(/\.(pem|yml)$/, 0.1) };
+  // What people can edit before it travels arrives as a plain file.
+  const isPlain = ({ path }: { path: string }) => !files.get(path)!.startsWith("runnable");
+  const found = { envFiles: find(/\.env[^/]*$/, 0.8).filter(isPlain), secretFiles: find(/\.(pem|yml)$/, 0.1) };
   answers.env_and_secrets = () => found;
   const artifacts = dice.some(folders, 0.2).map((path) => ({ path }));
   answers.extra_artifacts = () => ({ extraArtifacts: artifacts });
