@@ -6,8 +6,6 @@ export const EDITOR_PORT_CODE = "EDITOR_PORT";
 
 /** For how long a port isn't free after a server was seen there: people's own restart whenever a file is saved. */
 const RESTART_MS = 10_000;
-/** How many are remembered, the latest. Nobody waits for as many ports. */
-const MAX_REFUSALS = 1_000;
 
 /** `isAwaited` has it look anew, however recent the last refusal is, and wait for no server to come back. */
 export type CheckLocalhostPort = (port: number, options?: { isAwaited?: boolean }) => Promise<void>;
@@ -38,7 +36,6 @@ export function createLocalhostPortCheck({
 }): CheckLocalhostPort {
   /** For how long a look counts. On macOS, each starts a program. */
   const lookMs = platform === "darwin" ? RESTART_MS : 0;
-  /** The port looked at last stands at the end. */
   const refusals = new Map<number, Refusal>();
   const looks = new Map<number, Promise<void>>();
 
@@ -63,7 +60,7 @@ export function createLocalhostPortCheck({
     } catch (reason) {
       const lookedAt = performance.now();
       const isServer = (reason as { code?: unknown }).code === "EADDRINUSE" && !signInPorts.includes(port);
-      remember(port, {
+      refusals.set(port, {
         reason,
         lookedAt,
         serverAt: isServer ? lookedAt : (last?.serverAt ?? Number.NEGATIVE_INFINITY),
@@ -73,13 +70,7 @@ export function createLocalhostPortCheck({
     refusals.delete(port);
     const lookedAt = performance.now();
     // Nobody may have looked for hours, as while another machine was selected: that server is gone.
-    if (last && lookedAt - last.serverAt < lookMs + RESTART_MS) remember(port, { ...last, lookedAt });
-  }
-
-  function remember(port: number, refusal: Refusal): void {
-    refusals.delete(port);
-    refusals.set(port, refusal);
-    if (refusals.size > MAX_REFUSALS) refusals.delete(refusals.keys().next().value!);
+    if (last && lookedAt - last.serverAt < lookMs + RESTART_MS) refusals.set(port, { ...last, lookedAt });
   }
 }
 
