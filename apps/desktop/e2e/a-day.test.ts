@@ -51,7 +51,7 @@ test("a person works a day with the client, and finds everything where it was th
     expect(await reads()).toBe("Good morning");
 
     await page.click("button", "Editor");
-    const editor = await visitEditor(client, page);
+    const editor = await visitEditor(client, page, `document.querySelector("nav").innerText.includes("greeting.txt")`);
     await editor.click("nav a", "greeting.txt");
     await editor.see(`document.querySelector("textarea").value === "Good morning"`);
     await editor.click("textarea");

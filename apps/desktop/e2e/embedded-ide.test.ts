@@ -7,12 +7,9 @@ import { visitPage } from "./support/visit-page.ts";
 test("a person works in a machine's editor, which lets nobody else in and goes with what it belongs to", async () => {
   await using client = await startClient();
   const workbench = visitPage(client, await client.presented());
-  const seeEditor = async () => {
-    const editor = await visitEditor(client, workbench);
-    const tells = (status: string) => editor.see(`document.querySelector("small").innerText === "${status}"`);
-    await tells("Saved");
-    return { ...editor, tells };
-  };
+  const tells = (status: string) => `document.querySelector("small").innerText === "${status}"`;
+  const seeEditor = (project = "harbor-api") =>
+    visitEditor(client, workbench, `document.title === "${project}" && ${tells("Saved")}`);
   const isGone = () =>
     client.waitFor(
       ({ windows }) => !windows[0]?.views.some(({ url, visible }) => visible && url.startsWith(EDITOR_ORIGIN)),
@@ -31,9 +28,9 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.click("textarea");
   await editor.press("Control+a");
   await editor.type("listen(3000);");
-  await editor.tells("Not saved");
+  await editor.see(tells("Not saved"));
   await editor.press("Control+s");
-  await editor.tells("Saved");
+  await editor.see(tells("Saved"));
 
   const paste = `navigator.clipboard.readText().catch(({ name }) => name)`;
   await editor.read(`navigator.clipboard.writeText("git status")`);
@@ -56,9 +53,8 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("header button", "Reload editor");
   await seeEditor();
   await workbench.click("nav a", "tidewatch");
-  await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("tidewatch");
+  await seeEditor("tidewatch");
   await workbench.click("nav a", "harbor-api");
-  await expect.poll(async () => (await seeEditor()).read("document.title")).toBe("harbor-api");
   await (await seeEditor()).see(`document.querySelector("textarea").value === "listen(3000);"`);
 
   await workbench.click(".details button", "Put to sleep");

@@ -23,7 +23,7 @@ export interface Desktop {
   /** Waits until the output holds this text. */
   waitForLog(text: string, timeoutMs?: number): Promise<unknown>;
   /** Looks at the state until there is something to return. */
-  waitFor<T>(look: (state: DesktopState) => T | null | undefined | false, timeoutMs?: number): Promise<T>;
+  waitFor<T>(look: (state: DesktopState) => Found<T> | Promise<Found<T>>, timeoutMs?: number): Promise<T>;
   /** Runs code in a page until its result is truthy, across navigations too. */
   waitForPage(page: number, code: string, timeoutMs?: number): Promise<unknown>;
   /** PNG of a window. */
@@ -38,6 +38,8 @@ export interface Desktop {
   stop(): Promise<void>;
   [Symbol.asyncDispose](): Promise<void>;
 }
+
+type Found<T> = T | null | undefined | false;
 
 const TIMEOUT_MS = 60_000;
 
@@ -104,11 +106,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  async function until<T>(
-    what: unknown,
-    look: () => Promise<T | null | undefined | false>,
-    timeoutMs = TIMEOUT_MS,
-  ): Promise<T> {
+  async function until<T>(what: unknown, look: () => Promise<Found<T>>, timeoutMs = TIMEOUT_MS): Promise<T> {
     const start = Date.now();
     const deadline = start + timeoutMs;
     // A page that stands still never answers.

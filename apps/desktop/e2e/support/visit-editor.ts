@@ -3,17 +3,19 @@ import { type PageVisit, visitPage } from "./visit-page.ts";
 
 export const EDITOR_ORIGIN = "http://127.0.0.1:29997";
 
-/** The machine's editor, as soon as a person sees it over the workbench. */
-export async function visitEditor(client: Client, workbench: PageVisit): Promise<PageVisit> {
+/** The machine's editor, as soon as a person sees it over the workbench, with what this code looks for. */
+export async function visitEditor(client: Client, workbench: PageVisit, code = "true"): Promise<PageVisit> {
   // Another run of the client on this computer may have the editor's port for a while.
   const tryAgain = () => workbench.read(`document.querySelector("ide-frame button")?.click()`).catch(() => {});
   const trying = setInterval(tryAgain, 1_000);
   try {
-    const { page } = await client.waitFor(
-      ({ windows }) => windows[0]?.views.find(({ url, visible }) => visible && url.startsWith(EDITOR_ORIGIN)),
-      120_000,
-    );
-    return visitPage(client, page);
+    return await client.waitFor(async ({ windows }) => {
+      const view = windows[0]?.views.find(({ url, visible }) => visible && url.startsWith(EDITOR_ORIGIN));
+      if (!view) return null;
+      const editor = visitPage(client, view.page);
+      // The former machine's is there for another moment, and then closed.
+      return (await editor.read(code).catch(() => false)) ? editor : null;
+    }, 120_000);
   } finally {
     clearInterval(trying);
   }
