@@ -101,6 +101,7 @@ test("a person works a day with the client, and finds everything where it was th
     await client.controls.changePower("wake");
     await expect.poll(reads).toBe("Good evening");
     await page.click("nav a", "Set up the project");
+    await page.see(`document.querySelector(".arrived-attachment")`);
 
     await client.controls.chooseMenuItem("File", "Quit");
     expect(await client.exited).toMatchObject({ code: 0 });
