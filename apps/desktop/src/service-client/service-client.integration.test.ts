@@ -3,6 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { type AddressInfo, connect as connectTcp, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pipeline } from "node:stream";
 import { connect } from "node:tls";
 import { createManagedDaemonControlAuthHandshake } from "@orvane/forgebay-core/machine-protocols/control-auth-handshake";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -162,7 +163,8 @@ async function connectByRelay({
     if (sockets.length <= lostAttempts) return;
     const onward = connectTcp(Number(new URL(service.addresses.backend).port), "127.0.0.1");
     sockets.push(onward);
-    socket.pipe(onward).pipe(socket);
+    // An attempt that is given up ends with a reset if its answer has just come.
+    pipeline(socket, onward, socket, () => {});
   }).listen(0, "127.0.0.1");
   await once(relay, "listening");
   const connection = connectBackend({
