@@ -1,6 +1,4 @@
-import type { ChildProcess } from "node:child_process";
 import { hash, randomBytes } from "node:crypto";
-import { once } from "node:events";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
@@ -41,7 +39,9 @@ export interface MachineCodexOptions {
 /** A real Codex for each machine, with the practice model behind it. */
 export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
   const { addressOf, findFolder, findHome, installCodex, relay } = options;
-  const servers = new Map<string, Promise<RunningCodex & { program: ChildProcess }>>();
+  const servers = new Map<string, ReturnType<typeof start>>();
+  /** By machine, of the server that was stopped last. */
+  const ends = new Map<string, Promise<void>>();
   const closing = new AbortController();
   let disks: Promise<string> | undefined;
 
@@ -54,17 +54,18 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
         server = start(machine, installCodex(closing.signal));
         servers.set(instanceId, server);
         const forget = () => void (servers.get(instanceId) === server && servers.delete(instanceId));
-        server.then(({ program }) => program.once("exit", forget), forget);
+        server.then(({ ended }) => ended).then(forget, forget);
       }
       return server;
     },
     stopAllBut(instanceIds) {
-      for (const instanceId of servers.keys()) if (!instanceIds.includes(instanceId)) void stop(instanceId);
+      for (const [instanceId, server] of servers) if (!instanceIds.includes(instanceId)) stop(server, instanceId);
     },
     resolveDisk,
     async close() {
       closing.abort();
-      await Promise.all([...servers.keys()].map(stop));
+      servers.forEach(stop);
+      await Promise.all(ends.values());
       if (disks) await rm(await disks, { recursive: true, force: true, maxRetries: 5 });
     },
   };
@@ -77,7 +78,7 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
   }
 
   async function start(machine: Machine, installing: Promise<string>) {
-    const entryPath = await installing;
+    const [entryPath] = await Promise.all([installing, ends.get(machine.instanceId)]);
     const { version } = JSON.parse(await readFile(join(entryPath, "../../package.json"), "utf8"));
     const disk = await resolveDisk(machine);
     const folder = await prepareProject(disk, machine);
@@ -98,6 +99,7 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
       PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
     };
     const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
+    const ended = new Promise<void>((resolve) => program.once("exit", () => resolve()));
     program.stdout.resume();
     let log = "";
     for await (const text of program.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
@@ -105,16 +107,21 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
       const [, url] = /listening on: (ws:\S+)/.exec(log) ?? [];
       if (!url) continue;
       program.stderr.resume();
-      return { url, token, version: String(version), program };
+      return { url, token, version: String(version), program, ended };
     }
     throw new Error(`Codex can't start on ${machine.alias}: ${log}`);
   }
 
-  async function stop(instanceId: string): Promise<void> {
-    const server = await servers.get(instanceId)?.catch(() => null);
-    if (!server || server.program.exitCode !== null || server.program.signalCode !== null) return;
-    const ended = once(server.program, "exit");
-    stopProgram(server.program);
-    await ended;
+  /** Whoever wakes the machine gets another one, which starts after this one's end. */
+  function stop(server: ReturnType<typeof start>, instanceId: string): void {
+    const stopped = server.then(
+      ({ ended, program }) => {
+        stopProgram(program);
+        return ended;
+      },
+      () => {},
+    );
+    servers.delete(instanceId);
+    ends.set(instanceId, stopped);
   }
 }
