@@ -97,6 +97,21 @@ test("loads, links, redirects and moves within a document are told in Electron's
   ]);
 });
 
+test("nothing lies behind a page that is loaded late, except what it pushes while it starts", async () => {
+  const { webContents } = open();
+  // By then Chromium's own blank page is there.
+  await webContents.executeJavaScript("0");
+  await webContents.loadURL(await serve("/late"));
+  await expect.poll(() => webContents.executeJavaScript("history.length")).toBe(1);
+
+  const other = open().webContents;
+  await other.executeJavaScript("0");
+  const pushing = await serve("/pushing", `<script>history.pushState(0, "", "/pushed")</script>`);
+  await other.loadURL(pushing);
+  await other.executeJavaScript("history.back()");
+  await expect.poll(() => other.getURL()).toBe(pushing);
+});
+
 test("the client can refuse what a page wants and what a server sends it to, but is not asked about its own loads", async () => {
   const { window, webContents, during, click } = open();
   const a = await serve("/refuse", `<a id=no href="/no">no</a><a id=mail href="mailto:a@b.example">m</a>`);

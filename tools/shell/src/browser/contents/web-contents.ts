@@ -325,6 +325,13 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     if (!this.#destroyed) this.emit(event, ...args);
   };
 
+  /** Before a load that comes late, Chromium's own page is there. What a page pushes while it starts has to stay. */
+  async #forgetBlankPage(): Promise<void> {
+    const { currentIndex, entries } = await this.channel.send("Page.getNavigationHistory");
+    if (currentIndex !== 1 || entries.length !== 2 || entries[0]!.url !== "about:blank") return;
+    await this.channel.send("Page.resetNavigationHistory");
+  }
+
   #zoom(): void {
     this.#screen.present({ zoomFactor: this.zoomFactor });
   }
@@ -340,7 +347,10 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
         if (shown) this.#tell("page-title-updated", createEvent(), shown);
       }
     };
-    this.on("dom-ready", () => this.#attempt(followTitle()));
+    this.on("dom-ready", () => {
+      this.#attempt(followTitle());
+      this.#attempt(this.#forgetBlankPage());
+    });
     page.onCrash = ({ status, errorCode }) => {
       this.#crashed = true;
       this.#tell("render-process-gone", createEvent(), { reason: GONE_REASONS[status] ?? status, exitCode: errorCode });
