@@ -2,7 +2,8 @@
  * own-localhost: gives the programs of a practice machine a localhost of their own.
  *
  * Preloaded with MACHINE_ADDRESS=127.x.y.z, it lets them listen there in place of localhost and of all interfaces, and
- * leads their connections to localhost there. So two machines can use one port, and this computer keeps its own.
+ * leads their connections to localhost there. So two machines can use one port, also beside a server on this computer's
+ * localhost, but not beside one on all its interfaces.
  * Statically linked programs don't load it.
  */
 #define _GNU_SOURCE
