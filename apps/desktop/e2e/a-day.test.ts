@@ -81,6 +81,7 @@ test("a person works a day with the client, and finds everything where it was th
     await page.click("nav a", "This computer");
     await page.click("button", "Turn on");
     await answer("Turn on computer access?", "Turn on");
+    await shows("On: agents can ask");
     await page.click("form [name=text]");
     await page.type("echo from $HOME");
     await page.click("form button", "Ask");

@@ -83,15 +83,18 @@ test("a person allows and refuses what agents ask, and takes it back", async () 
   await person.takeBack();
 
   // What the service's settings allow counts here once the person agrees.
-  await person.click("[aria-label=Settings] button", "Always allow");
-  await person.see(`document.querySelector("[aria-label=Settings] [aria-pressed=true]").innerText === "Always allow"`);
+  const choose = async (choice: string) => {
+    await person.click("[aria-label=Settings] button", choice);
+    await person.see(`document.querySelector("[aria-label=Settings] [aria-pressed=true]").innerText === "${choice}"`);
+  };
+  await choose("Always allow");
   await person.ask("echo asks");
   await person.answer(RUN, "Confirm on this computer");
   await person.answer(RUN, "Allow until I turn it off");
   expect(await person.outcome()).toMatchObject({ result: { stdout: "asks\n" } });
   await person.ask("echo always");
   expect(await person.outcome()).toMatchObject({ result: { stdout: "always\n" } });
-  await person.click("[aria-label=Settings] button", "Ask");
+  await choose("Ask");
   await person.see(`!document.body.innerText.includes("Always allowed")`);
   await person.ask("echo waits");
   await client.waitFor(({ windows }) => windows.some(({ title, visible }) => title.startsWith(RUN) && visible));

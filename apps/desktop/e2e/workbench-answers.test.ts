@@ -28,6 +28,7 @@ test("menu items and notifications do what they say", async () => {
   await choose("File", "New Project…");
   await shows("h1", "New project");
 
+  await client.waitFor(({ menu }) => JSON.stringify(menu).includes("harbor-api"));
   await choose("Machine", "Reset (stop processes)…");
   await workbench.click("dialog button", "Cancel");
   await choose("Machine", "Reset (stop processes)…");
