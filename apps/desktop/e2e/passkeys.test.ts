@@ -79,7 +79,7 @@ test("prompts wait for each other, and none outlives its answer, its time, the p
   await ceremony("Use passkey");
   await client.waitForLog('origin="https://thief.example" operation=get status=failed reason=failed');
   await onlyWorkbench();
-  expect(store.model.passkeyPrompts).toEqual([]);
+  await vi.waitFor(() => expect(store.model.passkeyPrompts).toEqual([]));
 
   ask("https://slow.example", { lifetimeMs: 3_000 });
   await vi.waitFor(() => expect(store.model.passkeyPrompts).toEqual([]));
