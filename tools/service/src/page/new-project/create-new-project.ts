@@ -93,13 +93,15 @@ export function createNewProject(page: PageState, onChange: () => void) {
   /** Sees where the person goes, and who it is. */
   function follow(): void {
     const isOther = findViewer(page) !== viewer;
+    // Until the service has told who is there, they may have begun.
+    const hasLeft = isOther && viewer !== null;
     const isAskedFor = page.route !== route && page.route.view === "new-project";
     const isAskedAgain = isAskedFor && route.view === "new-project";
     ({ route } = page);
     viewer = findViewer(page);
     setWriter(viewer);
     if (isOther) state.begun = null;
-    if (isOther || isAskedAgain || (isAskedFor && state.step.kind === "choose")) startOver();
+    if (hasLeft || isAskedAgain || ((isAskedFor || isOther) && state.step.kind === "choose")) startOver();
     else if (isAskedFor && state.step.kind === "begun") void leaveEnded(state.step);
   }
 
