@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer as createHttpServer, request } from "node:http";
-import { createServer } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
+import { pipeline } from "node:stream";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { startDesktop } from "../driver.ts";
@@ -155,6 +156,13 @@ test("the page of a killed client tells nothing to whoever has its port next, an
   await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { address, page } = visit;
+  // Another test's client would take the port. This one leads to it and stays.
+  const tunnel = createServer((socket) => {
+    pipeline(socket, connect(Number(new URL(address).port), "127.0.0.1"), socket, () => {});
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void tunnel.close());
+  await once(tunnel, "listening");
+  await page.goto(Object.assign(new URL(address), { port: (tunnel.address() as AddressInfo).port }).href);
   await page.locator("canvas").waitFor();
   process.kill((await desktop.controls.state()).app.pid, "SIGKILL");
   await desktop.exited;
@@ -166,8 +174,8 @@ test("the page of a killed client tells nothing to whoever has its port next, an
   });
   const sockets = new WebSocketServer({ server });
   sockets.on("connection", (socket) => socket.on("message", (data) => heard.push(String(data))));
-  onTestFinished(() => void server.close().closeAllConnections());
-  server.listen(Number(new URL(address).port), "127.0.0.1");
+  onTestFinished(() => server.closeAllConnections());
+  tunnel.removeAllListeners("connection").on("connection", (socket) => void server.emit("connection", socket));
 
   const [socket] = await once(sockets, "connection");
   await page.keyboard.type("password");
