@@ -4,6 +4,7 @@ import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { startService } from "@orvane/service/service";
 import { expect, onTestFinished } from "vitest";
 import { installTestCodex } from "../src/managed-codex/testing/install-test-codex.ts";
+import { ANY_PORT } from "./support/any-port.ts";
 import { openFolder } from "./support/open-folder.ts";
 import { shareCodex } from "./support/share-codex.ts";
 import { test } from "./support/shell-test.ts";
@@ -15,7 +16,7 @@ import { visitPage } from "./support/visit-page.ts";
 const SERVER = `
 require("node:http")
   .createServer((_request, response) => response.end(require("node:fs").readFileSync("greeting.txt")))
-  .listen(0, "localhost");
+  .listen(${ANY_PORT}, "localhost");
 `;
 
 test("a person works a day with the client, and finds everything where it was the next morning", async () => {

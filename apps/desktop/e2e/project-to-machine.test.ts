@@ -5,6 +5,7 @@ import { createTestHome } from "@orvane/init-prep/testing/create-test-home";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 import { expect, test } from "vitest";
 import { startPostgres } from "../../../tools/service/src/practice-machine/start-postgres.ts";
+import { ANY_PORT } from "./support/any-port.ts";
 import { fillProject, SECRET } from "./support/fill-project.ts";
 import { openFolder } from "./support/open-folder.ts";
 import { readPromise } from "./support/read-promise.ts";
@@ -17,7 +18,7 @@ import { visitPage } from "./support/visit-page.ts";
 const APP = `
 const query = (url) => require("node:child_process").execFileSync("psql", [url, "-Atc", "table items"], { encoding: "utf8" });
 const answer = () => query(process.env.SHOP_URL) + query(process.env.REPORTS_URL);
-require("node:http").createServer((_request, response) => response.end(answer())).listen(0, "localhost");
+require("node:http").createServer((_request, response) => response.end(answer())).listen(${ANY_PORT}, "localhost");
 `;
 
 /** As the review names them. */
