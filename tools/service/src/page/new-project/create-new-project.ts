@@ -93,15 +93,15 @@ export function createNewProject(page: PageState, onChange: () => void) {
   /** Sees where the person goes, and who it is. */
   function follow(): void {
     const isOther = findViewer(page) !== viewer;
-    // Until the service has told who is there, they may have begun.
-    const hasLeft = isOther && viewer !== null;
+    // Before the service has told who is there, they may have chosen a folder.
+    const goesOn = viewer === null && ["look", "preview"].includes(state.step.kind);
     const isAskedFor = page.route !== route && page.route.view === "new-project";
     const isAskedAgain = isAskedFor && route.view === "new-project";
     ({ route } = page);
     viewer = findViewer(page);
     setWriter(viewer);
     if (isOther) state.begun = null;
-    if (hasLeft || isAskedAgain || ((isAskedFor || isOther) && state.step.kind === "choose")) startOver();
+    if ((isOther && !goesOn) || isAskedAgain || (isAskedFor && state.step.kind === "choose")) startOver();
     else if (isAskedFor && state.step.kind === "begun") void leaveEnded(state.step);
   }
 
