@@ -31,7 +31,7 @@ export interface ModuleOptions {
   /** Of all that the repository has: its paths begin there. */
   leftOut: LeftOut;
   /** Looks into the folder around them. */
-  readRecorded: RecordedCommits;
+  readRecorded(): Promise<RecordedCommits>;
   /** Gets the path of a submodule from the repository's root, whose stashes stay here. */
   onStashesLeftHere(path: string): void;
 }
@@ -130,20 +130,17 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     for (const name of names.split("\n")) if (name) writeFileSync(join(copy, `objects/pack/pack-${name}.promisor`), "");
   }
 
-  /**
-   * Most people commit there on no branch, and the repository around it then asks for such a commit. One for which only a stash or
-   * a change still asks may hold what somebody has taken back since, and left out.
-   */
+  /** Most people commit there on no branch, and the repository around it then asks for such a commit. */
   async function findRecordedCommits(): Promise<string[]> {
     const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
     if (!forgotten) return [];
-    const recorded = await options.readRecorded();
-    const find = (isCommitted: boolean) =>
-      forgotten.split("\n").filter((commit) => recorded.get(commit) === isCommitted);
-    const [committed, others] = [find(true), find(false)];
-    const mayStay = others.length > 0 && typeof options.leftOut === "function";
-    const stayHere = mayStay && (await doBringLeftOut(git, others, adaptLeftOut(await findPath())));
-    return stayHere ? committed : [...committed, ...others];
+    const { byNames, byOthers } = await options.readRecorded();
+    const recorded = forgotten.split("\n").filter((commit) => byNames.has(commit) || byOthers.has(commit));
+    const others = recorded.filter((commit) => !byNames.has(commit));
+    if (others.length === 0 || typeof options.leftOut !== "function") return recorded;
+    // Somebody may have taken back since what only a stash or a change still asks for, and left it out.
+    const stayHere = await doBringLeftOut(git, others, adaptLeftOut(await findPath()));
+    return stayHere ? recorded.filter((commit) => byNames.has(commit)) : recorded;
   }
 
   async function leaveTabledReferences(): Promise<void> {

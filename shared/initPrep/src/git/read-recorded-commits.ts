@@ -8,11 +8,13 @@ import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 /** A path's whole history takes many seconds in a very big repository. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
 
-/**
- * Gives the commits for which the repository around submodules asks, or has ever asked. True where its branches and the like do,
- * false where only what is staged does, or another commit that travels.
- */
-export type RecordedCommits = () => Promise<ReadonlyMap<string, boolean>>;
+/** The submodules' commits for which the repository around them asks, or has ever asked. */
+export interface RecordedCommits {
+  /** By its branches and the like. */
+  byNames: ReadonlySet<string>;
+  /** By what is staged, or by other commits that travel. */
+  byOthers: ReadonlySet<string>;
+}
 
 interface RecordingFolder {
   folder: string;
@@ -22,40 +24,37 @@ interface RecordingFolder {
   takesIndex?: boolean;
 }
 
-/** Looks into all that travels of a folder's history. Lives as long as one bundle is made. */
-export function createRecordedCommits(source: RecordingFolder): RecordedCommits {
-  let commits: Promise<ReadonlyMap<string, boolean>> | undefined;
+/** Looks into all that travels of a folder's history, once somebody asks. Lives as long as one bundle is made. */
+export function createRecordedCommits(source: RecordingFolder): () => Promise<RecordedCommits> {
+  let commits: Promise<RecordedCommits> | undefined;
   return () => {
     commits ??= readRecordedCommits(source);
     return commits;
   };
 }
 
-async function readRecordedCommits({
-  folder,
-  others = [],
-  takesIndex = false,
-}: RecordingFolder): Promise<ReadonlyMap<string, boolean>> {
-  // Nobody updates the submodules of one that isn't checked out.
-  if (!findEntry(join(folder, ".git"))) return new Map();
+async function readRecordedCommits({ folder, others = [], takesIndex = false }: RecordingFolder) {
   const names = [...TRAVELLING_REFERENCES, "HEAD"];
-  const { submodules } = await readIndexFacts(folder);
-  const asText = ["-p", "--text", "--no-ext-diff", "--no-textconv"];
-  const settings = await readChanges([...names, ...others], asText, [".gitmodules"]);
-  const lines = settings.match(/(?<=^\+)\s*path\s*=.*$/gim);
-  const former = lines && (await ask(["config", "--file", "-", "-z", "--get-all", "x.path"], ["[x]", ...lines]));
-  const paths = [...new Set([...submodules, ...(former?.split("\0").filter(Boolean) ?? [])])];
-  if (paths.length === 0) return new Map();
+  // Nobody updates the submodules of one that isn't checked out.
+  const paths = findEntry(join(folder, ".git")) ? await listPlaces() : [];
+  if (paths.length === 0) return { byNames: new Set<string>(), byOthers: new Set<string>() };
   const staged = takesIndex ? await ask(["ls-files", "--cached", "--stage", ...describePlaces(paths)]) : "";
   // Else "ignore = all" in .gitmodules hides them.
   const asIds = ["--raw", "--no-abbrev", "--ignore-submodules=none"];
   const changed = others.length > 0 ? await readChanges([...others, "--not", ...names], asIds, paths) : "";
   const committed = await readChanges(names, asIds, paths);
-  const find = (text: string) => text.match(/(?<=^(?::\d+ 160000 \w+|160000) )\w+/gm) ?? [];
-  return new Map([
-    ...find(`${staged}\n${changed}`).map((commit) => [commit, false] as const),
-    ...find(committed).map((commit) => [commit, true] as const),
-  ]);
+  const find = (text: string) => new Set(text.match(/(?<=^(?::\d+ 160000 \w+|160000) )\w+/gm));
+  return { byNames: find(committed), byOthers: find(`${staged}\n${changed}`) };
+
+  /** Where submodules lie, or have ever lain. */
+  async function listPlaces(): Promise<string[]> {
+    const { submodules } = await readIndexFacts(folder);
+    const asText = ["-p", "--text", "--no-ext-diff", "--no-textconv"];
+    const settings = await readChanges([...names, ...others], asText, [".gitmodules"]);
+    const lines = settings.match(/(?<=^\+)\s*path\s*=.*$/gim);
+    const former = lines && (await ask(["config", "--file", "-", "-z", "--get-all", "x.path"], ["[x]", ...lines]));
+    return [...new Set([...submodules, ...(former?.split("\0").filter(Boolean) ?? [])])];
+  }
 
   async function readChanges(
     starts: readonly string[],

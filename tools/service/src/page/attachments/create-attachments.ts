@@ -169,7 +169,9 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
 
   /** The service hasn't got it. The client can read it again until it ends, if the file is still there. */
   async function miss(attachment: Attachment): Promise<void> {
-    const isLost = (await inClient.describePickedFile(attachment.pickedHandleId)) === null;
+    // A client that fails to answer may still have it, and those behind it in the queue have to go on.
+    const file = await inClient.describePickedFile(attachment.pickedHandleId).catch(() => undefined);
+    const isLost = file === null;
     const reason = isLost ? "This has not arrived. Attach it again." : "This has not arrived.";
     update(attachment, { step: { kind: "failed", reason, isLost } });
   }
