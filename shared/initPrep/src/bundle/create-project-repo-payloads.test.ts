@@ -193,14 +193,9 @@ test("a submodule brings nothing from behind its links, whatever its index and s
 
 test("a stash may hold a large project's dependencies", async () => {
   const project = createTestProject();
-  const { createRepo, git, root, write } = project;
+  const { createLargeFolder, createRepo, git, root, write } = project;
   createRepo("shop");
-  let entry = `100644 blob ${git("shop", "rev-parse", "HEAD:README.md").trim()}`;
-  for (const _level of Array(3)) {
-    const input = Array.from({ length: 40 }, (_, index) => `${entry}\t${"x".repeat(100)}${index}\n`).join("");
-    entry = `040000 tree ${execFileSync("git", ["mktree"], { cwd: join(root, "shop"), encoding: "utf8", input }).trim()}`;
-  }
-  const newFiles = git("shop", "commit-tree", "-m", "New", entry.split(" ")[2]!).trim();
+  const newFiles = git("shop", "commit-tree", "-m", "New", createLargeFolder("shop").split(" ")[2]!).trim();
   write({ "shop/README.md": "Bye\n" });
   const parents = ["HEAD", git("shop", "stash", "create").trim(), newFiles].flatMap((commit) => ["-p", commit]);
   git("shop", "stash", "store", git("shop", "commit-tree", "-m", "All", ...parents, "HEAD^{tree}").trim());

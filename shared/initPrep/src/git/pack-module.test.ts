@@ -165,6 +165,31 @@ test("a submodule brings what only a stash, a change or a former place asks for"
   }
 });
 
+test("a submodule brings what a merge asks for, among many in a former submodule's folder", async () => {
+  const { ask, copy, createLargeFolder, createTree, git } = createProjectWithSubmodule();
+  git("shop", "config", "--file=.gitmodules", "submodule.old.path", "old");
+  git("shop", "commit", "--quiet", "--all", "--message=Second");
+  const main = git("shop", "rev-parse", "HEAD").trim();
+  git("shop/libs/a", "commit", "--quiet", "--allow-empty", "--message=Merged");
+  const merged = git("shop/libs/a", "rev-parse", "HEAD").trim();
+  git("shop/libs/a", "reset", "--quiet", "--hard", "HEAD^");
+
+  const entries = [...git("shop", "ls-tree", "HEAD").trim().split("\n"), `${createLargeFolder("shop")}\told`];
+  const merge = (tree: string, ...parents: string[]) =>
+    git("shop", "commit-tree", "-m", "Merge", ...parents.flatMap((parent) => ["-p", parent]), tree).trim();
+  const tree = createTree("shop", entries);
+  let last = merge(tree, main);
+  for (const _merge of Array(25)) last = merge(tree, last, main);
+  const libs = createTree("shop", [`160000 commit ${merged}\ta`]);
+  const tip = createTree("shop", [
+    ...entries.filter((entry) => !entry.endsWith("\tlibs")),
+    `040000 tree ${libs}\tlibs`,
+  ]);
+  git("shop", "branch", "other", merge(tip, last, main));
+  await copy();
+  expect(ask("cat-file", "-t", merged)).toBe("commit\n");
+});
+
 test("a project that lacks its former folders keeps no submodule here", async () => {
   const { ask, copy, git, root } = createProjectWithSubmodule();
   git("shop", "commit", "--quiet", "--message=Second");

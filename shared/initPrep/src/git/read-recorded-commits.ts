@@ -39,17 +39,19 @@ async function readRecordedCommits({ folder, others = [], takesIndex = false }: 
   const paths = findEntry(join(folder, ".git")) ? await listPlaces() : [];
   if (paths.length === 0) return { byNames: new Set<string>(), byOthers: new Set<string>() };
   const staged = takesIndex ? await ask(["ls-files", "--cached", "--stage", ...describePlaces(paths)]) : "";
-  // Else "ignore = all" in .gitmodules hides them.
-  const asIds = ["--raw", "--no-abbrev", "--ignore-submodules=none"];
+  // What a merge takes from one side stands in an earlier commit. Told again for each merge, it is too much in old projects.
+  // And without the last option, "ignore = all" in .gitmodules hides submodules.
+  const asIds = ["-c", "--raw", "--no-abbrev", "--ignore-submodules=none"];
   const changed = others.length > 0 ? await readChanges([...others, "--not", ...names], asIds, paths) : "";
   const committed = await readChanges(names, asIds, paths);
-  const find = (text: string) => new Set(text.match(/(?<=^(?::\d+ 160000 \w+|160000) )\w+/gm));
+  // A merge's own mode and id stand behind those of all its parents.
+  const find = (text: string) => new Set(text.match(/(?<=^(?::.* 160000 (?:\w{40,} )+|160000 ))\w+(?= \w+\t)/gm));
   return { byNames: find(committed), byOthers: find(`${staged}\n${changed}`) };
 
   /** Where submodules lie, or have ever lain. */
   async function listPlaces(): Promise<string[]> {
     const { submodules } = await readIndexFacts(folder);
-    const asText = ["-p", "--text", "--no-ext-diff", "--no-textconv"];
+    const asText = ["-m", "-p", "--text", "--no-ext-diff", "--no-textconv"];
     const settings = await readChanges([...names, ...others], asText, [".gitmodules"]);
     const lines = settings.match(/(?<=^\+)\s*path\s*=.*$/gim);
     const former = lines && (await ask(["config", "--file", "-", "-z", "--get-all", "x.path"], ["[x]", ...lines]));
@@ -63,7 +65,7 @@ async function readRecordedCommits({ folder, others = [], takesIndex = false }: 
   ): Promise<string> {
     // A new branch has no commit yet.
     const commits = await ask(["rev-list", "--full-history", "--ignore-missing", ...starts, ...describePlaces(paths)]);
-    const compare = ["diff-tree", "--stdin", "--root", "-r", "-m", "--no-commit-id", ...format];
+    const compare = ["diff-tree", "--stdin", "--root", "-r", "--no-commit-id", ...format];
     return ask([...compare, ...describePlaces(paths)], [commits]);
   }
 

@@ -14,13 +14,17 @@ export interface TestProject {
   git(folder: string, ...args: string[]): string;
   /** Makes a repository with one commit that holds these files and whatever else lies in the folder. */
   createRepo(folder: string, files?: Readonly<Record<string, string>>): void;
+  /** Gives a tree's entry, without a name, for 64,000 files with long paths. Git holds them in a moment. */
+  createLargeFolder(repo: string): string;
+  /** Gives the id of a tree with these entries, as `git ls-tree` prints them. */
+  createTree(repo: string, entries: readonly string[]): string;
 }
 
 /** A folder for one test, with real repositories. */
 export function createTestProject(): TestProject {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "project-")));
   onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
-  return { root, write, git, createRepo };
+  return { root, write, git, createRepo, createLargeFolder, createTree };
 
   function write(files: Readonly<Record<string, string>>) {
     for (const [path, content] of Object.entries(files)) {
@@ -30,12 +34,12 @@ export function createTestProject(): TestProject {
   }
 
   function git(folder: string, ...args: string[]): string {
-    return execFileSync("git", args, {
-      cwd: join(root, folder),
-      encoding: "utf8",
-      env: buildEnvironment(),
-      stdio: ["ignore", "pipe", "pipe"],
-    });
+    return runGit(folder, args);
+  }
+
+  function runGit(folder: string, args: readonly string[], input = ""): string {
+    const options = { encoding: "utf8", env: buildEnvironment(), stdio: "pipe" } as const;
+    return execFileSync("git", args, { cwd: join(root, folder), input, ...options });
   }
 
   function createRepo(folder: string, files: Readonly<Record<string, string>> = { "README.md": "Hello\n" }) {
@@ -44,6 +48,19 @@ export function createTestProject(): TestProject {
     git(folder, "init", "--quiet", "--initial-branch=main", "--template=");
     git(folder, "add", "--all");
     git(folder, "commit", "--quiet", "--allow-empty", "--message=Start");
+  }
+
+  function createLargeFolder(repo: string): string {
+    let entry = `100644 blob ${git(repo, "rev-parse", "HEAD:README.md").trim()}`;
+    for (const _level of Array(3)) {
+      const entries = Array.from({ length: 40 }, (_, index) => `${entry}\t${"x".repeat(100)}${index}`);
+      entry = `040000 tree ${createTree(repo, entries)}`;
+    }
+    return entry;
+  }
+
+  function createTree(repo: string, entries: readonly string[]): string {
+    return runGit(repo, ["mktree"], entries.map((entry) => `${entry}\n`).join("")).trim();
   }
 }
 
