@@ -246,6 +246,14 @@ test("a stash brings along the commits on which somebody made it, and what is le
   expect(await stageWithout(".env")).toEqual(["shop"]);
   expect(await stageWithout("other")).toEqual([]);
 
+  // The first commit was amended. What is left out hasn't changed since.
+  rmSync(join(root, "shop"), { recursive: true });
+  createRepo("shop", { "README.md": "Hello\n", ".env": "sample\n" });
+  stashOn("shop", "main");
+  git("shop", "commit", "--quiet", "--amend", "--message=Amended");
+  expect(await stageWithout(".env")).toEqual([]);
+  expect(await stageWithout("README.md")).toEqual(["shop"]);
+
   // A clone that lacks former folders can't tell.
   rmSync(join(root, "shop"), { recursive: true });
   git(".", "clone", "--quiet", "--filter=tree:0", `file://${root}/origin`, "shop");

@@ -54,8 +54,12 @@ async function findNewVersions(git: RunGit, commits: readonly string[]): Promise
   const range = [...commits, "--not", ...TRAVELLING_REFERENCES, "HEAD", "--"];
   const others = await git(["rev-list", "--parents", "--ignore-missing", ...range]);
   if (!others) return [];
-  // HEAD counts as one more parent: it may have the files of a branch that was merged and deleted.
-  const comparisons = head ? others.replace(/ .*/g, `$& ${head}`) : others;
+  // A stash's third parent has only what git didn't track. Compared with HEAD, each would name all files that HEAD has.
+  const untracked = new Set(others.match(/(?<=^\w+ \w+ \w+ )\w+$/gm));
+  // HEAD counts as one more parent: it may have the files of a branch that was merged and deleted, or of a first commit
+  // that was amended.
+  const addHead = (line: string) => (untracked.has(line) ? line : `${line} ${head}`);
+  const comparisons = head ? others.replace(/.+/g, addHead) : others;
   const compare = ["diff-tree", "--stdin", "--root", "-r", "-c", "-z", "--name-status", "--no-commit-id"];
   const items = (await git([...compare, "--no-renames"], `${comparisons}\n`)).split("\0");
   const paths = items.filter((_item, index) => index % 2 === 1 && !items[index - 1]!.startsWith("D"));
