@@ -34,6 +34,8 @@ export interface PersonalBrowser {
   windows(): Window[];
   /** The page that gets the keys; null while they go to the client. */
   focusedPage(): WebContents | null;
+  /** Gives them back to the client's window that was used last. */
+  leave(): void;
 }
 
 export interface LaunchOptions {

@@ -51,11 +51,7 @@ export function createBrowser(host: BrowserHost): Browser {
       const focused = desk.focused();
       if (focused) desk.blur(focused);
     },
-    onFocusLost: () =>
-      desk
-        .windows()
-        .findLast((window) => window.isVisible() && !window.isMinimized())
-        ?.focus(),
+    focusClient: desk.focusLastUsed,
   });
   const probePages = createProbePages(pageTargets);
   let running: Chromium | null = null;

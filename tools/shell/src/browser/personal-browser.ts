@@ -10,8 +10,8 @@ interface PersonalBrowserDeps extends Pick<BrowserHost, "displayAt" | "onForeign
   createPage(desk: Desk, session: Session, size: { width: number; height: number }): WebContents;
   /** One of its windows takes the focus from the client's. */
   onFocus(): void;
-  /** The person has closed the one in front: the client's were below it. */
-  onFocusLost(): void;
+  /** Goes back to the client's window that was used last. */
+  focusClient(): void;
 }
 
 const SIZE = { width: 900, height: 680 };
@@ -31,7 +31,7 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
         deps.onFocus();
       },
       isAside: (window) => aside.has(window),
-      onFocusLost: deps.onFocusLost,
+      onFocusLost: deps.focusClient,
     },
     (_preferences, size) => {
       session ??= deps.createSession();
@@ -42,6 +42,7 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
     open,
     windows: desk.windows,
     focusedPage: desk.focusedContents,
+    leave: deps.focusClient,
     blur: () => {
       for (const window of desk.windows()) aside.add(window);
       const focused = desk.focused();

@@ -86,7 +86,7 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     },
 
     chooseMenuItem(path: MenuPath) {
-      focusClient();
+      if (browser.personal.focusedPage()) browser.personal.leave();
       menus.choose(menus.applicationMenu(), path);
     },
     chooseOpenMenuItem: (path: MenuPath) => menus.chooseOpen(path),
@@ -138,12 +138,5 @@ export function createLiveCalls(deps: LiveCallsDeps) {
 
   function isParent(window: Window, child: Window): boolean {
     return child.abilities().parent === window.id;
-  }
-
-  /** Its menu belongs to it alone. */
-  function focusClient(): void {
-    if (!browser.personal.focusedPage()) return;
-    const isThere = (window: Window) => window.isVisible() && !window.isMinimized();
-    (browser.BrowserWindow.getAllWindows() as Window[]).findLast(isThere)?.focus();
   }
 }

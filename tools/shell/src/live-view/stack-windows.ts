@@ -2,15 +2,17 @@ import type { Window } from "../browser/window/window.ts";
 
 /**
  * The windows that can be seen, from the bottom to the top: the one in use last, but for those that float, and each
- * before those it owns.
+ * before those it owns, which bring it up with them.
  */
 export function stackWindows(all: Window[], before: Window[]): Window[] {
   const seen = all.filter((window) => window.isVisible());
   const height = (window: Window) => {
-    if (window.isFocused()) return before.length + 1;
+    if (isInUse(window)) return before.length + 1;
     // New ones come up on top of those that were there.
     return before.includes(window) ? before.indexOf(window) : before.length;
   };
+  const isInUse = (window: Window): boolean =>
+    window.isFocused() || seen.some((other) => other.abilities().parent === window.id && isInUse(other));
   const floats = (window: Window) => Number(window.abilities().floating);
   const sorted = seen.toSorted((a, b) => floats(a) - floats(b) || height(a) - height(b));
   const ownerOf = (window: Window) => sorted.find(({ id }) => id === window.abilities().parent);

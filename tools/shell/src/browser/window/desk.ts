@@ -11,6 +11,8 @@ export interface Desk extends WindowDesk {
   /** The page that gets the keys, in the focused window. */
   focusedContents(): WebContents | null;
   focusContents(contents: WebContents): void;
+  /** Goes back to the window that was used last, of those in sight; false without one. */
+  focusLastUsed(): boolean;
 }
 
 interface DeskHost extends Pick<BrowserHost, "displayAt" | "emitApp"> {
@@ -22,6 +24,8 @@ interface DeskHost extends Pick<BrowserHost, "displayAt" | "emitApp"> {
 
 export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
   const windows = new Set<Window>();
+  /** The one used last at the end. One that came up by itself isn't there until the person turns to it. */
+  const used = new Set<Window>();
   let focused: Window | null = null;
   let keyboard: WebContents | null = null;
 
@@ -34,13 +38,10 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
     add: (window) => void windows.add(window),
     remove: (window) => {
       windows.delete(window);
+      used.delete(window);
       if (focused === window) {
         focused = null;
-        const next = listWindows().findLast(
-          (other) => other.isVisible() && !other.isMinimized() && !host.isAside?.(other),
-        );
-        if (next) next.focus();
-        else host.onFocusLost?.();
+        if (!focusLastUsed()) host.onFocusLost?.();
       }
       refreshFocus();
       if (windows.size === 0) host.emitApp("window-all-closed");
@@ -49,6 +50,8 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
       if (focused === window) return;
       const previous = focused;
       focused = window;
+      used.delete(window);
+      used.add(window);
       if (!previous?.isDestroyed()) previous?.noteFocus();
       window.noteFocus();
       window.announce(() => host.emitApp("browser-window-focus", createEvent(), window));
@@ -65,12 +68,20 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
         ?.giveKeysTo(contents);
       refreshFocus();
     },
+    focusLastUsed,
     refreshFocus,
   };
 
   /** A window that tells of its end is no longer among them. */
   function listWindows(): Window[] {
     return [...windows].filter((window) => !window.isDestroyed());
+  }
+
+  function focusLastUsed(): boolean {
+    const isInSight = (window: Window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized();
+    const next = [...used].findLast((window) => isInSight(window) && !host.isAside?.(window));
+    next?.focus();
+    return !!next;
   }
 
   function refreshFocus(): void {

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { startTestBrowser } from "../browser/testing/start-test-browser.ts";
+import type { Window } from "../browser/window/window.ts";
+import { stackWindows } from "./stack-windows.ts";
+
+const { browser, serve } = startTestBrowser();
+const { BrowserWindow, personal } = browser;
+
+test("a question has the keys only in front, and once the person has turned to it", async () => {
+  const link = await serve("/link");
+  const main = new BrowserWindow({ title: "main" });
+  const question = new BrowserWindow({ title: "question", parent: main, show: false });
+  const settings = new BrowserWindow({ title: "settings", parent: main, show: false });
+  let stack: Window[] = [];
+
+  const steps: [act: () => void, stack: string][] = [
+    [() => question.showInactive(), "main* question"],
+    [() => personal.open(link), "main question browser*"],
+    [() => personal.windows()[0]!.destroy(), "main* question"],
+    [() => personal.open(link), "main question browser*"],
+    [() => question.show(), "browser main question*"],
+    [() => settings.showInactive(), "browser main settings question*"],
+    [() => personal.open(link), "main settings question browser*"],
+    [() => personal.windows()[0]!.destroy(), "main settings question*"],
+    [() => question.destroy(), "main* settings"],
+  ];
+  for (const [index, [act, expected]] of steps.entries()) {
+    act();
+    // A window hears a moment later that another one has taken the keys.
+    await new Promise(setImmediate);
+    stack = stackWindows([...(BrowserWindow.getAllWindows() as Window[]), ...personal.windows()], stack);
+    const names = stack.map((window) => {
+      const name = personal.windows().includes(window) ? "browser" : window.getTitle();
+      return window.isFocused() ? `${name}*` : name;
+    });
+    expect(names.join(" "), `step ${index}`).toBe(expected);
+  }
+});
