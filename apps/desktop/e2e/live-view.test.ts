@@ -3,7 +3,7 @@ import { expect } from "vitest";
 import { test } from "./support/shell-test.ts";
 import { startClient } from "./support/start-client.ts";
 
-test("a stranger signs in, changes the theme and quits on the page whose address the client prints", {
+test("a stranger signs in, comes back to the checkout, changes the theme and quits on the page whose address the client prints", {
   timeout: 120_000,
 }, async () => {
   await using client = await startClient({ isAttended: true });
@@ -19,6 +19,14 @@ test("a stranger signs in, changes the theme and quits on the page whose address
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await client.waitForPage(workbench, `document.body.textContent.includes("Mira Okafor")`);
+
+  await visit.click(workbench, "button", "Start trial");
+  const checkout = window(/^Start your trial/);
+  await checkout.getByRole("button", { name: "Minimize" }).click();
+  await checkout.waitFor({ state: "hidden" });
+  // Nobody gets to the workbench without having answered it.
+  await visit.click(workbench, "button", "Start trial");
+  await checkout.getByRole("button", { name: "Close" }).click();
 
   await visit.chooseMenuItem("File", "Settings…");
   await window(/settings$/).waitFor();

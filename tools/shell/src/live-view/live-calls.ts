@@ -7,7 +7,7 @@ import { callClient } from "../call-client.ts";
 import type { Controls } from "../control/create-controls.ts";
 import type { Outside } from "../electron.ts";
 import type { DialogAnswer } from "../system/dialogs.ts";
-import type { MenuPath } from "../system/menu-items.ts";
+import { findItem, type MenuPath } from "../system/menu-items.ts";
 import { bringIntoReach } from "./arrange-windows.ts";
 import { createFolder, listFolder } from "./folders.ts";
 import type { GivenFiles } from "./given-files.ts";
@@ -86,8 +86,12 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     },
 
     chooseMenuItem(path: MenuPath) {
-      if (browser.personal.focusedPage()) browser.personal.leave();
-      menus.choose(menus.applicationMenu(), path);
+      const items = menus.applicationMenu();
+      const foreign = browser.personal.windows().find((window) => window.isFocused());
+      // All else in the menu is for the client.
+      if (foreign && findItem(items, path).role === "close") return foreign.close();
+      if (foreign) browser.personal.leave();
+      menus.choose(items, path);
     },
     chooseOpenMenuItem: (path: MenuPath) => menus.chooseOpen(path),
     clickTray: (tray: number) => trays.all()[tray]?.click(),
@@ -128,12 +132,16 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     const window = windows().find((candidate) => pagesOf(candidate).some(({ page }) => page.id === id));
     if (!window) return false;
     const modal = windows().find((other) => other.isVisible() && other.abilities().modal && isParent(window, other));
-    (modal ?? window).focus();
-    if (!modal)
-      pagesOf(window)
-        .find(({ page }) => page.id === id)
-        ?.page.focus();
-    return !modal;
+    if (modal) {
+      // It may be minimised.
+      modal.show();
+      return false;
+    }
+    window.focus();
+    pagesOf(window)
+      .find(({ page }) => page.id === id)
+      ?.page.focus();
+    return true;
   }
 
   function isParent(window: Window, child: Window): boolean {

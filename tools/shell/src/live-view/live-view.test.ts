@@ -59,7 +59,8 @@ test("a person uses the client on one page, through its restart and to its end",
   // Left for the client, whose window it covers, it stays aside when another one closes.
   await page.getByRole("region", { name: "notes.txt" }).locator(".title").dispatchEvent("mousedown");
   await visit.chooseMenuItem("Try", "Look up");
-  await page.getByRole("region", { name: "Lexicon" }).getByRole("button", { name: "Close" }).click();
+  await page.getByRole("region", { name: "Lexicon" }).waitFor();
+  await visit.chooseMenuItem("Try", "Close Window");
   await page.getByRole("button", { name: "Elsewhere" }).click();
   await page.getByRole("region", { name: "Elsewhere" }).getByRole("button", { name: "Close" }).click();
 
