@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync } from "node:fs";
+import { appendFileSync, cpSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { copyGlobalGitConfig } from "@orvane/init-prep/bundle/copy-global-git-config";
 import { ensureForgebayAccessPublicKey } from "@orvane/init-prep/bundle/ensure-forgebay-access-public-key";
@@ -13,13 +13,19 @@ import { expect, test } from "vitest";
 import { readBundleFiles } from "./bundle-files.ts";
 import { installGitAccess, installGitSettings } from "./install-git-access.ts";
 
+const [PGP, SSH, UNSIGNED] = [/^gpgsig .*PGP/m, /^gpgsig .*SSH/m, /^committer .*\n\n/m];
+// Programs that know no new key, and a name that stands twice.
+const SIGNS_ALL = `[commit]\n\tgpgsign = false\n\tgpgsign\n[gpg]\n\tprogram = false\n[gpg "ssh"]\n\tprogram = false\n`;
+
 test.each([
-  ["signs as its person does", "create", ["BEGIN PGP SIGNATURE", "BEGIN SSH SIGNATURE"]],
-  ["commits without the keys that stay behind", "skip", ["author Mira", "author Mira"]],
-] as const)("git on a machine reaches the person's hosts and %s", async (_name, mode, marks) => {
+  ["signs where its person does", "create", "", [PGP, SSH, UNSIGNED]],
+  ["signs everywhere if its person does", "create", SIGNS_ALL, [PGP, SSH, PGP]],
+  ["commits without the keys that stay behind", "skip", SIGNS_ALL, [UNSIGNED, UNSIGNED, UNSIGNED]],
+] as const)("git on a machine reaches the person's hosts and %s", async (_name, mode, settings, marks) => {
   const project = createSigningProject();
   const { env, homeDir, layout, root } = project;
   const gitHost = await startGitHost();
+  appendFileSync(join(homeDir, ".gitconfig"), settings);
   const signs = { "commit.gpgsign": "true" };
   project.addOpenPgpKey("Mira <mira@example.com>");
   project.addRepo("pgp", signs);
@@ -66,11 +72,12 @@ test.each([
   });
   bundle.assertAllTaken();
 
-  for (const [index, { relPath }] of projectRepos.entries()) {
-    const git = (...args: string[]) =>
-      runGit(join(machineHome, relPath), args, { env: { HOME: machineHome, PATH: gitHost.PATH } });
+  const machineEnv = { HOME: machineHome, PATH: gitHost.PATH };
+  await runGit(machineHome, ["init", "--quiet", "new"], { env: machineEnv });
+  for (const [index, name] of ["pgp", "ssh", "new"].entries()) {
+    const git = (...args: string[]) => runGit(join(machineHome, name), args, { env: machineEnv });
     await git("commit", "--quiet", "--allow-empty", "--message=On the machine");
-    expect(await git("cat-file", "commit", "HEAD")).toContain(marks[index]);
-    await git("ls-remote");
+    expect(await git("cat-file", "commit", "HEAD")).toMatch(marks[index]!);
+    if (name !== "new") await git("ls-remote");
   }
 });

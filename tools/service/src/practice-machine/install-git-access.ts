@@ -52,10 +52,22 @@ export async function installGitAccess({
       await git("config", "remote.origin.url", access.sshRemoteUrl!);
     }
     const key = signingKeys.get(relPath);
-    for (const [name, value] of Object.entries(key ?? {})) await git("config", name, value);
+    for (const [name, value] of Object.entries(key ?? {})) await git("config", "--replace-all", name, value);
     const signs = await git("config", "--type=bool", "commit.gpgsign").catch(ignoreExit(1));
     // Without the key, nobody could commit.
-    if (!key && signs === "true") await git("config", "commit.gpgsign", "false");
+    if (!key && signs === "true") await git("config", "--replace-all", "commit.gpgsign", "false");
+  }
+
+  // For submodules and new repositories. The home folder itself may lie in a repository.
+  const readGeneral = (...query: string[]) => run("git", "-C", "/", "config", ...query).catch(ignoreExit(1));
+  if ((await readGeneral("--type=bool", "commit.gpgsign")) !== "true") return;
+  const email = await readGeneral("user.email");
+  const keys = [...signingKeys.values()];
+  const key = keys.find((each) => each["user.email"] === email) ?? keys[0] ?? { "commit.gpgsign": "false" };
+  for (const [name, value] of Object.entries(key)) {
+    // Who commits there stays as it is.
+    if (name === "user.name" || name === "user.email") continue;
+    await run("git", "config", "--file", ".gitconfig", "--replace-all", name, value);
   }
 }
 

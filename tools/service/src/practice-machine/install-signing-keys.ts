@@ -43,6 +43,10 @@ export async function installSigningKeys({
       "user.email": userEmail,
       "user.signingkey": format === "openpgp" ? signingKey : `${keyPath}.pub`,
       "gpg.format": format,
+      // The person's own program, such as a password manager's, knows only keys that stayed with them.
+      ...(format === "openpgp"
+        ? { "gpg.program": "gpg", "gpg.openpgp.program": "gpg" }
+        : { "gpg.ssh.program": "ssh-keygen" }),
       "commit.gpgsign": "true",
     });
   }
