@@ -14,7 +14,13 @@ const SERVERS = `
   const listen = (host, index) => new Promise((resolve) => {
     createServer((_, answer) => answer.end()).listen(Number(process.argv[1]) + index, host, resolve);
   });
-  Promise.all(["127.0.0.9", undefined, "127.0.0.8"].map(listen)).then(() => {
+  // It talks first, and ends with a connection that breaks off.
+  const talker = require("node:net").createServer((socket) => {
+    socket.write("220 Ready\\r\\n");
+    socket.once("data", () => socket.end(Buffer.alloc(1_000_000)));
+  });
+  const talk = new Promise((resolve) => talker.listen(Number(process.argv[1]) + 3, "127.0.0.9", resolve));
+  Promise.all([talk, ...["127.0.0.9", undefined, "127.0.0.8"].map(listen)]).then(() => {
     console.log("ready");
     setInterval(() => {
       files.forEach(closeSync);
@@ -38,7 +44,7 @@ testOnLinux("a machine's ports are those at its address, and those that are open
 
   for (let look = 0; look < 20; look++) {
     const found = await createPortFinder({ address: "127.0.0.9", mark })();
-    expect(found.map((each) => each.port)).toEqual([port, port + 1]);
+    expect(found.map((each) => each.port)).toEqual([port, port + 1, port + 3]);
   }
 });
 
@@ -47,9 +53,15 @@ testOnLinux(
   async () => {
     const answerLate = (_: unknown, answer: ServerResponse) => void setTimeout(() => answer.end(), 3_000);
     await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, "127.0.0.9");
+    // This one has promised an answer, and would give up its page without anyone there.
+    const built = Promise.withResolvers<boolean>();
+    await using builder = createServer((_, answer) => {
+      answer.once("close", () => built.resolve(answer.writableFinished));
+      setTimeout(() => answer.end(), 6_000);
+    }).listen(0, "127.0.0.9");
     const onConnection = vi.fn();
     server.on("connection", onConnection);
-    await once(server, "listening");
+    await Promise.all([server, builder].map((each) => once(each, "listening")));
     const findPorts = createPortFinder({ address: "127.0.0.9", mark: "PATH=" });
     const { port } = server.address() as AddressInfo;
     const find = async () => (await findPorts()).find((each) => each.port === port);
@@ -58,5 +70,6 @@ testOnLinux(
     vi.spyOn(Date, "now").mockReturnValue(Date.now() + 5_000);
     expect(await find()).toMatchObject({ appProtocol: null });
     await vi.waitFor(async () => expect(await find()).toMatchObject({ appProtocol: "http" }));
+    expect(await built.promise).toBe(true);
   },
 );

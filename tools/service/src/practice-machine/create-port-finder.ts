@@ -1,5 +1,5 @@
 import { readdirSync, readlinkSync } from "node:fs";
-import { request } from "node:http";
+import { connect } from "node:net";
 import { basename, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
@@ -7,6 +7,11 @@ import { describeEnd, readTcpSockets } from "@orvane/shell/read-tcp-sockets";
 import type { MachinePort } from "../model/model.ts";
 
 const PATIENCE_MS = 2_000;
+/** A development server may have to build the page first. */
+const LONGEST_LOOK_MS = 120_000;
+/** Who says nothing for that long has said all. */
+const SILENCE_MS = 5_000;
+const MOST_BYTES = 64 * 1024 ** 2;
 /** From here on, the system chooses ports for programs that ask for any. */
 const FIRST_CHOSEN_PORT = 32_768;
 const SETTLED_MS = 5_000;
@@ -42,20 +47,8 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
     const program = findProgram(inode);
     if (!program) return null;
     const found: MachinePort = { port, internal: false, appProtocol: null, ...program };
-    const answer = new Promise<void>((resolve) => {
-      const take = () => {
-        found.appProtocol = "http";
-        resolve();
-      };
-      // A development server may have to build the page first, but most ask for the rest of such a request at once.
-      request({ host: address, port, method: "HEAD", headers: { expect: "100-continue" } })
-        .once("continue", take)
-        .once("response", (response) => {
-          response.resume();
-          take();
-        })
-        .once("error", () => resolve())
-        .end();
+    const answer = speaksHttp(address, port).then((isHttp) => {
+      if (isHttp) found.appProtocol = "http";
     });
     await Promise.race([answer, sleep(PATIENCE_MS, undefined, { ref: false })]);
     return found;
@@ -70,6 +63,35 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
     const { command, pid } = owner;
     return { pid, processName: basename(command.split(" ")[0]!), processCmdline: command };
   }
+}
+
+/** Many a server fails when a connection breaks off. So this hears out whatever it says, and then takes its leave. */
+function speaksHttp(host: string, port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const leave = () => {
+      if (socket.writableEnded) return;
+      socket.end();
+      setTimeout(() => socket.destroy(), SILENCE_MS).unref();
+    };
+    const timer = setTimeout(leave, LONGEST_LOOK_MS).unref();
+    const socket = connect({ host, port })
+      .on("data", (bytes) => {
+        const start = bytes.toString("latin1", 0, 10);
+        resolve(start.startsWith("HTTP/"));
+        // After "100 Continue" a development server still builds the page, and would give that up.
+        if (!/^HTTP\/\S+ 1/.test(start)) socket.setTimeout(SILENCE_MS);
+        if (socket.bytesRead > MOST_BYTES) leave();
+        if (socket.bytesRead > 2 * MOST_BYTES) socket.destroy();
+      })
+      .on("timeout", leave)
+      .on("error", () => {})
+      .once("close", () => {
+        clearTimeout(timer);
+        resolve(false);
+      });
+    // Most servers ask for the rest of such a request at once, however long the page takes.
+    socket.write(`HEAD / HTTP/1.1\r\nHost: ${host}:${port}\r\nExpect: 100-continue\r\nConnection: close\r\n\r\n`);
+  });
 }
 
 /** Nothing, where the program has ended. */
