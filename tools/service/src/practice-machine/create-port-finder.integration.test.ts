@@ -5,6 +5,9 @@ import type { AddressInfo } from "node:net";
 import { expect, test, vi } from "vitest";
 import { createPortFinder } from "./create-port-finder.ts";
 
+/** Other runs of this test have others: as root, each would find what the other has there. */
+const ADDRESS = `127.9.${(process.pid >> 8) & 255}.${process.pid & 255}`;
+
 /** They open and close files all the time, as a program does that starts. */
 const SERVERS = `
   const { closeSync, openSync } = require("node:fs");
@@ -19,8 +22,8 @@ const SERVERS = `
     socket.write("220 Ready\\r\\n");
     socket.once("data", () => socket.end(Buffer.alloc(1_000_000)));
   });
-  const talk = new Promise((resolve) => talker.listen(Number(process.argv[1]) + 3, "127.0.0.9", resolve));
-  Promise.all([talk, ...["127.0.0.9", undefined, "127.0.0.8"].map(listen)]).then(() => {
+  const talk = new Promise((resolve) => talker.listen(Number(process.argv[1]) + 3, "${ADDRESS}", resolve));
+  Promise.all([talk, ...["${ADDRESS}", undefined, "127.0.0.8"].map(listen)]).then(() => {
     console.log("ready");
     setInterval(() => {
       files.forEach(closeSync);
@@ -43,26 +46,29 @@ testOnLinux("a machine's ports are those at its address, and those that are open
   await once(child.stdout, "data");
 
   for (let look = 0; look < 20; look++) {
-    const found = await createPortFinder({ address: "127.0.0.9", mark })();
+    const found = await createPortFinder({ address: ADDRESS, mark })();
     expect(found.map((each) => each.port)).toEqual([port, port + 1, port + 3]);
   }
+  // Root's programs can hide their environment from the machine, but not whose they are.
+  const found = await createPortFinder({ address: ADDRESS, mark: `${mark} hidden` })();
+  expect(found.map((each) => each.port)).toEqual(process.getuid!() === 0 ? [port, port + 3] : []);
 });
 
 testOnLinux(
   "a port that the system chose is left to the program's workers at first, and a slow page is still one",
   async () => {
     const answerLate = (_: unknown, answer: ServerResponse) => void setTimeout(() => answer.end(), 3_000);
-    await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, "127.0.0.9");
+    await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, ADDRESS);
     // This one has promised an answer, and would give up its page without anyone there.
     const built = Promise.withResolvers<boolean>();
     await using builder = createServer((_, answer) => {
       answer.once("close", () => built.resolve(answer.writableFinished));
       setTimeout(() => answer.end(), 6_000);
-    }).listen(0, "127.0.0.9");
+    }).listen(0, ADDRESS);
     const onConnection = vi.fn();
     server.on("connection", onConnection);
     await Promise.all([server, builder].map((each) => once(each, "listening")));
-    const findPorts = createPortFinder({ address: "127.0.0.9", mark: "PATH=" });
+    const findPorts = createPortFinder({ address: ADDRESS, mark: "PATH=" });
     const { port } = server.address() as AddressInfo;
     const find = async () => (await findPorts()).find((each) => each.port === port);
     expect(await find()).toBeUndefined();

@@ -18,18 +18,20 @@ const SETTLED_MS = 5_000;
 
 /**
  * Finds what answers at a loopback address, as far as its program has `mark` in its environment: those that listen
- * everywhere can be anybody's.
+ * everywhere can be anybody's. Root's programs at that very address count, too: agents' terminals start them, and nobody
+ * else can look into them.
  */
 export function createPortFinder({ address, mark }: { address: string; mark: string }): () => Promise<MachinePort[]> {
   const known = new Map<string, Promise<MachinePort | null>>();
   const seenAt = new Map<string, number>();
   return async () => {
-    const ports = Array.from(readTcpSockets(), ({ inode, isListening, local }) => {
+    const ports = Array.from(readTcpSockets(), ({ inode, isListening, local, uid }) => {
       const port = Number.parseInt(local.split(":")[1]!, 16);
+      const isAtAddress = local === describeEnd(address, port);
       // Many servers listen everywhere, which takes in the machine's address.
-      const isReachable = isListening && (local === describeEnd(address, port) || /^0+:/.test(local));
+      const isReachable = isListening && (isAtAddress || /^0+:/.test(local));
       if (!isReachable || !isSettled(port, inode)) return null;
-      const found = known.get(inode) ?? describePort(port, inode);
+      const found = known.get(inode) ?? describePort(port, inode, isAtAddress && uid === 0);
       known.set(inode, found);
       return found;
     });
@@ -43,8 +45,8 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
     return port < FIRST_CHOSEN_PORT || Date.now() - seenAt.get(inode)! >= SETTLED_MS;
   }
 
-  async function describePort(port: number, inode: string): Promise<MachinePort | null> {
-    const program = findProgram(inode);
+  async function describePort(port: number, inode: string, isRoots: boolean): Promise<MachinePort | null> {
+    const program = findProgram(inode) ?? (isRoots && { pid: null, processName: null, processCmdline: null });
     if (!program) return null;
     const found: MachinePort = { port, internal: false, appProtocol: null, ...program };
     const answer = speaksHttp(address, port).then((isHttp) => {
