@@ -19,6 +19,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("nav a", "harbor-api");
   await workbench.click("button", "Editor");
   let editor = await seeEditor();
+  expect(await workbench.read("document.activeElement.innerText")).toBe("Editor");
   void editor.read("window.close()").catch(() => {});
   await workbench.see(`document.querySelector("main").innerText.includes("The editor has crashed.")`);
   editor = await seeEditor();

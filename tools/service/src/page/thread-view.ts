@@ -2,7 +2,7 @@ import type { Thread, ThreadEntry } from "../model/model.ts";
 import { canOpenAgentTerminals, type TerminalThread } from "./agent-terminals.ts";
 import { arrivedAttachments } from "./attachments/arrived-attachments.ts";
 import { attachmentFields } from "./attachments/attachment-fields.ts";
-import { type Child, el } from "./dom.ts";
+import { type Child, el, slots } from "./dom.ts";
 import { readDraft, saveDraft } from "./drafts.ts";
 import { AGENT_NAMES, ago, clock, STATUS_TEXTS } from "./format.ts";
 import { canShowIde, reloadIde } from "./ide/ide-frame.ts";
@@ -37,7 +37,7 @@ export function threadView(state: PageState, actions: Actions): Child {
         machine &&
         el("a", { class: "button", href: `/desktop?box=${encodeURIComponent(machine.alias)}` }, "New thread"),
       // In sight: a menu would lie over the editor, which makes way for what does.
-      showsIde && el("button", { onclick: reloadIde, "data-key": "reload" }, "Reload editor"),
+      slots(showsIde && el("button", { onclick: reloadIde, "data-key": "reload" }, "Reload editor")),
       machine && [
         el(
           "button",
@@ -50,23 +50,25 @@ export function threadView(state: PageState, actions: Actions): Child {
       ],
       canEdit && el("button", { "aria-expanded": String(state.ideOpen), onclick: actions.toggleIde }, "Editor"),
     ),
-    showsIde && idePane(machine, actions),
-    showsThread && [
-      el(
-        "div",
-        { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
-        thread ? log(thread, state, actions) : welcome(machine, state),
-      ),
-      composer(thread, machine, state, actions),
-    ],
-    !showsIde && state.browserOpen && machine && browserPane(machine, state, actions),
+    slots(
+      showsIde && idePane(machine, actions),
+      showsThread &&
+        el(
+          "div",
+          { class: "log", tabindex: "0", "data-key": thread?.id ?? "new" },
+          thread ? log(thread, state, actions) : welcome(machine, state),
+        ),
+      showsThread && composer(thread, machine, state, actions),
+      !showsIde && state.browserOpen && machine && browserPane(machine, state, actions),
+    ),
     showsTerminal &&
       el("section", {
         class: "terminal-pane",
         "aria-label": "Terminal",
         "data-foreign": true,
         "data-terminal-image-paste": "true",
-        "data-key": showsAgent && thread?.id,
+        // The log has the thread's id alone, and would be taken for it.
+        "data-key": showsAgent && `terminal-${thread?.id}`,
       }),
   );
 }

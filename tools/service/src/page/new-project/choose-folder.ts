@@ -1,5 +1,5 @@
 import type { InProgressLocalSetup } from "@orvane/init-prep/selection/in-progress-setups";
-import { type Child, el } from "../dom.ts";
+import { type Child, el, slots } from "../dom.ts";
 import { ago } from "../format.ts";
 import { problemPanel } from "../problem-panel.ts";
 import { showName } from "../show-name.ts";
@@ -24,7 +24,7 @@ export function chooseFolder(
     return frame(signInPrompt(problem?.message ?? "Sign in to bring a project of yours to a machine."));
   }
   return frame(
-    problem && problemPanel(problem, actions),
+    slots(problem && problemPanel(problem, actions)),
     el("p", {}, "A machine gets a copy of a folder on this computer. You see what travels before anything happens."),
     el("button", { class: "primary", onclick: steps.pick }, "Choose a folder…"),
     el(
