@@ -49,6 +49,7 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
   const leavePage = leaveToPage(repo);
   let isLeft = false;
   let stopFollowing = () => {};
+  draw();
   void files.whenLeft().then(() => {
     if (isLeft) return;
     // Whoever follows gets the latest snapshot at once.
@@ -87,8 +88,9 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
 
   function draw(): void {
     if (!snapshot || isGivenUp) {
-      const message = failure ?? (isGivenUp ? "The project is being given up." : "");
-      show(target, el("div", { class: "sheet-content" }, message));
+      const message = failure ?? (isGivenUp && "The project is being given up.");
+      const waiting = el("p", { class: "waiting-text", role: "status" }, "Opening the project…");
+      show(target, el("div", { class: "sheet-content" }, message || waiting));
       return;
     }
     const { latestError, scanState, warnings } = snapshot;
