@@ -5,6 +5,10 @@ import type {
 } from "@orvane/init-prep/selection/validate-project-directory";
 import type { Problem } from "../problem-panel.ts";
 
+/** The client doesn't tell whether the folder lies in a repository, where a new one would only be in the way. */
+const WAYS_TO_A_REPOSITORY =
+  "Is it part of a repository? Then choose the repository's folder. A new project becomes one with: git init";
+
 /** Whether this computer has something of the project to go on with. */
 export function hasBegun({ localPrep, registryConflict, resumeDecision }: AcceptedProject): boolean {
   const hasMachine = registryConflict.kind === "project_complete" || resumeDecision.kind === "open_forgebay";
@@ -18,7 +22,7 @@ export function findObstacle(
 ): Problem | null {
   if (!result.ok) {
     const { action, code, details, message } = result.error;
-    const detail = code === "no_supported_repos" ? "A new project becomes one with: git init" : details.reason;
+    const detail = code === "no_supported_repos" ? WAYS_TO_A_REPOSITORY : details.reason;
     return {
       message,
       ...(action !== message && { action }),
