@@ -42,3 +42,21 @@ test("with 200 % in a small window, the keyboard reaches nothing that lies out o
   }
   expect(unseen).toEqual([]);
 });
+
+test("in a low window, a browser that opens leaves the thread, its reply and the terminal in sight, and as they are", async () => {
+  await using client = await startClient();
+  const page = visitPage(client, await client.presented());
+  const { id } = (await client.controls.state()).windows[0]!;
+  await client.controls.placeWindow(id, { width: 1280, height: 720 });
+  await client.controls.chooseMenuItem("View", "Zoom In");
+  await page.see("innerHeight < 720");
+  await page.click("nav a", "Zoom the chart");
+  await page.click("button", "Terminal");
+  await page.see(`terminal = document.querySelector(".terminal-pane")`);
+  await page.click("button", "Browser");
+  await page.see(`document.querySelector(".browser-pane")`);
+  expect(await page.read(`terminal === document.querySelector(".terminal-pane")`)).toBe(true);
+  const covered = `[...document.querySelector("main").children].filter((pane) =>
+    pane.getBoundingClientRect().bottom > (pane.nextElementSibling?.getBoundingClientRect().top ?? innerHeight) + 1)`;
+  expect(await page.read(`${covered}.map(({ className }) => className)`)).toEqual([]);
+});
