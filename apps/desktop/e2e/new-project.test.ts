@@ -1,5 +1,5 @@
 import { existsSync, globSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { expect, test } from "vitest";
 import { openFolder } from "./support/open-folder.ts";
@@ -92,6 +92,23 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   await page.press("Enter");
   await shows("Another project on its way is called harbor.");
   await page.click("main button", "Choose another folder");
+  await page.click("main button", "harbor");
+  await page.see(`document.querySelector("project-setup")`);
+  // Another client makes a machine of it.
+  const { store } = client.service.control;
+  store.change(({ machines: [machine] }) => {
+    machine!.alias = "pier";
+    machine!.project.fingerprint = basename(dirname(setup));
+  });
+  await page.see(`document.querySelector("nav").innerText.includes("pier")`);
+  const offersMachine = () => page.see(`document.querySelector(".problem button")?.innerText === "Open pier"`);
+  await page.click("main button", "Give up…");
+  await offersMachine();
+  await page.click("main button", "Another project");
+  await page.click("main button", "harbor");
+  await offersMachine();
+  store.change(({ machines }) => void machines.shift());
+  await page.see(`!document.querySelector("nav").innerText.includes("pier")`);
   await page.click("main button", "harbor");
   await page.click("main button", "Give up…");
   await page.click("dialog button", "Give up");

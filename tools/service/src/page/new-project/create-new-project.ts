@@ -6,6 +6,7 @@ import { describeFailure } from "../format.ts";
 import { findEditedFile, forgetEditedFile, givenUp, setWriter } from "../project-setup/edited-files.ts";
 import { forgetReviewChoices } from "../project-setup/review-choices.ts";
 import type { Actions, PageState } from "../state.ts";
+import { findMachine } from "./find-machine.ts";
 import { findObstacle, hasBegun } from "./find-obstacle.ts";
 import { findViewer } from "./find-viewer.ts";
 import type { Choice, NewProjectActions, NewProjectState, Preview, Step } from "./new-project-state.ts";
@@ -81,11 +82,11 @@ export function createNewProject(page: PageState, onChange: () => void) {
         show({ kind: "begun", snapshot });
       }),
     goOn: (repo) =>
-      run(async (wait) => {
+      runWithoutMachine(repo, async (wait) => {
         changeState({ isBusy: true, problem: null });
         show({ kind: "begun", snapshot: await wait(desktopInit.getLocalPrepSnapshot({ repo })) });
       }),
-    giveUp: (repo) => run(() => giveUp(repo)),
+    giveUp: (repo) => runWithoutMachine(repo, () => giveUp(repo)),
     startOver,
   };
   return { follow, view: (_page: PageState, actions: Actions) => newProjectView(state, steps, page, actions) };
@@ -172,6 +173,15 @@ export function createNewProject(page: PageState, onChange: () => void) {
   function readPreview(): Preview {
     if (state.step.kind !== "preview") throw new Error("No folder is shown.");
     return state.step;
+  }
+
+  /** It may have got one from another client: giving it up would delete that, with the commits on it. */
+  function runWithoutMachine(repo: RepoIdentity, work: (wait: Wait) => Promise<void>): Promise<void> {
+    return run(async (wait) => {
+      const machine = findMachine(page, repo);
+      if (!machine) await work(wait);
+      else changeState({ problem: { message: "This project has a machine already.", machine: machine.alias } });
+    });
   }
 
   /** Runs what the person asked for last; it ends whatever they asked for before. */

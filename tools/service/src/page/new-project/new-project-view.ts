@@ -4,6 +4,7 @@ import { showName } from "../show-name.ts";
 import type { Actions, PageState } from "../state.ts";
 import { begunProject } from "./begun-project.ts";
 import { chooseFolder } from "./choose-folder.ts";
+import { findMachine } from "./find-machine.ts";
 import type { NewProjectActions, NewProjectState } from "./new-project-state.ts";
 import { projectPreview } from "./project-preview.ts";
 
@@ -36,17 +37,20 @@ export function newProjectView(
     case "begun": {
       const { repo } = step.snapshot;
       const isGoing = givenUp.has(repo.projectId);
-      const giveUp = () =>
+      const giveUp = () => steps.giveUp(repo);
+      const ask = () =>
         actions.ask({
           title: `Give up ${repo.alias}?`,
           text: "Its machine goes, if there is one, and what was prepared for it here. Your own files stay as they are.",
           verb: "Give up",
-          act: () => steps.giveUp(repo),
+          act: giveUp,
         });
+      // Nobody is asked about what is refused.
+      const onclick = findMachine(page, repo) ? giveUp : ask;
       return frame(
         { title: repo.alias, folder: repo.repoRoot, back: "Another project" },
         begunProject(state, step.snapshot, page, actions),
-        el("button", { disabled: isGoing, onclick: giveUp }, isGoing ? "Giving up…" : "Give up…"),
+        el("button", { disabled: isGoing, onclick }, isGoing ? "Giving up…" : "Give up…"),
       );
     }
   }
