@@ -71,6 +71,8 @@ test("a machine refuses a key for another one, runs the project after a retry, a
   await client.sendDecryptKeyEnvelope({ ...project, remotePublicKey: job.remoteDecryptPublicKey });
   await reach({ phase: "complete" });
 
+  // Whoever gives the project up by now doesn't delete what is committed there.
+  await expect(client.destroyLocalState(project)).rejects.toThrow("This project has a machine already.");
   const machine = store.model.machines.at(-1)!;
   const address = machines.addressOf(machine);
   const home = machines.homeOf(machine)!;

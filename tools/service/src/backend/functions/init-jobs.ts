@@ -121,6 +121,9 @@ export const initJobFunctions: BackendFunctions = {
   "projectInitJobs:destroyStartOverForViewer": mutation(JOB_ARGUMENTS, (context, args) => {
     const job = findInitJob(context, args);
     if (!job || job.phase === "destroyed") return { destroyed: false };
+    // A page that hasn't heard of the machine yet still offers this. People have commits there.
+    const hasMachine = context.model.machines.some(({ instanceId }) => instanceId === job.providerState?.instanceId);
+    if (hasMachine) throw new BackendError("This project has a machine already.");
     job.phase = "destroying";
     job.status = "destroying";
     return { destroyed: true };
