@@ -1,26 +1,47 @@
 import { expect, test, vi } from "vitest";
 import type { AttachmentsState } from "./create-attachments.ts";
 
-test("what waits for its turn doesn't go to the account that is there by then", async () => {
+test.each([
+  { switchesAt: "pickFiles", steps: ["failed", "failed"], calls: [] },
+  { switchesAt: "createUploadSession", steps: ["failed", "failed"], calls: ["createUploadSession", "failTransfer"] },
+  {
+    switchesAt: "completeUpload",
+    steps: ["arrived", "failed"],
+    calls: ["createUploadSession", "upload", "completeUpload"],
+  },
+])("whoever is there after a switch during $switchesAt gets no attachments", async ({ switchesAt, steps, calls }) => {
+  let viewer = "mira";
+  const done: string[] = [];
+  const reach = (name: string) => {
+    if (name === switchesAt) viewer = "tomas";
+  };
   vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
   vi.stubGlobal("desktopAttachments", {
     computePickedFileSha256: async () => ({ sha256: "", sizeBytes: 1 }),
     describePickedFile: async () => ({}),
-    pickFiles: async () => ({ files: [{ pickedHandleId: "1" }, { pickedHandleId: "2" }] }),
-    uploadPickedFileToObjectTransfer: async () => ({ completedParts: [] }),
+    async pickFiles() {
+      reach("pickFiles");
+      return { files: [{ pickedHandleId: "1" }, { pickedHandleId: "2" }] };
+    },
+    async uploadPickedFileToObjectTransfer() {
+      done.push("upload");
+      return { completedParts: [] };
+    },
   });
   const state: AttachmentsState = { attachments: [], attachmentNote: null };
-  let viewer = "mira";
   const { createAttachments } = await import("./create-attachments.ts");
   const attachments = createAttachments({
     async call(name) {
-      if (name.includes("complete")) viewer = "tomas";
-      return {} as never;
+      const [, step = ""] = /:(\w+)ForViewer/.exec(name)!;
+      done.push(step);
+      reach(step);
+      return { transferId: "transfer" } as never;
     },
     change: (patch) => Object.assign(state, patch),
     readViewer: () => viewer,
     state,
   });
   await attachments.pick("thread", "Files");
-  await vi.waitFor(() => expect(state.attachments.map(({ step }) => step.kind)).toEqual(["arrived", "failed"]));
+  await vi.waitFor(() => expect(state.attachments.map(({ step }) => step.kind)).toEqual(steps));
+  expect(done).toEqual(calls);
 });

@@ -72,7 +72,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
     tryAgain(attachment: Attachment) {
       if (attachment.transferId) void giveUp(attachment.transferId, "upload_failed");
       update(attachment, { step: { kind: "waiting" } });
-      enqueue(attachment);
+      enqueue(attachment, readViewer());
     },
     async takeBack({ pickedHandleId, transferId }: Attachment) {
       keep(state.attachments.filter((each) => each.pickedHandleId !== pickedHandleId));
@@ -97,6 +97,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
 
   async function take(draftKey: string, give: () => Promise<PickedAttachmentBatch>): Promise<void> {
     const tell = (text: string) => change({ attachmentNote: { draftKey, text } });
+    const account = readViewer();
     let isGivenUp = false;
     const giveUp = () => {
       isGivenUp = true;
@@ -111,7 +112,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
       }
       const attachments = files.map((file): Attachment => ({ ...file, draftKey, step: { kind: "waiting" } }));
       keep([...state.attachments, ...attachments]);
-      attachments.forEach(enqueue);
+      for (const attachment of attachments) enqueue(attachment, account);
       if (oversizedFolderName) {
         tell(`The folder “${oversizedFolderName}” is too large, even packed. Nothing was attached.`);
       } else change({ attachmentNote: null });
@@ -120,11 +121,10 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
     }
   }
 
-  function enqueue(attachment: Attachment): void {
+  /** `account` is whoever has given it. Somebody else may be there when its turn comes, and would get it. */
+  function enqueue(attachment: Attachment, account: string | null): void {
     showThumbnail(attachment);
-    const account = readViewer();
-    // Somebody else may be there when its turn comes, and would get it.
-    queue = queue.then(() => (readViewer() === account ? send(attachment) : miss(attachment)));
+    queue = queue.then(() => (readViewer() === account ? send(attachment, account) : miss(attachment)));
   }
 
   function showThumbnail(attachment: Attachment): void {
@@ -135,7 +135,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
       .catch(() => {});
   }
 
-  async function send(attachment: Attachment): Promise<void> {
+  async function send(attachment: Attachment, account: string | null): Promise<void> {
     const { mimeType, name, pickedHandleId } = attachment;
     if (!isWanted(attachment)) return;
     let transferId = "";
@@ -149,6 +149,8 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
       );
       ({ transferId } = uploadSession);
       update(attachment, { transferId });
+      // The service has begun it for whoever is there by now.
+      if (readViewer() !== account) throw new Error("This has not arrived.");
       const { completedParts } = await inClient.uploadPickedFileToObjectTransfer({
         pickedHandleId,
         uploadSession,
