@@ -90,6 +90,15 @@ test("frames keep their order and kind in both directions", async () => {
   );
 });
 
+test("a thread of the machine's comes with all its pictures at once", async () => {
+  const { forwarder } = await start();
+  const renderer = await connect(forwarder);
+  const heard = Promise.race([once(renderer, "message"), once(renderer, "close")]);
+  const data = "x".repeat(17 * MIB);
+  forwarder.sendRemoteMessage({ type: "codex_tui_data", channelId: "c", encoding: "utf8", data });
+  expect((await heard)[0]).toHaveLength(data.length);
+});
+
 test.each<[string, string[], number]>([
   ["bytes", ["x".repeat(8 * MIB), "x".repeat(8 * MIB)], 2],
   ["frames", Array(1024).fill("x"), 1024],

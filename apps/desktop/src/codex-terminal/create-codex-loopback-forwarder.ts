@@ -15,9 +15,11 @@ import { hideLocalFiles } from "./images/hide-local-files.ts";
 
 /** Above it, the renderer is held back. */
 export const FORWARDER_BUFFER_HIGH_WATER_BYTES = 2 * 1024 ** 2;
-/** For what waits in each direction. */
+/** For what waits on its way to the machine. */
 export const FORWARDER_BUFFER_LIMIT_BYTES = 16 * 1024 ** 2;
 export const FORWARDER_BUFFER_LIMIT_TASKS = 1024;
+/** For what the machine sends, as much as the CLI takes: a thread's messages come in one frame, with all their pictures. */
+export const REMOTE_BUFFER_LIMIT_BYTES = 128 * 1024 ** 2;
 
 /** The machine's end of the terminal. */
 export interface CodexTuiRendererChannel {
@@ -138,7 +140,7 @@ export async function createCodexLoopbackForwarder({
     // The renderer reads no other frames than texts.
     const payload = frame.encoding === "utf8" ? hideLocalFiles(frame.data) : Buffer.from(frame.data, "base64");
     if (payload === null) return;
-    if (Buffer.byteLength(payload) + renderer.bufferedAmount > FORWARDER_BUFFER_LIMIT_BYTES) closeForOverflow();
+    if (Buffer.byteLength(payload) + renderer.bufferedAmount > REMOTE_BUFFER_LIMIT_BYTES) closeForOverflow();
     else renderer.send(payload);
   }
 

@@ -56,7 +56,8 @@ test("answers find their request by id and type, and the terminal's own messages
     expect.not.stringMatching(String(requestId)),
   ]);
   daemon.send({ type: "y_result", requestId });
-  daemon.send({ type: "codex_tui_data", requestId });
+  // A thread comes with all its pictures at once.
+  daemon.send({ type: "codex_tui_data", requestId, data: "x".repeat(33 * 1024 ** 2) });
   daemon.send({ type: "x_result", requestId: other, n: 2 });
   daemon.send({ type: "x_result", requestId, n: 1 });
   expect(await Promise.all(requests)).toMatchObject([{ n: 1 }, { n: 2 }]);

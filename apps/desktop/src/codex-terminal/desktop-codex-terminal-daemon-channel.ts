@@ -19,6 +19,7 @@ import {
 } from "../machine-daemon/open-daemon-control.ts";
 import type { DesktopControlPlaneClient } from "../service-client/control-plane-client.ts";
 import { resolveDesktopManagedDaemonConnectInfo } from "../service-client/managed-daemon-connect-info.ts";
+import { REMOTE_BUFFER_LIMIT_BYTES } from "./create-codex-loopback-forwarder.ts";
 
 export const CONNECT_TIMEOUT_MS = 30_000;
 export const REQUEST_TIMEOUT_MS = 30_000;
@@ -80,6 +81,8 @@ export class DesktopCodexTerminalDaemonChannel {
       const connecting = openDaemonControl({
         allowWake,
         createRequestId: randomUUID,
+        // Escaped once more within its frame, JSON can take twice its size.
+        maxPayload: 2 * REMOTE_BUFFER_LIMIT_BYTES,
         onReady: (socket, ready) => this.#begin(socket, ready),
         resolveConnectInfo: () => resolveConnectInfo({ controlPlaneClient, instanceId, wakeSource }),
         signal,

@@ -48,6 +48,8 @@ export interface DaemonControlRequest {
   /** Ends the attempt at any stage. */
   signal: AbortSignal;
   terms?: DaemonControlTerms;
+  /** For one frame of the daemon's, in bytes. By default there is room for any tunnel's. */
+  maxPayload?: number;
   /**
    * Called with the daemon's last word before any later frame is read. The socket has an error listener already. Throws
    * when the daemon can't serve the caller, which ends the connection.
@@ -70,8 +72,6 @@ export class DaemonControlClosedError extends Error {
 class DaemonOutdatedError extends Error {}
 
 const SOCKET_OPTIONS = {
-  // Room for the most that a terminal takes at a time, as JSON.
-  maxPayload: 32 * 1024 ** 2,
   // What travels is base64, on a thousand connections: compression costs more than it saves.
   perMessageDeflate: false,
   // Random masks keep old proxies from taking a page's bytes for HTTP. Ours go out in JSON and over TLS, and twice as fast.
@@ -112,7 +112,7 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
 
 async function authorise(
   { issueGrant, target, wsUrl }: ManagedDaemonConnectInfo,
-  { createRequestId, onReady, signal, terms = TUNNEL_TERMS }: DaemonControlRequest,
+  { createRequestId, maxPayload = 32 * 1024 ** 2, onReady, signal, terms = TUNNEL_TERMS }: DaemonControlRequest,
 ): Promise<void> {
   const handshake = createManagedDaemonControlAuthHandshake({
     audience: "exec",
@@ -122,7 +122,7 @@ async function authorise(
     target,
   });
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  const socketOptions = { ...SOCKET_OPTIONS, session: tlsSessions.get(wsUrl) };
+  const socketOptions = { ...SOCKET_OPTIONS, maxPayload, session: tlsSessions.get(wsUrl) };
   const socket = new DaemonWebSocket(wsUrl, socketOptions);
   let awaitingChallenge = true;
   let socketError: unknown;
