@@ -93,7 +93,8 @@ test.each([
   if (installs) {
     const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
     const layout = ["--install-strategy=hoisted", "--bin-links=true"];
-    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...layout, ...quiet];
+    const patience = "--fetch-timeout=60000";
+    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...layout, patience, ...quiet];
     expect(readCalls()).toEqual([args]);
   }
 });

@@ -19,7 +19,8 @@ import {
 import { formatCommandFailure, runCommandCaptured } from "./run-command-captured.ts";
 
 export const LOG_TAG = "[desktop-managed-codex]";
-export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 5 * 60_000;
+/** For 172 MB, also on a slow line. */
+export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 60 * 60_000;
 const STAGE_PREFIX = ".tmp-";
 export const MANAGED_CODEX_INSTALL_MANIFEST_FILES = ["package.json", "package-lock.json"];
 
@@ -82,7 +83,9 @@ function buildManagedCodexInstallArgs(stageDir: string): string[] {
   const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
   // Whatever the person's own settings say, its files have to lie where the client looks for them.
   const layout = ["--install-strategy=hoisted", "--bin-links=true"];
-  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...layout, ...quiet];
+  // Limits silence only: a registry that doesn't answer ends it within minutes.
+  const patience = "--fetch-timeout=60000";
+  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...layout, patience, ...quiet];
 }
 
 async function promoteManagedCodexStage(stageDir: string, versionDir: string): Promise<void> {
