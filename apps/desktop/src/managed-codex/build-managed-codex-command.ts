@@ -29,8 +29,15 @@ export function buildManagedCodexCommand({
   return {
     command: nodeExecutable,
     args: [entryPath, ...args],
-    env: plainScriptMode ? { ...env, ELECTRON_RUN_AS_NODE: "1" } : env,
+    env: { ...env, ...reachThisComputer(env), ...(plainScriptMode && { ELECTRON_RUN_AS_NODE: "1" }) },
   };
+}
+
+/** The CLI asks a proxy even for this computer, where the client and the practice service listen; "*" means nothing to it. */
+function reachThisComputer({ NO_PROXY, no_proxy }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const extend = (hosts?: string) => [hosts, "localhost", "127.0.0.1"].filter(Boolean).join(",");
+  // Of the two, it reads one alone.
+  return { NO_PROXY: extend(NO_PROXY ?? no_proxy), no_proxy: extend(no_proxy ?? NO_PROXY) };
 }
 
 export function resolveManagedCodexNodeCommandOptions({

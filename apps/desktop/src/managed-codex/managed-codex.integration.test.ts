@@ -56,7 +56,10 @@ test("the real CLI works for the practice model of the service", async ({ signal
   const provider = `{ name = "Practice", base_url = "${service.addresses.relay}/v1", wire_api = "responses", env_http_headers = { Authorization = "FORGEBAY_TOKEN" } }`;
   const settings = ["-c", 'model_provider="practice"', "-c", `model_providers.practice=${provider}`];
   const args = [...settings, "exec", "--json", "--skip-git-repo-check", "--output-schema", schema, "-o", answer];
-  const env = { ...process.env, CODEX_HOME: createFolder(), FORGEBAY_TOKEN: `Bearer ${relay.issueToken()}` };
+  // Like a company's, it doesn't lead to this computer's service.
+  const proxy = { HTTP_PROXY: "http://127.0.0.1:9", NO_PROXY: "*" };
+  const account = { CODEX_HOME: createFolder(), FORGEBAY_TOKEN: `Bearer ${relay.issueToken()}` };
+  const env = { ...process.env, ...proxy, ...account };
   const command = buildManagedCodexCommand({ entryPath, args: [...args, "-C", project, "Which are there?"], env });
   const run = await runCommandCaptured(command.command, command.args, { env: command.env, signal, timeoutMs: 120_000 });
   expect(run).toMatchObject({ code: 0, stdout: expect.stringContaining("Looking for environment files") });
