@@ -45,7 +45,8 @@ interface StageDeps {
 interface Visitor {
   socket: WebSocket;
   seats: Map<WebContents, Spectator>;
-  isAlive: boolean;
+  /** Beats since their last answer to one. */
+  unanswered: number;
   /** They have sent the mark back, so they are there to read it. */
   isPresent: boolean;
   /** What they see the client through, once they have said so. */
@@ -55,6 +56,8 @@ interface Visitor {
 /** The client changes what it shows in many ways, some of them without a word. Looking costs a tenth of a millisecond. */
 const LOOK_MS = 30;
 const BEAT_MS = 3_000;
+/** What is on its way, such as a large file that the person drops, holds up the answers of a slow line for long. */
+const PATIENT_BEATS = 20;
 
 /** The client as people see it who look from outside. */
 export function createStage(outside: Outside, controls: Controls, { mark, givenFiles }: StageDeps): Stage {
@@ -90,14 +93,12 @@ export function createStage(outside: Outside, controls: Controls, { mark, givenF
 
   return {
     enter(socket) {
-      const visitor: Visitor = { socket, seats: new Map(), isAlive: true, isPresent: false };
+      const visitor: Visitor = { socket, seats: new Map(), unanswered: 0, isPresent: false };
       socket.send(mark);
-      // On a slow line, the answer to the first beat comes too late for the second, and the answer to this in time.
-      socket.ping();
       visitors.add(visitor);
       socket.on("message", (data) => void receive(visitor, String(data)));
       socket.on("pong", () => {
-        visitor.isAlive = true;
+        visitor.unanswered = 0;
       });
       socket.on("error", () => socket.terminate());
       socket.on("close", () => {
@@ -221,8 +222,7 @@ export function createStage(outside: Outside, controls: Controls, { mark, givenF
   function beat(): void {
     tellAll({ beat: true });
     for (const visitor of visitors) {
-      if (!visitor.isAlive) visitor.socket.terminate();
-      visitor.isAlive = false;
+      if (++visitor.unanswered > PATIENT_BEATS) visitor.socket.terminate();
       visitor.socket.ping();
     }
   }
