@@ -21,8 +21,8 @@ interface LinkDeps {
 }
 
 const RETRY_MS = 1_000;
-/** The shell says something every three seconds. */
-const SILENCE_MS = 10_000;
+/** The shell says something every three seconds. On a slow line it comes after the picture that is on its way. */
+const SILENCE_MS = 30_000;
 
 /** The page's line to the client. */
 export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link {
