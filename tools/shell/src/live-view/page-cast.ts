@@ -35,28 +35,26 @@ const ON_THE_WAY = 2;
 export function createPageCast(channel: PageChannel): PageCast {
   const audience = new Map<Spectator, { undrawn: Picture[]; last: Picture | null }>();
   const drawn: Picture[] = [];
+  /** Those of this start that Chromium waits for. */
+  const onTheWay = new Set<Picture>();
   let latest: Picture | null = null;
   let lastUse = 0;
   let shrinkage = 1;
   let size = { width: 0, height: 0 };
   let next: NodeJS.Timeout | undefined;
-  let onTheWay = 0;
   let lastLook: NodeJS.Timeout | undefined;
 
   channel.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
     size = { width: metadata.deviceWidth, height: metadata.deviceHeight };
-    let isNews = true;
-    // Chromium leaves out what changes while it waits for an answer to two, also how it ends.
-    if (++onTheWay >= ON_THE_WAY) lookAgain();
-    latest = {
+    const picture = {
       data: Buffer.from(data, "base64"),
       acknowledge: () => {
-        if (!isNews) return;
-        isNews = false;
-        onTheWay--;
-        channel.post("Page.screencastFrameAck", { sessionId });
+        if (onTheWay.delete(picture)) channel.post("Page.screencastFrameAck", { sessionId });
       },
     };
+    latest = picture;
+    // Chromium leaves out what changes while it waits for an answer to two, also how it ends.
+    if (onTheWay.add(picture).size >= ON_THE_WAY) lookAgain();
     if (audience.size === 0) latest.acknowledge();
     for (const spectator of audience.keys()) offer(spectator);
   });
@@ -100,6 +98,7 @@ export function createPageCast(channel: PageChannel): PageCast {
   };
 
   function start(): void {
+    onTheWay.clear();
     const limits = {
       maxWidth: Math.round(size.width / shrinkage),
       maxHeight: Math.round(size.height / shrinkage),
