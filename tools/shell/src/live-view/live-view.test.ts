@@ -31,6 +31,9 @@ test("a person uses the client on one page, through its restart and to its end",
     await page.keyboard.press(keys);
     await typed(`from elsewhere by ${keys}`);
   }
+  await page.evaluate(() => navigator.clipboard.writeText("from elsewhere by menu"));
+  await visit.chooseMenuItem("Try", "Paste");
+  await desktop.waitForLog("pasted from elsewhere by menu");
   const { id: windowId } = (await desktop.controls.state()).windows[0]!;
   await desktop.controls.copyPicture((await desktop.picture(windowId)).toString("base64"));
   const copiedTypes = () => page.evaluate(async () => (await navigator.clipboard.read())[0]?.types);

@@ -88,7 +88,8 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
 export async function choose(link: Link, entries: Scene["menu"], path: number[], run: () => void): Promise<void> {
   const last = path.at(-1) ?? 0;
   const siblings = path.slice(0, -1).reduce((items, step) => items[step]?.submenu ?? [], entries);
-  if (siblings[last]?.role?.startsWith("paste")) {
+  const { label = "", role = label } = siblings[last] ?? {};
+  if (/^paste/i.test(role)) {
     const text = await navigator.clipboard.readText().catch(() => "");
     if (text) link.post("bringClipboard", { text });
   }
