@@ -55,6 +55,10 @@ test("a person uses the client on one page, through its restart and to its end",
 
   writeFileSync(join(desktop.home, "notes.txt"), "");
   await visit.click(id, "button", "Attach");
+  // The second of two clicks on the button comes late.
+  await page.getByRole("option", { name: "Projects" }).hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await page.getByRole("option", { name: "notes.txt" }).dblclick();
   await desktop.waitForPage(id, `document.title === "notes.txt"`);
 
