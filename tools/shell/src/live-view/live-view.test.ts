@@ -130,6 +130,16 @@ test("a person brings files from their own computer", async () => {
     );
     await desktop.waitForPage(id, `document.title === "${type} Größe?.txt text"`);
   }
+
+  writeFileSync(join(desktop.home, "notes.txt"), "text");
+  const files = [join(desktop.home, "tmp"), join(desktop.home, "notes.txt")];
+  const browser = await visit.page.context().newCDPSession(visit.page);
+  const { x, y } = (await canvas.boundingBox())!;
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    await browser.send("Input.dispatchDragEvent", { type, x: x + 9, y: y + 9, data });
+  }
+  await desktop.waitForPage(id, `document.title === "drop notes.txt text"`);
 });
 
 test("a page is still shown after it was loaded again and again", async () => {

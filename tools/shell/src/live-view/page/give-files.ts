@@ -5,8 +5,9 @@ export async function giveFiles(files: Iterable<File>, link: Link): Promise<stri
   const paths = await Promise.all(
     [...files].map(async (file) => {
       const start = await link.call("whereToGive");
-      const answer = await fetch(start + encodeURIComponent(file.name), { method: "POST", body: file });
-      return answer.ok ? answer.text() : "";
+      const giving = fetch(start + encodeURIComponent(file.name), { method: "POST", body: file });
+      const answer = await giving.catch(() => null);
+      return answer?.ok ? answer.text() : "";
     }),
   ).catch(() => []);
   return paths.filter(Boolean);
