@@ -11,6 +11,7 @@ test("a question has the keys only in front, and once the person has turned to i
   const main = new BrowserWindow({ title: "main" });
   const question = new BrowserWindow({ title: "question", parent: main, show: false });
   const settings = new BrowserWindow({ title: "settings", parent: main, show: false });
+  const checkout = new BrowserWindow({ title: "checkout", parent: main, modal: true, show: false });
   let stack: Window[] = [];
 
   const steps: [act: () => void, stack: string][] = [
@@ -23,6 +24,10 @@ test("a question has the keys only in front, and once the person has turned to i
     [() => personal.open(link), "main settings question browser*"],
     [() => personal.windows()[0]!.destroy(), "main settings question*"],
     [() => question.destroy(), "main* settings"],
+    [() => checkout.show(), "main settings checkout*"],
+    [() => main.show(), "main* settings checkout"],
+    [() => personal.open(link), "main settings checkout browser*"],
+    [() => personal.windows()[0]!.destroy(), "main settings checkout*"],
   ];
   for (const [index, [act, expected]] of steps.entries()) {
     act();

@@ -79,7 +79,10 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
 
   function focusLastUsed(): boolean {
     const isInSight = (window: Window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized();
-    const next = [...used].findLast((window) => isInSight(window) && !host.isAside?.(window));
+    const seen = [...used].filter((window) => isInSight(window) && !host.isAside?.(window));
+    // The client may have brought up a window below one that has to be answered first.
+    const modals = seen.map((window) => window.abilities()).filter(({ modal }) => modal);
+    const next = seen.findLast(({ id }) => !modals.some(({ parent }) => parent === id));
     next?.focus();
     return !!next;
   }
