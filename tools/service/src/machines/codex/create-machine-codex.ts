@@ -7,6 +7,7 @@ import { makeRunFolder } from "../../make-run-folder.ts";
 import type { Machine } from "../../model/model.ts";
 import { buildMachineEnvironment } from "../build-machine-environment.ts";
 import { prepareProject } from "../prepare-project.ts";
+import { endAgentPrograms } from "./end-agent-programs.ts";
 
 export interface RunningCodex {
   /** Of its app server, which lets in who has the token. */
@@ -36,11 +37,13 @@ export interface MachineCodexOptions {
   relay: { port: number; issueToken(): string };
 }
 
+const END_WITH_SERVICE = `--import=${import.meta.resolve("./end-with-service.ts")}`;
+
 /** A real Codex for each machine, with the practice model behind it. */
 export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
   const { addressOf, findFolder, findHome, installCodex, relay } = options;
   const servers = new Map<string, ReturnType<typeof start>>();
-  /** By machine, of the server that was stopped last. */
+  /** By machine, of its last server and all that agents have started there. The next one would end with them. */
   const ends = new Map<string, Promise<void>>();
   const closing = new AbortController();
   let disks: Promise<string> | undefined;
@@ -53,8 +56,8 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
       if (!server) {
         server = start(machine, installCodex(closing.signal));
         servers.set(instanceId, server);
-        const forget = () => void (servers.get(instanceId) === server && servers.delete(instanceId));
-        server.then(({ ended }) => ended).then(forget, forget);
+        const forget = () => servers.get(instanceId) === server && servers.delete(instanceId);
+        server.then(({ ended, exited }) => exited.then(() => forget() && ends.set(instanceId, ended))).catch(forget);
       }
       return server;
     },
@@ -91,7 +94,7 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
     const token = randomBytes(32).toString("hex");
     const admission = ["--ws-auth", "capability-token", "--ws-token-sha256", hash("sha256", token)];
     const listen = ["app-server", "--listen", "ws://127.0.0.1:0", ...admission];
-    const args = [...endWithParent(), entryPath, ...listen, ...settings];
+    const args = [END_WITH_SERVICE, ...endWithParent(), entryPath, ...listen, ...settings];
     const env = {
       ...buildMachineEnvironment({ address: addressOf(machine), homeDir: disk }),
       ...machine.connections,
@@ -99,7 +102,8 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
       PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
     };
     const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
-    const ended = new Promise<void>((resolve) => program.once("exit", () => resolve()));
+    const exited = new Promise<void>((resolve) => program.once("exit", () => resolve()));
+    const ended = exited.then(() => endAgentPrograms(codexHome));
     program.stdout.resume();
     let log = "";
     for await (const text of program.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
@@ -107,7 +111,7 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
       const [, url] = /listening on: (ws:\S+)/.exec(log) ?? [];
       if (!url) continue;
       program.stderr.resume();
-      return { url, token, version: String(version), program, ended };
+      return { url, token, version: String(version), program, exited, ended };
     }
     throw new Error(`Codex can't start on ${machine.alias}: ${log}`);
   }

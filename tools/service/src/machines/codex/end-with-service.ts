@@ -1,0 +1,7 @@
+import { signalAgentPrograms } from "./end-agent-programs.ts";
+
+// Loaded into a machine's CLI. Once the service was killed, nobody else ends what agents have started there.
+const service = process.ppid;
+setInterval(() => {
+  if (process.ppid !== service) signalAgentPrograms(process.env.CODEX_HOME!, "SIGKILL");
+}, 500).unref();
