@@ -74,12 +74,17 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   await client.controls.chooseMenuItem("View", "Reload");
   await page.click("nav a", "Retry webhooks");
   await shows("Is anyone there?");
+  await page.type("/new");
+  await shows("/new");
+  await page.press("Enter");
+  await page.see(`!document.querySelector(".terminal-pane").innerText.includes("Is anyone there?")`);
+  await say("Or here?");
   await page.click("button", "Put to sleep");
   await shows("The Codex connection to this forgebay closed.");
   await expect.poll(findRenderers).toHaveLength(2);
   await page.click("button", "Open again");
   await shows("Codex on harbor-api");
-  await shows("Is anyone there?");
+  await shows("Or here?");
   await page.click("button", "Sign out");
   await expect.poll(findRenderers).toEqual([]);
   await expect(fetch(url!.replace("ws", "http"))).rejects.toThrow();

@@ -55,7 +55,11 @@ export function createAgentTerminals() {
 
   return {
     async show(nextPlace: HTMLElement, thread: TerminalThread, allowWake: boolean): Promise<void> {
-      if (nextPlace === place) return;
+      if (nextPlace === place) {
+        // The person may have begun a new conversation in it meanwhile.
+        if (inView) inView.thread = thread;
+        return;
+      }
       park();
       place = nextPlace;
       const known = terminals.get(thread.clientThreadId) ?? create(place, thread);
