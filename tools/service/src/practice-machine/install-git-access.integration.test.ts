@@ -15,7 +15,7 @@ import { installGitAccess, installGitSettings } from "./install-git-access.ts";
 
 const [PGP, SSH, UNSIGNED] = [/^gpgsig .*PGP/m, /^gpgsig .*SSH/m, /^committer .*\n\n/m];
 // Programs that know no new key, and a name that stands twice.
-const SIGNS_ALL = `[commit]\n\tgpgsign = false\n\tgpgsign\n[gpg]\n\tprogram = false\n[gpg "ssh"]\n\tprogram = false\n`;
+const SIGNS_ALL = `[commit]\n\tgpgsign = false\n\tgpgsign\n[tag]\n\tgpgsign\n[gpg]\n\tprogram = false\n[gpg "ssh"]\n\tprogram = false\n`;
 
 test.each([
   ["signs where its person does", "create", "", [PGP, SSH, UNSIGNED]],
@@ -77,6 +77,7 @@ test.each([
   for (const [index, name] of ["pgp", "ssh", "new"].entries()) {
     const git = (...args: string[]) => runGit(join(machineHome, name), args, { env: machineEnv });
     await git("commit", "--quiet", "--allow-empty", "--message=On the machine");
+    await git("tag", "--message=First release", "v1");
     expect(await git("cat-file", "commit", "HEAD")).toMatch(marks[index]!);
     if (name !== "new") await git("ls-remote");
   }

@@ -10,6 +10,9 @@ const GIT_HOST_KEY = ".ssh/forgebay_git_remote_ed25519";
 /** ssh itself takes "~" for the home folder of the computer's account, whatever HOME says. */
 const SSH_COMMAND = `ssh -i "$HOME"/${GIT_HOST_KEY} -o IdentitiesOnly=yes -o UserKnownHostsFile="$HOME"/.ssh/known_hosts -o StrictHostKeyChecking=accept-new`;
 
+/** Without a key, nobody could commit or tag. */
+const UNSIGNED = { "commit.gpgsign": "false", "tag.gpgsign": "false" };
+
 /** The person's own. Filters among them decide what git makes of a repository. */
 export async function installGitSettings(bundle: BundleFiles, homeDir: string): Promise<void> {
   const { files } = bundle.takeManifest<GlobalGitManifest>("global-git/manifest.json");
@@ -51,11 +54,9 @@ export async function installGitAccess({
     if (access.status === "enabled" && access.convertHttpsOriginToSsh) {
       await git("config", "remote.origin.url", access.sshRemoteUrl!);
     }
-    const key = signingKeys.get(relPath);
-    for (const [name, value] of Object.entries(key ?? {})) await git("config", "--replace-all", name, value);
     const signs = await git("config", "--type=bool", "commit.gpgsign").catch(ignoreExit(1));
-    // Without the key, nobody could commit.
-    if (!key && signs === "true") await git("config", "--replace-all", "commit.gpgsign", "false");
+    const settings = signingKeys.get(relPath) ?? (signs === "true" ? UNSIGNED : {});
+    for (const [name, value] of Object.entries(settings)) await git("config", "--replace-all", name, value);
   }
 
   // For submodules and new repositories. The home folder itself may lie in a repository.
@@ -63,7 +64,7 @@ export async function installGitAccess({
   if ((await readGeneral("--type=bool", "commit.gpgsign")) !== "true") return;
   const email = await readGeneral("user.email");
   const keys = [...signingKeys.values()];
-  const key = keys.find((each) => each["user.email"] === email) ?? keys[0] ?? { "commit.gpgsign": "false" };
+  const key = keys.find((each) => each["user.email"] === email) ?? keys[0] ?? UNSIGNED;
   for (const [name, value] of Object.entries(key)) {
     // Who commits there stays as it is.
     if (name === "user.name" || name === "user.email") continue;
