@@ -1,3 +1,4 @@
+import type { Socket } from "node:net";
 import type { WebSocket } from "ws";
 
 const PING_EVERY_MS = 15_000;
@@ -15,13 +16,16 @@ export function endWhenSilent(socket: WebSocket, countSentBytes = () => 0): void
   let unanswered = 0;
   let waitingBytes = 0;
   let readBytes = 0;
+  let arrivedBytes = 0;
   const hear = () => {
     unanswered = 0;
   };
   const timer = setInterval(() => {
-    // The ping waits behind what is sent slowly.
-    const isMoving = socket.bufferedAmount < waitingBytes;
+    // The ping waits behind what is sent slowly, and its answer behind a large message that comes slowly.
+    const { bytesRead = 0 } = (Reflect.get(socket, "_socket") as Socket | undefined) ?? {};
+    const isMoving = socket.bufferedAmount < waitingBytes || bytesRead > arrivedBytes;
     waitingBytes = socket.bufferedAmount;
+    arrivedBytes = bytesRead;
     if (isMoving || socket.isPaused || countSentBytes() - readBytes > MOST_UNREAD_BYTES) hear();
     if (unanswered >= MOST_UNANSWERED) {
       socket.terminate();
