@@ -32,6 +32,7 @@ process.send("It runs.");
 test.for<[string, (service: ChildProcess, cliPid: number) => unknown, { areAsked: boolean }]>([
   ["its machine falls asleep", (service) => service.send("stopAllBut"), { areAsked: true }],
   ["its service ends", (service) => service.send("close"), { areAsked: true }],
+  ["its service fails", (service) => service.send("no such order"), { areAsked: false }],
   ["its service is killed", (service) => service.kill("SIGKILL"), { areAsked: false }],
   ["its CLI ends by itself", (_service, cliPid) => process.kill(cliPid, "SIGKILL"), { areAsked: true }],
 ])("what an agent has started ends when %s", async ([, end, { areAsked }], { signal }) => {

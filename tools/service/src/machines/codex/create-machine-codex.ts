@@ -7,7 +7,7 @@ import { makeRunFolder } from "../../make-run-folder.ts";
 import type { Machine } from "../../model/model.ts";
 import { buildMachineEnvironment } from "../build-machine-environment.ts";
 import { prepareProject } from "../prepare-project.ts";
-import { endAgentPrograms } from "./end-agent-programs.ts";
+import { endAgentPrograms, signalAgentPrograms } from "./end-agent-programs.ts";
 
 export interface RunningCodex {
   /** Of its app server, which lets in who has the token. */
@@ -36,6 +36,13 @@ export interface MachineCodexOptions {
   installCodex?: (signal: AbortSignal) => Promise<string>;
   relay: { port: number; issueToken(): string };
 }
+
+/** Of the CLIs that run, until all that agents have started there has ended. */
+const codexHomes = new Set<string>();
+// A service that fails takes its CLIs along at once, and they can't end the rest any more.
+process.on("exit", () => {
+  for (const codexHome of codexHomes) signalAgentPrograms(codexHome, "SIGKILL");
+});
 
 const END_WITH_SERVICE = `--import=${import.meta.resolve("./end-with-service.ts")}`;
 
@@ -102,8 +109,9 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
       PRACTICE_TOKEN: `Bearer ${relay.issueToken()}`,
     };
     const program = startProgram(process.execPath, args, { cwd: folder, env, ownGroup: true });
+    codexHomes.add(codexHome);
     const exited = new Promise<void>((resolve) => program.once("exit", () => resolve()));
-    const ended = exited.then(() => endAgentPrograms(codexHome));
+    const ended = exited.then(() => endAgentPrograms(codexHome)).then(() => void codexHomes.delete(codexHome));
     program.stdout.resume();
     let log = "";
     for await (const text of program.stderr.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
