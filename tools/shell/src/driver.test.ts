@@ -101,7 +101,7 @@ test("an uncaught error is told, and the client goes on", async () => {
 });
 
 test("the loss of Chromium is told and ends all processes", async () => {
-  const { desktop, window } = await start();
+  const { desktop, window } = await start({ args: ["--with-question"] });
   await desktop.waitForPage(window.page, "document.title === 'Fixture'");
   const { userData } = (await desktop.controls.state()).app;
   // Its own mark, a link to "host-pid".

@@ -70,7 +70,8 @@ export function createElectron({
     windows: {
       closeAll: browser.closeAllWindows,
       destroyAll() {
-        for (const window of browser.BrowserWindow.getAllWindows()) window.destroy();
+        // One takes along those it owns.
+        for (const window of browser.BrowserWindow.getAllWindows()) if (!window.isDestroyed()) window.destroy();
       },
     },
     openDebuggingPort: (port) => browser.openDebuggingPort(port).catch(report),
