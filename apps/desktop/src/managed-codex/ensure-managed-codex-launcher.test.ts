@@ -21,11 +21,21 @@ const FAKE_NPM = `
   const { appendFileSync, mkdirSync, readFileSync, realpathSync, writeFileSync } = require("node:fs");
   const args = process.argv.slice(2), prefix = args[args.indexOf("--prefix") + 1];
   if (prefix !== realpathSync(prefix)) throw new Error("Missing: STAGE from lock file");
+  const program = prefix + "/${PACKAGE}-" + process.platform + "-" + process.arch;
+  const readBehaviour = () => readFileSync(__dirname + "/behaviour", "utf8");
+  const behaviour = readBehaviour();
+  if (behaviour === "slow") mkdirSync(program + "/vendor", { recursive: true });
   appendFileSync(__dirname + "/calls", JSON.stringify(args.map((arg) => (arg === prefix ? "STAGE" : arg))) + "\\n");
-  const behaviour = readFileSync(__dirname + "/behaviour", "utf8");
   if (behaviour === "hang") setInterval(() => {}, 1000);
   else if (behaviour === "fail") { console.log("no such package "); process.exitCode = 1; }
-  else {
+  else if (behaviour === "slow") {
+    const timer = setInterval(() => {
+      if (readBehaviour() !== "install") return;
+      clearInterval(timer);
+      install();
+    }, 20);
+  } else install();
+  function install() {
     const { dependencies } = JSON.parse(readFileSync(prefix + "/package.json"));
     const { packages } = JSON.parse(readFileSync(prefix + "/package-lock.json"));
     const { version } = packages["${PACKAGE}"];
@@ -34,7 +44,7 @@ const FAKE_NPM = `
     mkdirSync(prefix + "/node_modules/.bin");
     writeFileSync(prefix + "/${PACKAGE}/package.json", JSON.stringify({ version }));
     writeFileSync(prefix + "/${PACKAGE}/bin/codex.js", "");
-    if (behaviour !== "no program") mkdirSync(prefix + "/${PACKAGE}-" + process.platform + "-" + process.arch);
+    if (behaviour !== "no program") mkdirSync(program, { recursive: true });
     if (behaviour !== "no launcher") writeFileSync(prefix + "/node_modules/.bin/codex", "", { mode: 0o755 });
   }
 `;
@@ -54,6 +64,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
@@ -93,8 +104,7 @@ test.each([
   if (installs) {
     const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
     const layout = ["--install-strategy=hoisted", "--bin-links=true"];
-    const patience = "--fetch-timeout=60000";
-    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...layout, patience, ...quiet];
+    const args = ["ci", "--prefix", "STAGE", "--include=optional", "--ignore-scripts", ...layout, ...quiet];
     expect(readCalls()).toEqual([args]);
   }
 });
@@ -129,6 +139,24 @@ test.each([
   expect(warn).toHaveBeenCalledWith("[desktop-managed-codex]", record);
   expect(installing).toEqual([true, false]);
   expect(readdirSync(versions).filter((name) => name.startsWith("."))).toEqual([]);
+});
+
+test("an installation may take an hour once the program is on its way, and five minutes where nothing comes", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  write("npm/behaviour", "hang");
+  const silent = ensure();
+  silent.catch(() => {});
+  await vi.waitFor(() => expect(readCalls()).toHaveLength(1));
+  vi.advanceTimersByTime(5 * 60_000);
+  await expect(silent).rejects.toThrow(FAILED);
+
+  write("npm/behaviour", "slow");
+  const slow = ensure();
+  await vi.waitFor(() => expect(readCalls()).toHaveLength(2));
+  vi.advanceTimersByTime(59 * 60_000);
+  write("npm/behaviour", "install");
+  await slow;
 });
 
 test("whoever cancels ends only their own installation", async () => {

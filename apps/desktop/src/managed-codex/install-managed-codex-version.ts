@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { readdirSync } from "node:fs";
 import { access, constants, copyFile, mkdir, readdir, realpath, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@orvane/forgebay-core/describe-error";
@@ -19,8 +20,9 @@ import {
 import { formatCommandFailure, runCommandCaptured } from "./run-command-captured.ts";
 
 export const LOG_TAG = "[desktop-managed-codex]";
-/** For 172 MB, also on a slow line. */
-export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 60 * 60_000;
+export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 5 * 60_000;
+/** On a slow line, 172 MB take longer. */
+const MORE_TIME_MS = 55 * 60_000;
 const STAGE_PREFIX = ".tmp-";
 export const MANAGED_CODEX_INSTALL_MANIFEST_FILES = ["package.json", "package-lock.json"];
 
@@ -69,23 +71,33 @@ async function installManagedCodex(stageDir: string, { signal, ...source }: Inst
     MANAGED_CODEX_INSTALL_MANIFEST_FILES.map((file) => copyFile(join(manifestDir, file), join(stageDir, file))),
   );
   const args = buildManagedCodexInstallArgs(stageDir);
+  // The program itself is an optional package, one for each kind of computer.
+  const programDir = join(stageDir, `node_modules/@openai/codex-${process.platform}-${process.arch}`);
   const result = await runCommandCaptured(command, [...nodeArgs, ...argsPrefix, ...args], {
     env,
+    // Where a proxy or registry is silent from the start, npm would wait for ever.
+    findMoreTimeMs: () => (hasFiles(programDir) ? MORE_TIME_MS : 0),
     signal,
     timeoutMs: MANAGED_CODEX_INSTALL_TIMEOUT_MS,
   });
   if (result.code !== 0) throw new Error(formatCommandFailure({ ...result, command: displayCommand, args }));
-  // The program itself is an optional package, one for each kind of computer: npm succeeds when it can't load it.
-  await access(join(stageDir, `node_modules/@openai/codex-${process.platform}-${process.arch}`));
+  // npm succeeds also when it can't load an optional package.
+  await access(programDir);
+}
+
+function hasFiles(folder: string): boolean {
+  try {
+    return readdirSync(folder).length > 0;
+  } catch {
+    return false;
+  }
 }
 
 function buildManagedCodexInstallArgs(stageDir: string): string[] {
   const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
   // Whatever the person's own settings say, its files have to lie where the client looks for them.
   const layout = ["--install-strategy=hoisted", "--bin-links=true"];
-  // Limits silence only: a registry that doesn't answer ends it within minutes.
-  const patience = "--fetch-timeout=60000";
-  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...layout, patience, ...quiet];
+  return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...layout, ...quiet];
 }
 
 async function promoteManagedCodexStage(stageDir: string, versionDir: string): Promise<void> {

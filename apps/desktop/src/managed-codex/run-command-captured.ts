@@ -24,6 +24,8 @@ type ChunkFilter = (chunk: Buffer) => Buffer | string | null | undefined;
 
 export interface RunCommandCapturedOptions {
   env?: NodeJS.ProcessEnv;
+  /** Asked once its time has run out: how much longer it may take. */
+  findMoreTimeMs?: () => number;
   onStderrChunk?: ChunkFilter;
   onStdoutChunk?: ChunkFilter;
   signal?: AbortSignal | null;
@@ -38,7 +40,15 @@ export interface RunCommandCapturedOptions {
 export async function runCommandCaptured(
   command: string,
   args: readonly string[],
-  { env, onStderrChunk, onStdoutChunk, signal, stdinText, timeoutMs = FGB_TIMEOUT_MS }: RunCommandCapturedOptions = {},
+  {
+    env,
+    findMoreTimeMs = () => 0,
+    onStderrChunk,
+    onStdoutChunk,
+    signal,
+    stdinText,
+    timeoutMs = FGB_TIMEOUT_MS,
+  }: RunCommandCapturedOptions = {},
 ): Promise<CapturedCommandResult> {
   throwIfDesktopAgentAuthCanceled(signal);
   const child = startProgram(command, args, { env, input: stdinText, ownGroup: true });
@@ -49,7 +59,9 @@ export async function runCommandCaptured(
   let reason: { error: unknown } | null | undefined;
   const readStdout = capture(child.stdout, onStdoutChunk, fail);
   const readStderr = capture(child.stderr, onStderrChunk, fail);
-  const endLimit = startTimeLimit(timeoutMs, () => terminate(null));
+  let endLimit = startTimeLimit(timeoutMs, () => {
+    endLimit = startTimeLimit(findMoreTimeMs(), () => terminate(null));
+  });
   const cancel = () => fail(createDesktopAgentAuthCanceledError());
   signal?.addEventListener("abort", cancel, { once: true });
 
