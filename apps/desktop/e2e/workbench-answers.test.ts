@@ -113,6 +113,31 @@ test("a text stays in its field until the service has taken it, and goes out onc
   expect(listSent().filter((text) => text === "Once.")).toHaveLength(1);
 });
 
+test("a double click presses a control once, and a third click counts again", async () => {
+  const { events } = client.service.control;
+  const isOpen = (selector: string, text: string) =>
+    workbench.read(`[...document.querySelectorAll("${selector}")].find((each) => each.innerText === "${text}")
+      .matches("[aria-expanded=true], [open] > summary")`);
+  await workbench.click("nav a", "Agents", { count: 2 });
+  expect(await workbench.read("document.activeElement.tagName")).toBe("H1");
+  await workbench.click("nav a", "tidewatch");
+  for (const count of [2, 3]) {
+    await workbench.click("button", "Browser", { count });
+    expect(await isOpen("button", "Browser")).toBe(true);
+  }
+  await workbench.click("summary", "Configure port forwarding", { count: 2 });
+  expect(await isOpen("summary", "Configure port forwarding")).toBe(true);
+
+  events.clear();
+  await workbench.click("label", "Also ports without a rule", { count: 2 });
+  await workbench.click("label [name=local]");
+  await workbench.type("4000");
+  await workbench.click("label [name=local]", "", { count: 2 });
+  expect(await workbench.read("getSelection().toString()")).toBe("4000");
+  const calls = events.events.filter((event) => event.kind === "backend-call" && event.name.endsWith("setPortRules"));
+  expect(calls).toHaveLength(1);
+});
+
 test("each method comes with an example that the client takes, and repeated events are one", async () => {
   await workbench.click("nav a", "Desktop");
   for (const item of ["Zoom In", "Zoom Out", "Actual Size"]) await choose("View", item);

@@ -15,6 +15,7 @@ import { createDebugLog } from "./debug-log.ts";
 import { detailsPane } from "./details-pane.ts";
 import { el, show } from "./dom.ts";
 import { flushDrafts } from "./drafts.ts";
+import { dropSecondClicks } from "./drop-second-clicks.ts";
 import { followSettings } from "./follow-settings.ts";
 import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
@@ -117,6 +118,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   hasRoomForDetails.addEventListener("change", ({ matches }) => change({ detailsOpen: matches }));
   addEventListener("popstate", () => follow(new URL(location.href)));
   addEventListener("pagehide", flushDrafts);
+  dropSecondClicks();
   document.addEventListener("click", followClick);
   document.addEventListener("keydown", switchPanes);
   render();
