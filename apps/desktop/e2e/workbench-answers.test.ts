@@ -74,13 +74,15 @@ test("what people write while the service is away stays in its field until they 
   await backend.fail({ kind: "refuse" });
   await shows(".notice", "The service can't be reached.");
   await workbench.click(".composer textarea");
-  await workbench.type("Later.");
+  await workbench.type("Later:");
+  await workbench.press("Shift+Enter");
+  await workbench.type("  - the legend");
   await workbench.press("Enter");
-  expect(await readField()).toBe("Later.");
+  expect(await readField()).toBe("Later:\n  - the legend");
   await backend.recover();
   await workbench.see(`!document.querySelector(".notice")`);
   await workbench.press("Enter");
-  await shows(".log", "Later.");
+  await shows(".log", "Later:\n  - the legend");
   expect(await readField()).toBe("");
 });
 
