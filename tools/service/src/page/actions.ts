@@ -10,6 +10,7 @@ import { recallPlace } from "./place.ts";
 import { forgetEditedFiles, saveEditedFiles } from "./project-setup/edited-files.ts";
 import { buildPath } from "./route.ts";
 import type { Peers, Session } from "./session.ts";
+import { focusOnArrival } from "./show-place.ts";
 import { type Actions, isTerminalOpen, type PageState, selectedMachine } from "./state.ts";
 
 interface ActionDeps {
@@ -84,6 +85,7 @@ export function createActions(deps: ActionDeps): Actions {
         );
         // The answer comes in the log: a terminal that was opened for another thread may lie over it.
         change({ terminalOpen: null });
+        focusOnArrival(".composer textarea");
         actions.go({ box: machine.alias, thread: threadId });
       });
     },

@@ -16,6 +16,7 @@ import { detailsPane } from "./details-pane.ts";
 import { el, show } from "./dom.ts";
 import { flushDrafts } from "./drafts.ts";
 import { dropSecondClicks } from "./drop-second-clicks.ts";
+import { followLinks } from "./follow-links.ts";
 import { followSettings } from "./follow-settings.ts";
 import { describeFailure } from "./format.ts";
 import { followMenuRequests } from "./menu-requests.ts";
@@ -26,6 +27,7 @@ import { saveEditedFiles } from "./project-setup/edited-files.ts";
 import { questionDialog } from "./question-dialog.ts";
 import { buildPath, parseRoute, type Route } from "./route.ts";
 import { createSession, type Peers } from "./session.ts";
+import { showPlace } from "./show-place.ts";
 import { sideBar } from "./side-bar.ts";
 import { signInView } from "./sign-in-view.ts";
 import { type Actions, type Overview, type PageState, selectedMachine } from "./state.ts";
@@ -45,12 +47,8 @@ const VIEWS = {
 export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
   let renderPending = false;
   let backend: BackendLink | null = null;
-  /** A link was followed, and its page has yet to come. */
-  let isArriving = false;
   /** Of the service, what doesn't answer. */
   const away = new Set<keyof Peers>();
-  /** Marks in the list of machines where the person is. */
-  let placeInList: Element | null = null;
   const clientEvents = followClientEvents(renderSoon);
   const log = createDebugLog(clientEvents.listener);
   const theme = createTheme((dark) => change({ dark }));
@@ -119,7 +117,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   addEventListener("popstate", () => follow(new URL(location.href)));
   addEventListener("pagehide", flushDrafts);
   dropSecondClicks();
-  document.addEventListener("click", followClick);
+  followLinks(navigate, log);
   document.addEventListener("keydown", switchPanes);
   render();
   void attempt(connect);
@@ -172,18 +170,6 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       followPeer("controlPlane", true);
       return token;
     });
-  }
-
-  function followClick(event: MouseEvent): void {
-    const control = (event.target as Element).closest?.("a, button");
-    if (control) log("user-actions", control.textContent);
-    const link = control?.closest("a");
-    if (!link || link.target || link.dataset.reload || event.ctrlKey || event.metaKey || event.shiftKey) return;
-    const url = new URL(link.href);
-    if (url.origin !== location.origin) return;
-    event.preventDefault();
-    isArriving = true;
-    navigate(url);
   }
 
   function navigate(url: URL): void {
@@ -302,23 +288,6 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     root.querySelector<HTMLDialogElement>("dialog:not([open])")?.showModal();
     showTerminal(root.querySelector<HTMLElement>(".terminal-pane"));
     if (isAtEnd && route.thread) root.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
-    showPlaceInList();
-    tellPlace();
-  }
-
-  /** Only when it is another one: people may look through the list meanwhile. */
-  function showPlaceInList(): void {
-    const place = root.querySelector(".machine [aria-current]");
-    if (place !== placeInList) place?.scrollIntoView({ block: "nearest" });
-    placeInList = place;
-  }
-
-  /** To people who don't see that the page has become another. */
-  function tellPlace(): void {
-    const heading = root.querySelector<HTMLElement>("h1");
-    document.title = heading ? `${heading.textContent} · Orvane` : "Orvane";
-    if (!isArriving || (state.route.thread && state.thread === undefined)) return;
-    isArriving = false;
-    heading?.focus();
+    showPlace(root, state);
   }
 }
