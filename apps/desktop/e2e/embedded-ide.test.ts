@@ -53,6 +53,14 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await seeEditor();
   await workbench.click("header button", "Reload editor");
   await seeEditor();
+  for (const thread of ["Why does the pool", "New thread"]) {
+    await workbench.click("a", thread);
+    await isGone();
+    await workbench.see(`document.querySelector(".log")`);
+    await workbench.click("button", "Editor");
+    await seeEditor();
+  }
+  await workbench.click("nav a", "Agents");
   await workbench.click("nav a", "tidewatch");
   await seeEditor("tidewatch");
   await workbench.click("nav a", "harbor-api");

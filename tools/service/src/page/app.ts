@@ -173,6 +173,10 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   }
 
   function navigate(url: URL): void {
+    const { box, thread, view } = parseRoute(url);
+    const isNewThread = view === "thread" && state.route.thread !== null && box === state.route.box;
+    // The editor would cover it.
+    if (thread || isNewThread) state.ideOpen = false;
     history.pushState(null, "", url);
     follow(url);
   }
