@@ -43,6 +43,10 @@ test("with 200 % in a small window, the keyboard reaches nothing that lies out o
     }
   }
   expect(unseen).toEqual([]);
+
+  await page.read(`document.querySelector(".machine a").focus()`);
+  for (let step = 0; step < 8; step++) await page.press("ArrowDown");
+  expect(await page.read(`document.activeElement.closest(".side-foot") !== null`)).toBe(true);
 });
 
 test("in a low window, a browser that opens leaves the thread, its reply and the terminal in sight, and as they are", async () => {

@@ -139,7 +139,9 @@ function accounts({ overview, accounts }: PageState, actions: Actions): Child {
 function moveFocus(event: KeyboardEvent): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (!step) return;
-  const links = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>("a, button")];
+  const links = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>("a, button")].filter((link) =>
+    link.checkVisibility(),
+  );
   const target = links[links.indexOf(document.activeElement as HTMLElement) + step];
   if (!target) return;
   event.preventDefault();
