@@ -62,8 +62,7 @@ function findByKey(target: Element, from: number, next: Node): ChildNode | undef
 function morph(old: Node, next: Node): boolean {
   if (old.nodeName !== next.nodeName) return false;
   if (!(old instanceof HTMLElement && next instanceof HTMLElement)) {
-    // Writing the same text again would end a selection in it.
-    if (old instanceof Text && old.data !== (next as Text).data) old.data = (next as Text).data;
+    if (old instanceof Text) changeText(old, (next as Text).data);
     return old instanceof Text || old.isEqualNode(next);
   }
   if (old.dataset.key !== next.dataset.key) return false;
@@ -85,6 +84,15 @@ function morph(old: Node, next: Node): boolean {
   const isLeftAlone = old.nodeName === "TEXTAREA" || "foreign" in next.dataset;
   if (!isLeftAlone) morphChildren(old, [...next.childNodes]);
   return true;
+}
+
+/** Keeps a selection in a server's output, which grows at its end and loses its beginning: a new text would end it. */
+function changeText(node: Text, next: string): void {
+  const { data } = node;
+  let gone = 0;
+  while (!next.startsWith(data.slice(gone))) gone++;
+  if (gone > 0) node.deleteData(0, gone);
+  if (node.length < next.length) node.appendData(next.slice(node.length));
 }
 
 /** Elements from markup that this page wrote itself. */

@@ -82,14 +82,19 @@ export function findTerminalThread(state: PageState): TerminalThread | null {
   return { alias, instanceId, clientThreadId: thread.id, threadTitle: thread.title, codex: thread.codex };
 }
 
-function missingThread({ thread }: PageState): Child {
+function missingThread({ overview, route, thread }: PageState): Child {
+  const listed = overview?.machines.flatMap(({ threads }) => threads).find(({ id }) => id === route.thread);
   return el(
     "main",
     { class: "thread-view" },
     el(
       "header",
       { class: "title-bar" },
-      el("h1", { tabindex: -1 }, thread === null ? "This thread does not exist" : "Opening the thread…"),
+      el(
+        "h1",
+        { tabindex: -1 },
+        thread === null ? "This thread does not exist" : (listed?.title ?? "Opening the thread…"),
+      ),
     ),
     el("div", { class: "log" }, thread === null && el("p", {}, "It was deleted, or belongs to another account.")),
   );
@@ -199,8 +204,9 @@ function composer(
     const input = form.elements.namedItem("text") as HTMLTextAreaElement;
     const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
     const text = input.value;
+    if (text.trim() === "") return input.focus();
     // What waits in memory is lost with the page, and nothing would show it.
-    if (text.trim() === "" || !attachments.areReady || !state.online) return;
+    if (!attachments.areReady || !state.online) return;
     const isQueued = thread !== null && state.settings?.[thread.agent].followUpMode !== "steer";
     const sent = await actions.send(text, agent === "claude" ? "claude" : "codex", { waits: isQueued !== isOtherWay });
     if (sent) takeFromDraft(draftKey, text);
@@ -263,5 +269,7 @@ function takeFromDraft(draftKey: string, sent: string): void {
   saveDraft(draftKey, rest);
   // They may have gone elsewhere, and come back to another field.
   const field = document.querySelector<HTMLTextAreaElement>(`.composer [data-key="${CSS.escape(draftKey)}"]`);
-  if (field) field.value = rest;
+  if (!field) return;
+  field.value = rest;
+  document.querySelector(".log")?.scrollTo(0, Number.MAX_SAFE_INTEGER);
 }

@@ -69,10 +69,11 @@ export const workbenchFunctions: BackendFunctions = {
   "workbench:startThread": mutation({ ...MACHINE, ...MESSAGE, agent: isOneOf("claude", "codex") }, (context, args) => {
     const machine = requireMachine(context, args);
     const text = args.text.trim();
+    const [line = ""] = text.split("\n");
     const thread: Thread = {
       id: `th_${randomUUID().slice(0, 8)}`,
       instanceId: machine.instanceId,
-      title: text.split("\n")[0]!.slice(0, 60),
+      title: line.length > 60 ? `${line.slice(0, 59)}…` : line,
       agent: args.agent,
       status: "working",
       updatedAt: context.now,
