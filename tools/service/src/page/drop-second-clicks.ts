@@ -1,7 +1,7 @@
 /** Links with a target stay out: the second click raises the workbench, so it has to open their window once more. */
 const CONTROLS = "a:not([target]), button, label:has([type=checkbox], [type=radio])";
 
-/** Makes a double click on a control a single one. Its second click would undo the first, or press what has come up. */
+/** Makes a double click on a control one click: the second would undo the first, or press what has come up there. */
 export function dropSecondClicks(): void {
   // Or what has just opened loses the focus.
   dropSecond("mousedown", CONTROLS);
