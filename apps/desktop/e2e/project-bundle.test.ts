@@ -1,6 +1,7 @@
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
+import type { ServiceEvent } from "@orvane/service/event-log";
 import { expect, test } from "vitest";
 import { openFolder } from "./support/open-folder.ts";
 import { signIn } from "./support/sign-in.ts";
@@ -12,7 +13,7 @@ test("an approved project travels to its machine, past failures of the service",
   createRepo("harbor", { "README.md": "# Harbor\n" });
   write({ "harbor/notes.txt": "Not in git\n" });
   await using client = await startClient({ home: join(root, "home") });
-  const { backend, storage, store } = client.service.control;
+  const { backend, events, storage, store } = client.service.control;
   const page = visitPage(client, await client.presented());
   const see = (text: string) =>
     page.see(`document.querySelector("project-setup")?.innerText.includes(${JSON.stringify(text)})`);
@@ -48,7 +49,14 @@ test("an approved project travels to its machine, past failures of the service",
   await signIn(client, page);
   await page.click("main button:enabled", "harbor");
   await see("The upload was interrupted. Upload the bundle to go on where it ended.");
+  // A page that is left during the upload does nothing more for the machine.
+  await storage.fail({ kind: "late", ms: 1_000 });
   await press("Upload it");
+  await page.see(`document.querySelector("project-setup progress[max]")`);
+  await page.click("nav a", "Agents");
+  await page.see(`!document.querySelector("project-setup")`);
+  await storage.recover();
+  await page.click("nav a", "New project");
   await see("The machine is being set up");
   store.change(({ initJobs }) => {
     initJobs[0]!.phase = "failed_recoverable";
@@ -67,6 +75,8 @@ test("an approved project travels to its machine, past failures of the service",
   });
   await expect.poll(findBundles).toEqual([]);
   expect(store.model.initJobs).toMatchObject([{ phase: "complete" }]);
+  const isKey = (event: ServiceEvent) => event.kind === "backend-call" && event.name.includes("KeyEnvelope");
+  expect(events.events.filter(isKey)).toHaveLength(1);
 });
 
 test("who leaves out what isn't committed sends nothing of a repository without commits", async () => {

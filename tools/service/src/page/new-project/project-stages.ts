@@ -65,6 +65,7 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
   };
 
   function take(next: AnyLocalPrepSnapshot): void {
+    if (isLeft) return;
     isGivenUp = !isOnItsWay(next);
     if (isOnItsWay(next)) {
       snapshot = next;
