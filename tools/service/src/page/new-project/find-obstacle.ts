@@ -30,14 +30,20 @@ export function findObstacle(
       isAboutName: result.aliasValidation?.ok === false,
     };
   }
-  const { localLocks, registryConflict, repo, resumeDecision } = result;
+  const { localLocks, project, registryConflict, repo, resumeDecision } = result;
   if (resumeDecision.kind === "blocked_by_live_lock") {
     const lock = localLocks.records.find(({ status }) => status === "live");
     return { message: "Another program works on this project.", detail: lock?.holder };
   }
   switch (registryConflict.kind) {
     case "project_complete":
-      return { message: "This project has a machine already.", machine: registryConflict.alias };
+      return {
+        message: "This project has a machine already.",
+        ...(project.projectRootIsGitRepo && {
+          detail: `To bring your new commits there, type in its Terminal: !git pull --no-rebase "${project.projectRoot}"`,
+        }),
+        machine: registryConflict.alias,
+      };
     case "project_incomplete":
       return { message: "A machine for this project is on its way already.", machine: registryConflict.alias };
     case "alias_conflict":
