@@ -39,6 +39,7 @@ test("a person works a day with the client, and finds everything where it was th
     await page.click("button", "Sign in with Claude");
     await choosesMira("Claude sign-in received");
     await shows("Claude account mira@orvane.example");
+    await page.click("label", "Claude");
 
     await openFolder(page, projectRoot);
     const take = (step: string) => page.click("main footer button:enabled", step);
@@ -117,6 +118,8 @@ test("a person works a day with the client, and finds everything where it was th
   await shows("Signed in as Mira Okafor");
   await expect.poll(reads).toBe("Good evening");
   await shows("Is anyone there?");
+  await page.click("nav a", "Agents");
+  await page.see(`document.querySelector("[aria-label=Claude] input")?.checked === false`);
   await page.click("nav a", "This computer");
   await shows("On: agents can ask");
 });

@@ -14,6 +14,7 @@ export interface Memory {
 }
 
 const REMEMBERED = [
+  "accounts",
   "agentLogins",
   "computerAccess",
   "computers",
