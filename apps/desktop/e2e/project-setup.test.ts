@@ -37,7 +37,7 @@ test("Codex finds out what a project's machine needs, and the person approves it
 
   await page.click("[data-key=env_files] button", "Edit");
   await page.click("summary", "Scan everything again…");
-  await page.click("#feedback-all");
+  await page.see(`document.activeElement.id === "feedback-all"`);
   await page.type("Another port.");
   write({ "harbor/.env": "PORT=3002\n" });
   await page.click("[data-key=rescan-all] button", "Scan again");

@@ -18,7 +18,14 @@ export function rescanForm({
 }): Child {
   return el(
     "details",
-    { class: "rescan again", "data-key": `rescan-${key}` },
+    {
+      class: "rescan again",
+      "data-key": `rescan-${key}`,
+      ontoggle({ target }: ToggleEvent) {
+        const details = target as HTMLDetailsElement;
+        if (details.open) details.querySelector("textarea")!.focus();
+      },
+    },
     el("summary", {}, label),
     el(
       "form",
