@@ -75,7 +75,7 @@ test("a person allows and refuses what agents ask, and takes it back", async () 
   expect(await person.outcome()).toMatchObject({ kind: "denied" });
   expect(existsSync(join(home, "refused"))).toBe(false);
 
-  await person.ask("~/notes", "get");
+  await person.ask("notes", "get");
   await person.answer("Copy this", "Allow for 3 hours");
   expect(await person.outcome()).toMatchObject({ kind: "completed", result: { name: "notes", fileCount: 1 } });
   await person.ask("echo again");

@@ -127,10 +127,13 @@ function requirePending(context: CallContext, { requestId }: FunctionArguments):
   return request;
 }
 
-/** The text goes on as it is: agents may write anything. */
+/** A command goes on as it is: agents may write anything. */
 function readPayload(args: ValueOf<typeof QUESTION>): Pick<ComputerRequest, "operation" | "payload"> {
   const reason = readText(args.reason);
-  if (args.operation === "get") return { operation: "get", payload: { path: args.text, reason } };
+  if (args.operation === "get") {
+    const path = /^[/~]/.test(args.text) ? args.text : `${readText(args.folder) || "~"}/${args.text}`;
+    return { operation: "get", payload: { path, reason } };
+  }
   const timeoutMs = Number(args.timeoutSeconds) * 1_000 || 120_000;
   return { operation: "run", payload: { command: args.text, cwd: readText(args.folder) || null, timeoutMs, reason } };
 }

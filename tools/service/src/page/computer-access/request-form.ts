@@ -23,7 +23,7 @@ export function requestForm({ overview }: PageState, actions: ComputerActions): 
       el(
         "select",
         { name: "threadId" },
-        threads.map(({ alias, id, title }) => el("option", { value: id }, `${alias}: ${title}`)),
+        threads.map(({ alias, id, title }) => el("option", { value: id, "data-key": id }, `${alias}: ${title}`)),
       ),
     ),
     field(
