@@ -4,11 +4,13 @@ import { expect, test } from "vitest";
 import { printStartFiles, readAppStarts } from "./app-starts.ts";
 
 const DEV = JSON.stringify({ scripts: { dev: "vite" } });
+const NEST = JSON.stringify({ scripts: { start: "nest start", "start:dev": "nest start --watch" } });
 const FLASK = "from flask import Flask\n\napp = Flask(__name__)\n";
 const INSTALL = "python3 -m pip install -r requirements.txt";
 
 test.each<[name: string, files: Record<string, string>, commands: string[]]>([
   ["a package starts those inside", { "package.json": DEV, "web/package.json": DEV }, ["npm run dev"]],
+  ["Nest", { "package.json": NEST }, ["npm run start:dev"]],
   ["Flask", { "app.py": FLASK, "requirements.txt": "Flask" }, [`${INSTALL} && python3 -m flask --app app --debug run`]],
   [
     "a factory of Flask in a package, beside a front end",

@@ -61,7 +61,7 @@ function installPackages(folder: string, files: FileLines): string[] {
 function findScript(path: string, text: string, files: FileLines): AppStart | undefined {
   if (nameOf(path) !== "package.json") return;
   const folder = folderOf(path);
-  for (const name of ["dev", "start", "serve"]) {
+  for (const name of ["dev", "start:dev", "start", "serve"]) {
     const script = new RegExp(`"${name}": *("(?:[^"\\\\]|\\\\.)+")`).exec(text)?.[1];
     if (!script) continue;
     const command = `${findPackageManager(folder, files)} run ${name}`;
