@@ -3,7 +3,7 @@ import type { Store } from "../model/store.ts";
 
 const ANSWER_MS = 1_500;
 const ANSWER =
-  "I am the practice agent of the service on this computer: I answer, but I look at nothing and change no code. Codex itself runs behind “Terminal”. Connect the client to the real service to have the work done.";
+  "I am the practice agent of the service on this computer: I answer, but I look at nothing and change no code. “Terminal” runs commands that begin with “!”. Connect the client to the real service to have the work done.";
 
 /** Answers what people write in the workbench, since no coding agent runs behind this service. */
 export function createPracticeAgent(store: Store): { close(): void } {
