@@ -47,7 +47,6 @@ export function openMenu({ entries, at, minWidth = 0, onChoose, onClose, onTurn 
   };
   document.body.append(layer);
   const list = show(entries, [], at, layer);
-  list.style.minWidth = `${minWidth}px`;
   (list.querySelector<HTMLElement>("[aria-checked=true]") ?? list).focus();
   return close;
 
@@ -58,6 +57,7 @@ export function openMenu({ entries, at, minWidth = 0, onChoose, onClose, onTurn 
     parent: HTMLElement,
   ) {
     const menu = el("div", { className: "menu", role: "menu", tabIndex: -1 });
+    if (path.length === 0) menu.style.minWidth = `${minWidth}px`;
     let submenu: HTMLElement | null = null;
     for (const [index, item] of items.entries()) {
       if (item.visible === false) continue;
