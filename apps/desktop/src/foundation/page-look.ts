@@ -43,5 +43,7 @@ button:where(:hover:enabled) { background: var(--hover); }
 button.outlined { border-color: var(--edge); }
 button.filled { background: var(--accent); color: var(--on-accent); }
 button.filled:where(:hover:enabled) { background: color-mix(in srgb, var(--accent) 88%, var(--text)); }
+button:active:enabled { background-image: linear-gradient(color-mix(in srgb, currentcolor 12%, transparent) 0 0); }
+::placeholder { color: var(--muted); }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 `;
