@@ -70,7 +70,7 @@ export function createCheckoutWindow({
       if (!isWindowUsable(window) || isAbortedLoad(error)) return;
       // Nobody can close a window that has never come into sight, and one without a page blocks the one below it.
       window.destroy();
-      if (!hasLeft()) await tellUnreachable();
+      if (!hasLeft() && !current) await tellUnreachable();
     }
   }
 
