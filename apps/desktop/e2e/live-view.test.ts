@@ -14,8 +14,11 @@ test("a stranger signs in, comes back to the checkout, changes the theme and qui
 
   await visit.click(workbench, "a, button", "Sign in");
   await visit.click(workbench, "button", "Continue");
-  // The keys go to the browser window that has just opened.
   await window(/^Choose an account/).waitFor();
+  // The second of two clicks on the button finds an account there.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  // The keys go to the browser window that has just opened.
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await client.waitForPage(workbench, `document.body.textContent.includes("Mira Okafor")`);

@@ -42,17 +42,8 @@ export function createFolderPicker(
     el("div", { className: "options" }, el("label", { className: "check" }, hidden, "Hidden files"), newFolder),
     el("footer", {}, choice, el("button", { className: "push", onclick: () => answer("cancel") }, "Cancel"), confirm),
   );
-  /** The first of the person's clicks was here. */
-  let isClicked = false;
-  for (const type of ["click", "dblclick"] as const) dialog.addEventListener(type, skipLateClick, true);
   void open(defaultPath).then((isThere) => isThere || open());
   return dialog;
-
-  /** Who double-clicks what opens the dialog doesn't mean what their second click finds here. */
-  function skipLateClick(event: MouseEvent): void {
-    isClicked ||= event.detail < 2;
-    if (!isClicked) event.stopPropagation();
-  }
 
   async function open(path = ""): Promise<boolean> {
     try {

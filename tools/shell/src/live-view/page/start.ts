@@ -43,6 +43,8 @@ new ResizeObserver(tellViewport).observe(desk);
 addEventListener("mousemove", ({ clientX, clientY }) => {
   pointer = { x: clientX, y: clientY };
 });
+let pressed: Element | null = null;
+for (const type of ["mousedown", "click", "dblclick"] as const) addEventListener(type, dropStrayClick, true);
 // Buttons work without taking the keys from the client.
 addEventListener("mousedown", (event) => {
   if (!(event.target as Element).closest("dialog, .menu-layer, .title")) event.preventDefault();
@@ -55,6 +57,15 @@ giveKeysBack();
 function giveKeysBack(): void {
   const isUnused = document.activeElement === document.body && getSelection()?.isCollapsed;
   if (isUnused) keyboard.take();
+}
+
+/** The second click of a double click may find something that has come up since the first one, and isn't meant for it. */
+function dropStrayClick(event: MouseEvent): void {
+  const target = (event.target as Element).closest("button, canvas, .title-bar, dialog");
+  if (event.type === "mousedown" && event.detail === 1) pressed = target;
+  if (event.detail !== 2 || target === pressed) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 function tellViewport(): void {
