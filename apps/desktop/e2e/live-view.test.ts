@@ -1,5 +1,6 @@
 import { openLiveView } from "@orvane/shell/live-view/testing/open-live-view";
 import { expect } from "vitest";
+import { answerWindow } from "./support/answer-window.ts";
 import { test } from "./support/shell-test.ts";
 import { startClient } from "./support/start-client.ts";
 
@@ -22,6 +23,21 @@ test("a stranger signs in, comes back to the checkout, changes the theme and qui
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await client.waitForPage(workbench, `document.body.textContent.includes("Mira Okafor")`);
+
+  await visit.click(workbench, "nav a", "This computer");
+  await visit.click(workbench, "button", "Turn on");
+  await answerWindow(client, "Turn on computer access?", "Turn on");
+  await visit.click(workbench, "textarea");
+  await page.keyboard.type("pwd");
+  await visit.click(workbench, "form button", "Ask");
+  const question = await client.waitFor(({ windows }) =>
+    windows.find(({ title, visible }) => visible && title.startsWith("Run this")),
+  );
+  // It ignores clicks that closely follow the focus, so the mouse alone gives it none.
+  await page.locator(`canvas[data-page="${question.page}"]`).hover();
+  await client.waitForPage(question.page, `!document.body.classList.contains("arming")`);
+  expect(await client.controls.evaluate(question.page, "document.hasFocus()")).toBe(false);
+  await answerWindow(client, "Run this", "Allow");
 
   await visit.click(workbench, "button", "Start trial");
   const checkout = window(/^Start your trial/);

@@ -55,6 +55,8 @@ export function createLiveCalls(deps: LiveCallsDeps) {
       // It has taken its way here, at the least.
       const timestamp = pressTime() - CLOCK_GAP_MS / 1000;
       if (step.type === "mousePressed" && !focusPage(page)) return;
+      // Chromium focuses a page under a moving mouse, and the client's questions ignore clicks that closely follow that.
+      if (step.type === "mouseMoved" && isBehind(page)) return;
       await watched(page).mouse({ ...step, timestamp });
     },
     look: (page: number, x: number, y: number) => watched(page).look(x, y),
@@ -125,6 +127,12 @@ export function createLiveCalls(deps: LiveCallsDeps) {
   function focusedPage() {
     const page = browser.personal.focusedPage() ?? browser.webContents.getFocusedWebContents();
     return page as ReturnType<typeof browser.personal.focusedPage>;
+  }
+
+  /** Another window has the focus. */
+  function isBehind(id: number): boolean {
+    const focused = windows().find((window) => window.isFocused());
+    return !!focused && !pagesOf(focused).some(({ page }) => page.id === id);
   }
 
   /** False when another window has to be answered first. */

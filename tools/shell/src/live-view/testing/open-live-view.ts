@@ -25,9 +25,10 @@ export async function openLiveView(desktop: Desktop): Promise<LiveVisit> {
       const place = (await desktop.waitForPage(
         id,
         `(() => {
-          const area = [...document.querySelectorAll(${JSON.stringify(selector)})]
-            .find((element) => element.checkVisibility() && element.textContent.trim().startsWith(${JSON.stringify(text)}))
-            ?.getBoundingClientRect();
+          const found = [...document.querySelectorAll(${JSON.stringify(selector)})]
+            .find((element) => element.checkVisibility() && element.textContent.trim().startsWith(${JSON.stringify(text)}));
+          found?.scrollIntoView({ block: "nearest" });
+          const area = found?.getBoundingClientRect();
           return area && { x: area.x + area.width / 2, y: area.y + area.height / 2 };
         })()`,
       )) as { x: number; y: number };
