@@ -30,7 +30,9 @@ export function createNotifications(area: HTMLElement, link: Link): (scene: Scen
     };
     const close = () => link.post("closeNotification", id);
     // Whoever looks elsewhere finds it later.
-    if (actions.length === 0) setTimeout(() => document.hidden || close(), STAYS_MS);
+    const expire = () => (document.hidden ? addEventListener("visibilitychange", stay, { once: true }) : close());
+    const stay = () => setTimeout(expire, STAYS_MS);
+    if (actions.length === 0) stay();
     return el(
       "article",
       { className: "notification" },
