@@ -49,6 +49,9 @@ for (const type of ["mousedown", "click", "dblclick"] as const) addEventListener
 addEventListener("mousedown", (event) => {
   if (!(event.target as Element).closest("dialog, .menu-layer, .title")) event.preventDefault();
 });
+// The browser would leave this page for them.
+addEventListener("mouseup", (event) => event.button > 2 && event.preventDefault());
+for (const type of ["dragover", "drop"]) addEventListener(type, (event) => event.preventDefault());
 for (const event of ["click", "focus"]) addEventListener(event, giveKeysBack);
 // Of several people the one who comes back to it decides on the size.
 addEventListener("focus", tellViewport);
