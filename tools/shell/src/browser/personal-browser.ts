@@ -71,6 +71,8 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
       details.preventDefault();
       deps.onForeignLink(details.url);
     });
+    // Nobody could answer its question.
+    webContents.on("will-prevent-unload", (event) => event.preventDefault());
     // The page itself says what went wrong.
     webContents.loadURL(url).catch(() => {});
   }
