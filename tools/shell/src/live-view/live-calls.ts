@@ -103,7 +103,11 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     createFolder,
 
     focusWindow: (id: number) => windowOf(id).focus(),
-    placeWindow: (id: number, bounds: Partial<Rectangle>) => windowOf(id).setBounds(bounds),
+    /** Gives the place that it has taken. */
+    placeWindow(id: number, bounds: Partial<Rectangle>): Rectangle {
+      windowOf(id).setBounds(bounds);
+      return windowOf(id).getBounds();
+    },
     closeWindow: (id: number) => windowOf(id).close(),
     minimizeWindow: (id: number) => windowOf(id).minimize(),
     /** Makes it fill the screen, or gives it back its place. */

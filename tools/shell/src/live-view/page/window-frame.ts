@@ -99,16 +99,21 @@ export function createWindowFrame(id: number, link: Link, onPress: (event: Mouse
     const { clientX, clientY } = event;
     document.body.classList.add("dragging");
     const follow = (next: MouseEvent) => {
-      inHand = move(bounds, next.clientX - clientX, next.clientY - clientY);
-      // The title bar must stay within reach.
-      inHand.y = Math.max(inHand.y, bar.offsetHeight);
+      // The title bar must stay within reach, wherever the mouse goes outside of the page.
+      const x = Math.max(0, Math.min(next.clientX, innerWidth));
+      inHand = move(bounds, x - clientX, next.clientY - clientY);
+      inHand.y = Math.max(bar.offsetHeight, Math.min(inHand.y, element.offsetParent!.clientHeight));
       place(element, inHand);
       link.post("placeWindow", id, inHand);
     };
-    const release = () => {
+    const release = async () => {
       removeEventListener("mousemove", follow);
       document.body.classList.remove("dragging");
+      const wanted = inHand;
       inHand = null;
+      // It may have a least size.
+      const placed = wanted && (await link.call("placeWindow", id, wanted).catch(() => null));
+      if (placed) place(element, placed);
     };
     addEventListener("mousemove", follow);
     addEventListener("mouseup", release, { once: true });
