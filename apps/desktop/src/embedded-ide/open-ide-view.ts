@@ -100,7 +100,7 @@ export function openIdeView(options: IdeViewOptions) {
     if (isVisible === view.getVisible()) return;
     const hadKeys = !page.isDestroyed() && page.isFocused();
     view.setVisible(isVisible);
-    if (window.isDestroyed() || !window.isFocused()) return;
+    if (window.isDestroyed() || host.isDestroyed() || !window.isFocused()) return;
     if (isVisible && returnsKeys) page.focus();
     if (!isVisible && hadKeys) host.focus();
     returnsKeys = !isVisible && hadKeys;

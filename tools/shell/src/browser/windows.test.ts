@@ -121,6 +121,9 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   expect(window.webContents.isFocused()).toBe(true);
   await view.webContents.loadFile(writeFile("loud.html", "x"));
   expect(view.webContents.isFocused()).toBe(true);
+  // The client puts its views away as soon as the window's page ends.
+  window.webContents.once("destroyed", () => view.setVisible(true));
+  window.destroy();
 });
 
 test("pictures show the part to which a zoomed page is scrolled", async () => {

@@ -289,7 +289,7 @@ export class Window extends EventEmitter implements PlatformWindow {
   }
 
   #present(): void {
-    if (this.#destroyed) return;
+    if (this.#destroyed || this.webContents.isDestroyed()) return;
     const { width, height } = this.#placement.bounds();
     const visible = !this.#hidden && !this.#placement.minimized;
     this.webContents.present({ size: { width, height }, visible });
