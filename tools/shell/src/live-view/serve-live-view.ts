@@ -39,7 +39,8 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     const visit = receive(request);
     if (visit.file === null) {
       const type = "text/plain; charset=utf-8";
-      response.writeHead(visit.refusal ? 403 : 404, { ...HEADERS, "content-type": type }).end(visit.refusal);
+      const reason = visit.refusal || "The client was started anew. “npm start” has printed its new address.";
+      response.writeHead(visit.refusal ? 403 : 404, { ...HEADERS, "content-type": type }).end(reason);
       return;
     }
     if (request.method === "POST" && visit.file.startsWith(givenFiles.start)) {

@@ -119,7 +119,7 @@ function showWindows({ windows }: Scene): void {
     frame.element.style.zIndex = String(index + 1);
     frame.update(window);
   }
-  byId("empty").hidden = windows.length > 0;
+  byId("empty").hidden = windows.some(({ minimized }) => !minimized);
 }
 
 /** A menu that the client opens stands where it says, else at the pointer. */
