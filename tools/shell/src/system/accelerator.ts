@@ -19,6 +19,8 @@ function normalize(keys: string, platform: NodeJS.Platform): string {
     down: "arrowdown",
     left: "arrowleft",
     right: "arrowright",
+    // Where one key types both, it needs no Shift.
+    "=": "+",
   };
   // The plus key itself may stand at the end, as in "Control++".
   const parts = keys

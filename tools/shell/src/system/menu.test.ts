@@ -26,6 +26,7 @@ test("items are found by label or id, run with Electron's arguments, and refuse 
 
 test.each([
   ["CommandOrControl+Plus", process.platform === "darwin" ? "Meta++" : "Control++", true],
+  ["Ctrl+Plus", "Control+=", true],
   ["Ctrl+Shift+P", "Shift+Control+p", true],
   ["Ctrl+Shift+P", "Control+P", false],
   ["Alt+Left", "Alt+ArrowLeft", true],
