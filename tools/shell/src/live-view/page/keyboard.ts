@@ -50,14 +50,19 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     if (!isComposing && inputType === "insertText" && data) finish(data);
   };
 
+  // What is clicked may copy something.
+  addEventListener("click", expectCopy);
+
   return {
     take(at) {
       if (at) field.style.translate = `${at.x}px ${at.y}px`;
       field.focus({ preventScroll: true });
     },
     noteCopied({ text, png }) {
-      if (text !== undefined && onCopied) onCopied(new Blob([text], { type: "text/plain" }));
-      else if (text !== undefined) navigator.clipboard.writeText(text).catch(() => {});
+      if (text !== undefined && onCopied) {
+        onCopied(new Blob([text], { type: "text/plain" }));
+        onCopied = null;
+      } else if (text !== undefined) navigator.clipboard.writeText(text).catch(() => {});
       else if (png) {
         const bytes = Uint8Array.from(atob(png), (character) => character.charCodeAt(0));
         const picture = new Blob([bytes], { type: "image/png" });
@@ -66,13 +71,14 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     },
   };
 
-  /** A browser lets a page copy only within the key's own event, before the client has answered. */
+  /** Some browsers let a page copy only within the event of a key or click, before the client has answered. */
   function expectCopy(): void {
     const text = new Promise<Blob>((resolve, reject) => {
       onCopied = resolve;
-      setTimeout(reject, COPY_PATIENCE_MS);
-    }).finally(() => {
-      onCopied = null;
+      setTimeout(() => {
+        if (onCopied === resolve) onCopied = null;
+        reject();
+      }, COPY_PATIENCE_MS);
     });
     navigator.clipboard.write([new ClipboardItem({ "text/plain": text })]).catch(() => {});
   }
