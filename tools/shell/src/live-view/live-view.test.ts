@@ -22,9 +22,20 @@ test("a person uses the client on one page, through its restart and to its end",
   await visit.click(id, "input");
   await page.keyboard.type("Größe 1+1");
   await typed("Größe 1+1");
+  // On Windows, a dead key that makes no letter with the next one comes with that.
+  const keyboard = await page.context().newCDPSession(page);
+  for (const event of [
+    { type: "rawKeyDown", key: "Dead" },
+    { type: "rawKeyDown", key: "t" },
+    { type: "char", text: "'" },
+    { type: "char", text: "t" },
+  ] as const) {
+    await keyboard.send("Input.dispatchKeyEvent", event);
+  }
+  await typed("Größe 1+1't");
   await page.keyboard.press("Control+A");
   await page.keyboard.press("Control+C");
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Größe 1+1");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Größe 1+1't");
   for (const keys of ["Control+V", "Shift+Insert"]) {
     await page.evaluate((text) => navigator.clipboard.writeText(text), `from elsewhere by ${keys}`);
     await page.keyboard.press("Control+A");
@@ -140,6 +151,27 @@ test("a person brings files from their own computer", async () => {
     await browser.send("Input.dispatchDragEvent", { type, x: x + 9, y: y + 9, data });
   }
   await desktop.waitForPage(id, `document.title === "drop notes.txt text"`);
+});
+
+test("at a Mac, Control makes a click the right button's, and the browser's own menu pastes", async () => {
+  await using desktop = await startDesktop({ appDir, isAttended: true });
+  await using visit = await openLiveView(desktop);
+  const { page } = visit;
+  const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
+  await page.addInitScript(`Object.defineProperty(navigator, "platform", { value: "MacIntel" })`);
+  await page.reload();
+
+  await desktop.controls.evaluate(id, `oncontextmenu = () => { document.title = "Right click"; }; 0`);
+  await page.locator("canvas").click({ position: { x: 9, y: 99 }, modifiers: ["Control"] });
+  await desktop.waitForPage(id, `document.title === "Right click"`);
+
+  await visit.click(id, "input");
+  await page.locator("#keys").evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "from elsewhere");
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+  });
+  await desktop.waitForPage(id, `document.querySelector("input").value === "from elsewhere"`);
 });
 
 test("a page is still shown after it was loaded again and again", async () => {

@@ -11,6 +11,8 @@ export interface KeyPress extends Key {
   control: boolean;
   alt: boolean;
   meta: boolean;
+  /** Chromium's names for what it does in a text field. */
+  commands?: string[];
 }
 
 const MODIFIERS: Record<string, keyof Pick<KeyPress, "alt" | "control" | "meta" | "shift">> = {

@@ -122,6 +122,7 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       type: text ? "keyDown" : "rawKeyDown",
       ...describe(key),
       ...(text ? { text } : {}),
+      commands: key.commands,
       autoRepeat: isRepeated,
     });
     if (await bridge.run(wasKeyTaken)) return true;

@@ -1,5 +1,6 @@
 import { giveFiles } from "./give-files.ts";
 import type { Link } from "./link.ts";
+import { IS_MAC, readKey } from "./read-key.ts";
 
 export interface Keyboard {
   /** Takes the keys, with composed characters listed at this place. */
@@ -9,30 +10,40 @@ export interface Keyboard {
 }
 
 const COPY_PATIENCE_MS = 2_000;
-const IS_MAC = /^Mac/.test(navigator.platform);
+const PASTE = new KeyboardEvent("keydown", { key: "Insert", code: "Insert", keyCode: 45, shiftKey: true });
+/** A dead key and the next one type a letter or, where they make none, two characters. Emoji have surrogates. */
+const DEAD_KEY_TEXT = /^[^\ud800-\udfff]{1,2}$/;
 
 /** A field that nobody sees takes the keys, as only a field gets composed characters and what is pasted. */
 export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard {
   let pasting: KeyboardEvent | null = null;
+  /** Leaves out Shift and its like. */
+  let last: KeyboardEvent | null = null;
   let onCopied: ((text: Blob) => void) | null = null;
 
   field.onkeydown = field.onkeyup = (event) => {
-    const { altKey, code, key, keyCode } = event;
-    if (event.isComposing || keyCode === 229 || key === "Dead") return;
-    const isDown = event.type === "keydown";
-    const isShortcut = hasControl(event) && !altKey;
-    if ((isShortcut && code === "KeyV") || (event.shiftKey && key === "Insert")) {
+    const { isComposing, key, keyCode, type } = event;
+    const isDown = type === "keydown";
+    const isAfterDeadKey = isDown && last?.key === "Dead";
+    if (isDown && !/^(Alt|Control|Meta|Shift)/.test(key)) last = event;
+    if (isComposing || keyCode === 229 || key === "Dead" || key === "F11") return;
+    const press = readKey(event);
+    const isShortcut = press.control && !press.alt;
+    if ((isShortcut && /^v$/i.test(press.key)) || (press.shift && press.key === "Insert")) {
       // The browser now brings what is to be pasted; the key follows it.
       if (isDown) pasting = event;
       return;
     }
+    // Only the field gets what both of them type.
+    if (isAfterDeadKey && press.text) return;
     event.preventDefault();
-    if (isDown && isShortcut && (code === "KeyC" || code === "KeyX")) expectCopy();
+    if (isDown && isShortcut && /^(c|x|insert)$/i.test(press.key)) expectCopy();
     send(event);
   };
   field.onpaste = async (event) => {
     event.preventDefault();
-    const key = pasting;
+    // Without a key it comes from the browser's menu bar at a Mac, else from the middle button, which pastes by itself.
+    const key = pasting ?? (IS_MAC ? PASTE : null);
     pasting = null;
     const data = event.clipboardData;
     const files = [...(data?.files ?? [])];
@@ -47,7 +58,12 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
   field.addEventListener("compositionend", ({ data }) => finish(data));
   field.oninput = (event) => {
     const { data, inputType, isComposing } = event as InputEvent;
-    if (!isComposing && inputType === "insertText" && data) finish(data);
+    if (inputType === "insertLineBreak" && last) press(last);
+    if (isComposing || inputType !== "insertText" || !data) return;
+    if (!DEAD_KEY_TEXT.test(data)) return finish(data);
+    // Terminals take other text only while no key is held, not even Shift.
+    for (const key of data) press(new KeyboardEvent("keydown", { key }));
+    field.value = "";
   };
 
   // What is clicked may copy something.
@@ -97,25 +113,8 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     event: KeyboardEvent,
     type: "keyDown" | "keyUp" = event.type === "keydown" ? "keyDown" : "keyUp",
   ): void {
-    const { altKey: alt, code, ctrlKey, keyCode, metaKey, repeat, shiftKey: shift } = event;
-    const isCommand = IS_MAC && event.key === "Meta";
-    const key = isCommand ? "Control" : event.key;
-    // With these keys held, some keyboards still type.
-    const types = event.getModifierState("AltGraph") || !(ctrlKey || metaKey || (alt && !IS_MAC));
-    const text = !types ? undefined : key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
-    const held = text ? { alt: false, control: false } : { alt, control: hasControl(event) };
-    link.post(
-      "key",
-      type,
-      { ...held, meta: metaKey && !IS_MAC, shift, key, code, keyCode: isCommand ? 17 : keyCode, text },
-      repeat,
-    );
+    link.post("key", type, readKey(event), event.repeat);
   }
-}
-
-/** The Command key of a Mac does what Control does where the client runs. */
-function hasControl({ ctrlKey, metaKey }: KeyboardEvent): boolean {
-  return ctrlKey || (IS_MAC && metaKey);
 }
 
 async function toBase64(file: File): Promise<string> {

@@ -2,6 +2,7 @@ import type { Scene } from "../scene.ts";
 import { el } from "./dom.ts";
 import type { Link } from "./link.ts";
 import { openMenu } from "./menu.ts";
+import { IS_MAC } from "./read-key.ts";
 
 /** The client's menus, one beside the other. While one is open, the pointer opens its neighbours. */
 export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => void {
@@ -33,11 +34,11 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
     );
   };
 
-  /** F10 does it, and Alt when it comes and goes alone. */
+  /** F10 does it, and Alt when it comes and goes alone, but not at a Mac. */
   function openByKey(event: KeyboardEvent): void {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event;
     const isHeld = altKey || ctrlKey || metaKey || shiftKey;
-    const isWanted = type === "keydown" ? key === "F10" && !isHeld : key === "Alt" && isAltAlone;
+    const isWanted = type === "keydown" ? key === "F10" && !isHeld : key === "Alt" && isAltAlone && !IS_MAC;
     isAltAlone = type === "keydown" && key === "Alt" && !(ctrlKey || metaKey || shiftKey);
     if (!isWanted || document.querySelector("dialog[open], .menu-layer")) return;
     event.preventDefault();

@@ -2,6 +2,7 @@ import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.
 import { el, place } from "./dom.ts";
 import { giveFiles } from "./give-files.ts";
 import type { Link } from "./link.ts";
+import { IS_MAC } from "./read-key.ts";
 
 export interface PageCanvas {
   element: HTMLCanvasElement;
@@ -30,11 +31,14 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
   const context = element.getContext("2d");
   let drawing = Promise.resolve();
   let isLooking = false;
+  let isRightClick = false;
 
   const self = { mouse };
   element.onmousedown = (event) => {
     event.preventDefault();
     held = self;
+    // Many a Mac's mouse has one button.
+    isRightClick = IS_MAC && event.ctrlKey && event.button === 0;
     onPress(event);
     mouse(event, "mousePressed");
   };
@@ -84,10 +88,10 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
 
   function mouse(event: MouseEvent, type: MouseType, wheel = {}): void {
     const { left, top } = element.getBoundingClientRect();
-    const { buttons, detail: clickCount } = event;
+    const { detail: clickCount } = event;
+    const { button: used, buttons } = isRightClick ? { button: 2, buttons: event.buttons && 2 } : event;
     // A move without its button neither selects nor drags.
-    const button =
-      type === "mouseMoved" || type === "mouseWheel" ? (buttons & 1 ? "left" : "none") : BUTTONS[event.button];
+    const button = type === "mouseMoved" || type === "mouseWheel" ? (buttons & 1 ? "left" : "none") : BUTTONS[used];
     const place = { x: event.clientX - left, y: event.clientY - top };
     link.post("mouse", id, { type, ...place, button, buttons, clickCount, modifiers: readModifiers(event), ...wheel });
   }

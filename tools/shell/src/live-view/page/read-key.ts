@@ -1,0 +1,50 @@
+import type { KeyPress } from "../../browser/input/keys.ts";
+
+export const IS_MAC = /^Mac/.test(navigator.platform);
+
+/** What Chromium calls the editing that a Mac alone has on these keys. */
+const MAC_COMMANDS: Record<string, string[]> = {
+  "Alt+ArrowLeft": ["MoveWordLeft"],
+  "Alt+ArrowRight": ["MoveWordRight"],
+  "Alt+ArrowUp": ["MoveBackward", "MoveToBeginningOfParagraph"],
+  "Alt+ArrowDown": ["MoveForward", "MoveToEndOfParagraph"],
+  "Alt+Backspace": ["DeleteWordBackward"],
+  "Alt+Delete": ["DeleteWordForward"],
+  "Alt+Enter": ["InsertNewline"],
+  "Meta+ArrowLeft": ["MoveToBeginningOfLine"],
+  "Meta+ArrowRight": ["MoveToEndOfLine"],
+  "Meta+ArrowUp": ["MoveToBeginningOfDocument"],
+  "Meta+ArrowDown": ["MoveToEndOfDocument"],
+  "Meta+Backspace": ["DeleteToBeginningOfLine"],
+};
+
+/** Translates a key for the client, where Control does what the Command key of a Mac does. */
+export function readKey(event: KeyboardEvent, isMac = IS_MAC): KeyPress {
+  const { altKey, code, ctrlKey, key, keyCode, metaKey, shiftKey: shift } = event;
+  const text = readText(event, isMac);
+  const control = !text && (ctrlKey || (isMac && metaKey));
+  const press = { alt: altKey && !text, control, meta: metaKey && !isMac, shift, key, code, keyCode, text };
+  const latin = String.fromCharCode(keyCode);
+  // Shortcuts go by Latin letters and digits, which such a key has beside its own character.
+  if (control && key > "~" && /[A-Z\d]/.test(latin)) press.key = shift ? latin : latin.toLowerCase();
+  if (!isMac) return press;
+  if (key === "Meta") return { ...press, key: "Control", keyCode: 17 };
+  const name = `${altKey ? "Alt+" : ""}${metaKey ? "Meta+" : ""}${key}`;
+  // Control+C would end what runs in a terminal.
+  if (name === "Meta+c") return { ...press, key: "Insert", code: "Insert", keyCode: 45 };
+  const commands = MAC_COMMANDS[name]?.map((command) =>
+    shift && command.startsWith("Move") ? `${command}AndModifySelection` : command,
+  );
+  return { ...press, commands };
+}
+
+/** What the key types, if anything. */
+function readText(event: KeyboardEvent, isMac: boolean): string | undefined {
+  const { altKey, ctrlKey, key, metaKey } = event;
+  const isShortcut = ctrlKey || metaKey || (altKey && (!isMac || key === "Enter"));
+  if (key === "Enter") return isShortcut ? undefined : "\r";
+  // Some keyboards need such keys for some of their characters.
+  if (isShortcut && !event.getModifierState("AltGraph")) return undefined;
+  // Only a key's name has several letters; after a dead key, there may be two characters.
+  return /^\w\w/.test(key) ? undefined : key;
+}
