@@ -147,6 +147,9 @@ test("a menu offers what the place under the pointer allows", async () => {
   await workbench.click("button", "Terminal");
   await workbench.click("button", "Terminal");
   await workbench.see(`document.activeElement.matches(".terminal-pane textarea")`);
+  await client.controls.copyText("two\nlines");
+  await workbench.press("Control+v");
+  await workbench.see(`/\\$ two\\s+lines\\s*$/.test(document.querySelector(".terminal-pane").innerText)`);
   await client.controls.copyPicture((await client.picture(1)).toString("base64"));
   await workbench.press("Control+v");
   const pictures = (count: number) =>

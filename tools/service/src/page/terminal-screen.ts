@@ -23,8 +23,8 @@ export async function createTerminalScreen(
   place.append(host);
   terminal.loadAddon(addon);
   terminal.open(frame);
-  // It takes all keys, Tab among them. This one leads out.
-  terminal.attachCustomKeyEventHandler(({ key }) => key !== "F6");
+  // It takes all keys, Tab among them. F6 leads out, and with Ctrl+V the browser pastes.
+  terminal.attachCustomKeyEventHandler(({ ctrlKey, key, keyCode }) => key !== "F6" && !(ctrlKey && keyCode === 86));
   if (terminal.textarea) terminal.textarea.ariaLabel = "Terminal, F6 leaves it";
   // Out of the page it has no size to fit.
   const fit = () => host.isConnected && addon.fit();

@@ -2,6 +2,8 @@ import { dirname } from "node:path";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ContextMenuParams, FindResult } from "../../../../apps/desktop/src/platform/web-contents.ts";
+import type { WebContents } from "./contents/web-contents.ts";
+import { parseKeys } from "./input/keys.ts";
 import { startTestBrowser } from "./testing/start-test-browser.ts";
 
 const { browser, clipboard, serve, writeFile } = startTestBrowser();
@@ -72,10 +74,13 @@ test("pages share the clipboard with the main process", async () => {
   clipboard.write({ text: "three" });
   webContents.paste();
   await vi.waitFor(async () => expect(await value()).toBe("three"));
-  // A menu may have the same keys.
-  expect(await input.press(id, "Control+Shift+V")).toBe(false);
-  await vi.waitFor(async () => expect(await value()).toBe("threethree"));
-  expect(await run("inputs")).toEqual(["deleteByCut", "insertFromPaste", "insertFromPaste"]);
+  // A menu may have the same keys. With Caps Lock, Shift makes a small letter.
+  for (const key of ["V", "v"]) {
+    const keys = { ...parseKeys("Control+Shift+V"), key };
+    expect(await (webContents as WebContents).input.key("keyDown", keys, false), key).toBe(false);
+  }
+  await vi.waitFor(async () => expect(await value()).toBe("threethreethree"));
+  expect(await run("inputs")).toEqual(["deleteByCut", ...Array(3).fill("insertFromPaste")]);
   await run("document.querySelector('input').value = 'three'");
   webContents.replaceMisspelling("four");
   await vi.waitFor(async () => expect(await value()).toBe("four"));
@@ -85,6 +90,20 @@ test("pages share the clipboard with the main process", async () => {
   );
   await input.press(id, "Control+V");
   await vi.waitFor(async () => expect(await run("pasted")).toBe("image/png"));
+});
+
+test.each([3])("%i lines are pasted at once, and typing goes on behind them", async (count) => {
+  const { webContents, id, run } = await open(`<textarea autofocus></textarea><script>
+    inputs = [];
+    oninput = ({ inputType }) => { inputs.push(inputType); };
+  </script>`);
+  await vi.waitFor(async () => expect(await run("document.activeElement.tagName")).toBe("TEXTAREA"));
+  const text = "  <b>\t&amp; \n".repeat(count);
+  clipboard.write({ text });
+  webContents.paste();
+  await vi.waitFor(async () => expect(await run("inputs")).toEqual(["insertFromPaste"]));
+  await input.type(id, "x");
+  expect(await run("document.activeElement.value")).toBe(`${text}x`);
 });
 
 test("the path of a dropped or pasted file is known to the bridge script alone", async () => {

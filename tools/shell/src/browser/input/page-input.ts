@@ -44,7 +44,7 @@ const MODIFIER_KEYS = [
 
 /** Chromium's own shortcuts for editing. */
 const EDITING_KEYS = "acvxyz";
-const SHIFTED_EDITING_KEYS = "VZ";
+const SHIFTED_EDITING_KEYS = "vz";
 
 /** Chromium sets its clock of events as it starts. On a busy computer it may then run this much ahead of ours. */
 export const CLOCK_GAP_MS = 50;
@@ -127,7 +127,7 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
     });
     if (await bridge.run(wasKeyTaken)) return true;
     const editingKeys = key.shift ? SHIFTED_EDITING_KEYS : EDITING_KEYS;
-    const isEditing = key.control && !key.alt && editingKeys.includes(key.key);
+    const isEditing = key.control && !key.alt && editingKeys.includes(key.key.toLowerCase());
     return isEditing || text !== undefined;
   }
 

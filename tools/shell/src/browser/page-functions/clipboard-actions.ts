@@ -17,14 +17,14 @@ export function pasteContent({ text, png, files }: { text?: string; png?: string
   const event = new ClipboardEvent("paste", { bubbles: true, cancelable: true, clipboardData });
   const untouched = (document.activeElement ?? document).dispatchEvent(event);
   if (!untouched || !text) return;
-  // Else the page would take it for typing, and terminals for a second paste.
-  const rename = (event: Event) => {
-    event.stopImmediatePropagation();
-    event.target?.dispatchEvent(new InputEvent("input", { bubbles: true, data: text, inputType: "insertFromPaste" }));
-  };
-  addEventListener("input", rename, { capture: true, once: true });
-  document.execCommand("insertText", false, text);
-  removeEventListener("input", rename, true);
+  const field = document.activeElement;
+  const hold = (event: Event) => event.stopImmediatePropagation();
+  // The page would take each line for typing, and terminals for another paste.
+  addEventListener("input", hold, true);
+  const isInserted = document.execCommand("insertText", false, text);
+  removeEventListener("input", hold, true);
+  if (!isInserted) return;
+  field?.dispatchEvent(new InputEvent("input", { bubbles: true, data: text, inputType: "insertFromPaste" }));
 }
 
 /** Copying and cutting also end up in the shared clipboard, which listens for them. */
