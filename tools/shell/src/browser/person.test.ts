@@ -92,7 +92,7 @@ test("pages share the clipboard with the main process", async () => {
   await vi.waitFor(async () => expect(await run("pasted")).toBe("image/png"));
 });
 
-test.each([3])("%i lines are pasted at once, and typing goes on behind them", async (count) => {
+test.each([3, 5_000])("%i lines are pasted at once, and typing goes on behind them", async (count) => {
   const { webContents, id, run } = await open(`<textarea autofocus></textarea><script>
     inputs = [];
     oninput = ({ inputType }) => { inputs.push(inputType); };

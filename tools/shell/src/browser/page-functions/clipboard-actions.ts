@@ -18,11 +18,18 @@ export function pasteContent({ text, png, files }: { text?: string; png?: string
   const untouched = (document.activeElement ?? document).dispatchEvent(event);
   if (!untouched || !text) return;
   const field = document.activeElement;
+  // "insertText" adds line by line, each more slowly than the one before.
+  const isLong = field instanceof HTMLTextAreaElement && text.split("\n").length > 200;
+  const rest = isLong ? field.value.length - field.selectionEnd : 0;
   const hold = (event: Event) => event.stopImmediatePropagation();
   // The page would take each line for typing, and terminals for another paste.
   addEventListener("input", hold, true);
-  const isInserted = document.execCommand("insertText", false, text);
+  const isInserted = isLong
+    ? document.execCommand("insertHTML", false, text.replaceAll("&", "&amp;").replaceAll("<", "&lt;"))
+    : document.execCommand("insertText", false, text);
   removeEventListener("input", hold, true);
+  // "insertHTML" leaves the caret before a line break at the end.
+  if (isLong) field.selectionStart = field.value.length - rest;
   if (!isInserted) return;
   field?.dispatchEvent(new InputEvent("input", { bubbles: true, data: text, inputType: "insertFromPaste" }));
 }
