@@ -49,6 +49,14 @@ test("a person uses the client on one page, through its restart and to its end",
   await desktop.controls.copyPicture((await desktop.picture(windowId)).toString("base64"));
   const copiedTypes = () => page.evaluate(async () => (await navigator.clipboard.read())[0]?.types);
   await expect.poll(copiedTypes).toEqual(["image/png"]);
+  await desktop.controls.copyText("older");
+  await expect.poll(copiedTypes).toEqual(["text/plain"]);
+  await page.locator("canvas").evaluate(async (canvas: HTMLCanvasElement) => {
+    const picture = new Promise<Blob>((resolve) => canvas.toBlob((blob) => resolve(blob!)));
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": picture })]);
+  });
+  await visit.chooseMenuItem("Try", "Paste");
+  await desktop.waitFor(({ clipboard }) => clipboard.hasPicture);
 
   // The accelerator of a menu's item.
   await page.keyboard.press("Control+Shift+A");

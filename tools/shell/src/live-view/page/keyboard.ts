@@ -117,7 +117,7 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
   }
 }
 
-async function toBase64(file: File): Promise<string> {
+export async function toBase64(file: Blob): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer());
   let text = "";
   for (const byte of bytes) text += String.fromCharCode(byte);

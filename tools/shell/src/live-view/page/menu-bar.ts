@@ -1,5 +1,6 @@
 import type { Scene } from "../scene.ts";
 import { el } from "./dom.ts";
+import { toBase64 } from "./keyboard.ts";
 import type { Link } from "./link.ts";
 import { openMenu } from "./menu.ts";
 import { IS_MAC } from "./read-key.ts";
@@ -91,8 +92,22 @@ export async function choose(link: Link, entries: Scene["menu"], path: number[],
   const siblings = path.slice(0, -1).reduce((items, step) => items[step]?.submenu ?? [], entries);
   const { label = "", role = label } = siblings[last] ?? {};
   if (/^paste/i.test(role)) {
-    const text = await navigator.clipboard.readText().catch(() => "");
-    if (text) link.post("bringClipboard", { text });
+    try {
+      const content = await readClipboard();
+      if (content.text || content.png) link.post("bringClipboard", content);
+    } catch {
+      // Browsers without this permission ask each time, and the person has said no.
+      const permission = { name: "clipboard-read" as PermissionName };
+      const lasting = await navigator.permissions.query(permission).catch(() => null);
+      if (!lasting) return link.post("dismissMenu");
+    }
   }
   run();
+}
+
+async function readClipboard(): Promise<{ text?: string; png?: string }> {
+  const items = await navigator.clipboard.read();
+  const find = (type: string) => items.find(({ types }) => types.includes(type))?.getType(type);
+  const [text, picture] = await Promise.all([find("text/plain"), find("image/png")]);
+  return { text: await text?.text(), png: picture && (await toBase64(picture)) };
 }
