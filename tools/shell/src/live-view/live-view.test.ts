@@ -68,11 +68,15 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.getByRole("option", { name: "Projects" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "harbor-api" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("This folder is empty.").waitFor();
+  await page.keyboard.press("ArrowLeft");
+  await page.getByRole("option", { name: "harbor-api" }).waitFor();
   await page.keyboard.press("ArrowDown");
   await page.getByRole("button", { name: "Open", exact: true }).click();
   await desktop.waitForLog(`chosen ${desktop.home}/Projects/harbor-api`);
 
-  writeFileSync(join(desktop.home, "notes.txt"), "");
+  for (const name of ["notes.txt", "plan.txt", "todo.txt"]) writeFileSync(join(desktop.home, name), "");
   await visit.click(id, "button", "Attach");
   // The second of two clicks on the button comes late.
   await page.getByRole("option", { name: "Projects" }).hover();
@@ -80,6 +84,11 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.mouse.up({ clickCount: 2 });
   await page.getByRole("option", { name: "notes.txt" }).dblclick();
   await desktop.waitForPage(id, `document.title === "notes.txt"`);
+  await visit.click(id, "button", "Attach");
+  await page.getByRole("option", { name: "todo.txt" }).click();
+  await page.getByRole("option", { name: "notes.txt" }).click({ modifiers: ["Shift"] });
+  await page.getByRole("button", { name: "Open", exact: true }).click();
+  await desktop.waitForPage(id, `document.title === "notes.txt, plan.txt, todo.txt"`);
 
   for (const _time of ["once", "again"]) await visit.chooseMenuItem("Try", "Browse");
   // Left for the client, whose window it covers, it stays aside when another one closes.

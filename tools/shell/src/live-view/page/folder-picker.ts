@@ -18,12 +18,18 @@ export function createFolderPicker(
   const extensions = filters.flatMap((filter) => filter.extensions).filter((extension) => extension !== "*");
   const chosen = new Set<string>();
   let folder: Folder | null = null;
+  /** The row of the last click without Shift. */
+  let rangeStart: HTMLElement | null = null;
 
   const trail = el("nav", { className: "trail", ariaLabel: "Folders above" });
   const list = el("div", {
     className: "files",
     role: "listbox",
     ariaMultiSelectable: String(allows("multiSelections")),
+    tabIndex: -1,
+    onkeydown: ({ key, target }) => {
+      if (key === "ArrowLeft" && !(target instanceof HTMLInputElement)) void open(folder?.trail.at(-2)?.path);
+    },
   });
   const problem = el("p", { className: "problem", role: "status" });
   const hidden = el("input", { type: "checkbox", checked: allows("showHiddenFiles"), onchange: showEntries });
@@ -65,7 +71,7 @@ export function createFolderPicker(
     );
     showEntries();
     // The keyboard's place went with the rows from before.
-    list.querySelector<HTMLElement>("button:enabled")?.focus();
+    (findRows()[0] ?? list).focus();
     return true;
   }
 
@@ -86,12 +92,18 @@ export function createFolderPicker(
       entry.name,
     );
     row.dataset.path = entry.path;
-    row.onclick = (event) => {
-      const adds = allows("multiSelections") && (event.ctrlKey || event.metaKey);
+    row.onclick = ({ ctrlKey, metaKey, shiftKey }) => {
+      // Safari gives a clicked button no focus.
+      row.focus();
+      const takesSeveral = allows("multiSelections");
+      const adds = takesSeveral && (ctrlKey || metaKey);
       const isChosen = chosen.has(entry.path);
+      if (!(takesSeveral && shiftKey && rangeStart?.isConnected)) rangeStart = row;
+      const rows = findRows();
+      const ends = [rows.indexOf(rangeStart), rows.indexOf(row)];
       if (!adds) chosen.clear();
       if (adds && isChosen) chosen.delete(entry.path);
-      else chosen.add(entry.path);
+      else for (const { dataset } of rows.slice(Math.min(...ends), Math.max(...ends) + 1)) chosen.add(dataset.path!);
       showChoice();
     };
     row.ondblclick = () => {
@@ -100,17 +112,20 @@ export function createFolderPicker(
       finish();
     };
     row.onkeydown = (event) => {
-      const below = chosen.size > 0 ? row.nextElementSibling : row;
-      const next = { ArrowDown: below, ArrowUp: row.previousElementSibling }[event.key];
+      const rows = findRows();
+      const below = chosen.size > 0 ? rows[rows.indexOf(row) + 1] : row;
+      const next = { ArrowDown: below, ArrowUp: rows[rows.indexOf(row) - 1] }[event.key];
       if (event.key === "Enter" || event.key === "ArrowRight") row.ondblclick?.(event as never);
-      else if (event.key === "ArrowLeft" && folder) void open(folder.trail.at(-2)?.path);
-      else if (next instanceof HTMLElement) {
-        next.focus();
-        next.click();
-      } else return;
+      else if (next) next.click();
+      else return;
       event.preventDefault();
     };
     return row;
+  }
+
+  /** Those that can be chosen. */
+  function findRows(): HTMLElement[] {
+    return [...list.querySelectorAll<HTMLElement>(".file:enabled")];
   }
 
   function showChoice(): void {
