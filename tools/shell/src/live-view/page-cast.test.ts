@@ -5,11 +5,14 @@ import { createPageCast } from "./page-cast.ts";
 
 afterEach(() => vi.useRealTimers());
 
-test("a page at rest sends nothing more, however long its pictures take", () => {
+function startCast() {
   vi.useFakeTimers();
   const chromium = new EventEmitter();
   let sessionId = 0;
-  const takePicture = () => chromium.emit("Page.screencastFrame", { data: "", metadata: {}, sessionId });
+  const takePicture = (deviceWidth = 800) => {
+    const data = Buffer.from(String(deviceWidth)).toString("base64");
+    chromium.emit("Page.screencastFrame", { data, metadata: { deviceWidth }, sessionId });
+  };
   const post = vi.fn((method: string) => {
     if (method !== "Page.startScreencast") return;
     sessionId++;
@@ -18,6 +21,11 @@ test("a page at rest sends nothing more, however long its pictures take", () => 
   const spectator = { show: vi.fn() };
   const cast = createPageCast({ on: chromium.on.bind(chromium), post } as unknown as PageChannel);
   cast.join(spectator);
+  return { cast, spectator, takePicture };
+}
+
+test("a page at rest sends nothing more, however long its pictures take", () => {
+  const { cast, spectator, takePicture } = startCast();
   takePicture();
 
   for (let second = 0; second < 20; second++) {
@@ -26,4 +34,16 @@ test("a page at rest sends nothing more, however long its pictures take", () => 
   }
   // The third shows how the page has come to rest.
   expect(spectator.show).toHaveBeenCalledTimes(3);
+});
+
+test("a page is shown in its last size, though Chromium has left out its picture", () => {
+  const { cast, spectator, takePicture } = startCast();
+  const settle = () => {
+    cast.noteDrawn(spectator);
+    vi.advanceTimersByTime(1_000);
+  };
+  settle();
+  takePicture(900);
+  settle();
+  expect(spectator.show).toHaveBeenLastCalledWith(Buffer.from("800"));
 });

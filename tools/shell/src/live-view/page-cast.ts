@@ -45,7 +45,9 @@ export function createPageCast(channel: PageChannel): PageCast {
   let lastLook: NodeJS.Timeout | undefined;
 
   channel.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
-    size = { width: metadata.deviceWidth, height: metadata.deviceHeight };
+    const { deviceWidth: width, deviceHeight: height } = metadata;
+    const isResized = width !== size.width || height !== size.height;
+    size = { width, height };
     const picture = {
       data: Buffer.from(data, "base64"),
       acknowledge: () => {
@@ -53,8 +55,9 @@ export function createPageCast(channel: PageChannel): PageCast {
       },
     };
     latest = picture;
-    // Chromium leaves out what changes while it waits for an answer to two, also how it ends.
-    if (onTheWay.add(picture).size >= ON_THE_WAY) lookAgain();
+    // Chromium leaves out what changes while it waits for an answer to two, also how it ends. While people resize a window,
+    // it leaves out sizes, too.
+    if (onTheWay.add(picture).size >= ON_THE_WAY || isResized) lookAgain();
     if (audience.size === 0) latest.acknowledge();
     for (const spectator of audience.keys()) offer(spectator);
   });
