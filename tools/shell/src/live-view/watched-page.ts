@@ -106,7 +106,7 @@ export function createWatchedPage({ page, density, onPopup, pickFiles }: Watched
   }
 
   function showSoon(): void {
-    if (density() === 1) return;
+    if (density() < 2) return;
     cast.shrink(density());
     clearTimeout(pause);
     pause = setTimeout(cast.shrink, PAUSE_MS, 1).unref();

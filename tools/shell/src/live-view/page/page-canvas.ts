@@ -69,7 +69,10 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
 
   return {
     element,
-    move: (bounds) => place(element, bounds),
+    move(bounds) {
+      place(element, bounds);
+      sharpen();
+    },
     draw(picture) {
       drawing = drawing
         .then(async () => {
@@ -79,12 +82,19 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
           context?.clearRect(0, 0, bitmap.width, bitmap.height);
           context?.drawImage(bitmap, 0, 0);
           bitmap.close();
+          sharpen();
         })
         .catch(() => {})
         .then(whenSeen)
         .then(() => link.noteDrawn(id));
     },
   };
+
+  /** A window that lies between two of the screen's pixels would blur its picture. */
+  function sharpen(): void {
+    const isExact = Math.abs(element.clientWidth * devicePixelRatio - element.width) < 1;
+    element.style.imageRendering = isExact ? "pixelated" : "";
+  }
 
   function mouse(event: MouseEvent, type: MouseType, wheel = {}): void {
     const { left, top } = element.getBoundingClientRect();
