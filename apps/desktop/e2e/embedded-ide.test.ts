@@ -1,3 +1,6 @@
+import { globSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
@@ -33,6 +36,18 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.press("Control+s");
   await editor.see(tells("Saved"));
 
+  const [file = ""] = globSync(join(tmpdir(), `samples-${process.pid}-*/harbor-api/harbor-api/src/server.js`));
+  writeFileSync(file, "listen(3000);\n// By an agent.");
+  await editor.see(`document.querySelector("textarea").value.endsWith("agent.")`);
+  await editor.type(" // Mine.");
+  writeFileSync(file, "listen(4000);");
+  await editor.press("Control+s");
+  await editor.see(tells("The file has changed on the machine. Save again to replace it."));
+  expect(readFileSync(file, "utf8")).toBe("listen(4000);");
+  await editor.press("Control+s");
+  await editor.see(tells("Saved"));
+  expect(readFileSync(file, "utf8")).toBe("listen(3000); // Mine.\n// By an agent.");
+
   const paste = `navigator.clipboard.readText().catch(({ name }) => name)`;
   await editor.read(`navigator.clipboard.writeText("git status")`);
   expect(await editor.read(paste)).toBe("NotAllowedError");
@@ -64,7 +79,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("nav a", "tidewatch");
   await seeEditor("tidewatch");
   await workbench.click("nav a", "harbor-api");
-  await (await seeEditor()).see(`document.querySelector("textarea").value === "listen(3000);"`);
+  await (await seeEditor()).see(`document.querySelector("textarea").value.startsWith("listen(3000); // Mine.")`);
 
   await workbench.click(".details button", "Put to sleep");
   await workbench.see(`document.querySelector("main").innerText.includes("harbor-api is asleep.")`);

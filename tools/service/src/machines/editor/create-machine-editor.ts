@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import type { Dirent } from "node:fs";
 import { glob, readFile, writeFile } from "node:fs/promises";
 import http from "node:http";
@@ -37,21 +38,32 @@ export function createMachineEditor({ resolveProject }: { resolveProject(machine
 
   function serve(socket: WebSocket, machine: Machine): void {
     socket.on("message", async (data) => {
-      const { id, path, text } = parseMessage(data) ?? {};
-      const answer = await work(machine, path, text).catch((error) => ({ failure: errorMessage(error) }));
+      const { id, ...request } = parseMessage(data) ?? {};
+      const answer = await work(machine, request).catch((error) => ({ failure: errorMessage(error) }));
       socket.send(JSON.stringify({ id, ...answer }));
     });
   }
 
-  /** Without a path it lists the files, with a text it saves one. */
-  async function work(machine: Machine, path: unknown, text: unknown): Promise<object> {
+  /**
+   * Without a path it lists the files, with a text it saves one. `version` is what the page knows of the file: it gets no
+   * text again that it has, and replaces no other one.
+   */
+  async function work(machine: Machine, { path, text, version }: Record<string, unknown>): Promise<object> {
     const folder = await resolveProject(machine);
     if (typeof path !== "string") return { project: machine.project.name, files: await listFiles(folder) };
     const file = join(folder, path);
     if (relative(folder, file).startsWith("..")) throw new Error(`${path} is no file of the project.`);
-    if (typeof text !== "string") return { text: await readFile(file, "utf8") };
+    if (typeof text !== "string") {
+      const found = await readFile(file, "utf8");
+      return hash("sha256", found) === version ? {} : { text: found, version: hash("sha256", found) };
+    }
+    // An agent may have deleted it.
+    const found = hash("sha256", await readFile(file, "utf8").catch(() => ""));
+    if (found !== version) {
+      return { failure: "The file has changed on the machine. Save again to replace it.", version: found };
+    }
     await writeFile(file, text);
-    return {};
+    return { version: hash("sha256", text) };
   }
 }
 

@@ -4,6 +4,7 @@ export interface Answer {
   files?: string[];
   project?: string;
   text?: string;
+  version?: string;
 }
 
 const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
@@ -15,18 +16,23 @@ let lastId = 0;
 let files: string[] = [];
 /** What the machine has of the open file. */
 let saved = "";
+let savedVersion = "";
+/** What saving may replace: the version that the person has seen or was told of. */
+let knownVersion = "";
 let openPath: string | null = null;
 /** What the person has typed and not saved, by file. It outlives this page, which goes when another machine's comes. */
-const drafts = new Map<string, string>(JSON.parse(localStorage.getItem("drafts") ?? "[]"));
+const drafts = new Map<string, { text: string; version: string }>(JSON.parse(localStorage.getItem("unsaved") ?? "[]"));
 
 connect();
+setInterval(follow, 1_000);
 addEventListener("popstate", () => void openFile());
 field.addEventListener("input", tell);
-save.addEventListener("click", () => void saveFile());
+// The second of two quick ones would replace what the first has just warned of.
+save.addEventListener("click", ({ detail }) => detail < 2 && saveFile());
 addEventListener("keydown", (event) => {
   if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
   event.preventDefault();
-  void saveFile();
+  if (!event.repeat) void saveFile();
 });
 
 function connect(): void {
@@ -101,31 +107,54 @@ async function openFile(): Promise<void> {
     field.disabled = true;
     return;
   }
-  const { failure, text = "" } = await ask({ path });
+  const { failure, text = "", version = "" } = await ask({ path });
   openPath = path;
   localStorage.setItem("lastPath", path);
   heading.textContent = path;
-  saved = text;
-  field.value = drafts.get(path) ?? text;
+  [saved, savedVersion] = [text, version];
+  const draft = drafts.get(path) ?? { text, version };
+  field.value = draft.text;
+  knownVersion = draft.version;
   field.disabled = failure !== undefined;
   for (const link of list.querySelectorAll("a")) link.ariaCurrent = link.title === path ? "true" : null;
   tell();
   if (failure) status.textContent = failure;
 }
 
+/** Shows what agents have written, where the person has changed nothing. */
+async function follow(): Promise<void> {
+  const path = openPath;
+  const isUntouched = () => path === openPath && field.value === saved;
+  if (field.disabled || !isUntouched() || waiting.size > 0 || socket.readyState !== WebSocket.OPEN) return;
+  const { text, version = "" } = await ask({ path, version: savedVersion });
+  if (text === undefined || !isUntouched()) return;
+  const { selectionStart, selectionEnd } = field;
+  let start = 0;
+  while (start < text.length && text[start] === saved[start]) start++;
+  // The cursor stays at its words.
+  const move = (place: number) => (place <= start ? place : Math.max(start, place + text.length - saved.length));
+  field.value = text;
+  field.setSelectionRange(move(selectionStart), move(selectionEnd));
+  [saved, savedVersion] = [text, version];
+  tell();
+}
+
 async function saveFile(): Promise<void> {
+  if (save.disabled) return;
   const text = field.value;
-  const { failure } = await ask({ path: openPath, text });
-  if (!failure) saved = text;
+  const { failure, version = knownVersion } = await ask({ path: openPath, text, version: knownVersion });
+  knownVersion = version;
+  if (!failure) [saved, savedVersion] = [text, version];
   tell();
   if (failure) status.textContent = failure;
 }
 
 function tell(): void {
   const isSaved = field.value === saved;
+  if (isSaved) knownVersion = savedVersion;
   if (isSaved) drafts.delete(openPath!);
-  else drafts.set(openPath!, field.value);
-  localStorage.setItem("drafts", JSON.stringify([...drafts]));
+  else drafts.set(openPath!, { text: field.value, version: knownVersion });
+  localStorage.setItem("unsaved", JSON.stringify([...drafts]));
   save.disabled = isSaved || socket.readyState !== WebSocket.OPEN;
   status.textContent = isSaved ? "Saved" : "Not saved";
 }
