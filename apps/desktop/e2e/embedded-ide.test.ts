@@ -33,20 +33,21 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.press("Control+a");
   await editor.type("listen(3000);");
   await editor.see(tells("Not saved"));
-  await editor.press("Control+s");
+  // On other pages, Ctrl+W closes the window.
+  for (const keys of ["Control+w", "Control+s"]) await editor.press(keys);
   await editor.see(tells("Saved"));
 
   const [file = ""] = globSync(join(tmpdir(), `samples-${process.pid}-*/harbor-api/harbor-api/src/server.js`));
-  writeFileSync(file, "listen(3000);\n// By an agent.");
+  writeFileSync(file, "listen(3000);\r\n// By an agent.");
   await editor.see(`document.querySelector("textarea").value.endsWith("agent.")`);
   await editor.type(" // Mine.");
-  writeFileSync(file, "listen(4000);");
+  writeFileSync(file, "listen(4000);\r\n");
   await editor.press("Control+s");
   await editor.see(tells("The file has changed on the machine. Save again to replace it."));
-  expect(readFileSync(file, "utf8")).toBe("listen(4000);");
+  expect(readFileSync(file, "utf8")).toBe("listen(4000);\r\n");
   await editor.press("Control+s");
   await editor.see(tells("Saved"));
-  expect(readFileSync(file, "utf8")).toBe("listen(3000); // Mine.\n// By an agent.");
+  expect(readFileSync(file, "utf8")).toBe("listen(3000); // Mine.\r\n// By an agent.");
 
   const paste = `navigator.clipboard.readText().catch(({ name }) => name)`;
   await editor.read(`navigator.clipboard.writeText("git status")`);

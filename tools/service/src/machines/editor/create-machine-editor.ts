@@ -55,16 +55,23 @@ export function createMachineEditor({ resolveProject }: { resolveProject(machine
     if (relative(folder, file).startsWith("..")) throw new Error(`${path} is no file of the project.`);
     if (typeof text !== "string") {
       const found = await readFile(file, "utf8");
-      return hash("sha256", found) === version ? {} : { text: found, version: hash("sha256", found) };
+      if (versionOf(found) === version) return {};
+      return { text: found.replace(/\r\n?/g, "\n"), version: versionOf(found) };
     }
     // An agent may have deleted it.
-    const found = hash("sha256", await readFile(file, "utf8").catch(() => ""));
-    if (found !== version) {
-      return { failure: "The file has changed on the machine. Save again to replace it.", version: found };
+    const found = await readFile(file, "utf8").catch(() => "");
+    if (versionOf(found) !== version) {
+      return { failure: "The file has changed on the machine. Save again to replace it.", version: versionOf(found) };
     }
-    await writeFile(file, text);
-    return { version: hash("sha256", text) };
+    // In the page, lines end as on Linux.
+    const saved = /^.*\r\n/.test(found) ? text.replaceAll("\n", "\r\n") : text;
+    await writeFile(file, saved);
+    return { version: versionOf(saved) };
   }
+}
+
+function versionOf(text: string): string {
+  return hash("sha256", text);
 }
 
 async function listFiles(folder: string): Promise<string[]> {

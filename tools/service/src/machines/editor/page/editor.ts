@@ -30,9 +30,15 @@ field.addEventListener("input", tell);
 // The second of two quick ones would replace what the first has just warned of.
 save.addEventListener("click", ({ detail }) => detail < 2 && saveFile());
 addEventListener("keydown", (event) => {
-  if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
+  const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : "";
+  // Ctrl+W would end the client.
+  if (!["f", "s", "w"].includes(command)) return;
   event.preventDefault();
-  if (!event.repeat) void saveFile();
+  if (command === "s" && !event.repeat) void saveFile();
+  if (command !== "f") return;
+  // What people look for would land in the file.
+  field.blur();
+  status.textContent = "There is no search here.";
 });
 
 function connect(): void {
@@ -76,6 +82,7 @@ function listFolder(folder: string): HTMLElement[] {
 function folderEntry(name: string, folder: string): HTMLElement {
   const [item, details, summary, inner] = ["li", "details", "summary", "ul"].map((tag) => document.createElement(tag));
   summary!.append(name);
+  summary!.addEventListener("click", (event) => event.detail === 2 && event.preventDefault());
   details!.append(summary!, inner!);
   details!.addEventListener("toggle", () => inner!.replaceChildren(...listFolder(folder)), { once: true });
   item!.append(details!);
