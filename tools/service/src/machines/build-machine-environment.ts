@@ -1,10 +1,15 @@
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 /** What the programs of a machine find in their environment. Nothing else of the person's own comes along. */
 export function buildMachineEnvironment({ address, homeDir }: { address: string; homeDir: string }): NodeJS.ProcessEnv {
   const { LANG, npm_config_cache, ORVANE_TEST_FILE, PATH, RUSTUP_HOME } = process.env;
+  // `npm start` puts the client's own Node before the person's.
+  const isNpms = (folder: string) => Number(folder.includes("node_modules"));
+  const path = PATH?.split(delimiter)
+    .sort((a, b) => isNpms(a) - isNpms(b))
+    .join(delimiter);
   return {
     HOME: homeDir,
     LANG,
@@ -16,7 +21,9 @@ export function buildMachineEnvironment({ address, homeDir }: { address: string;
       RUSTUP_HOME: RUSTUP_HOME ?? join(homedir(), ".rustup"),
     }),
     ORVANE_TEST_FILE,
-    PATH,
+    PATH: path,
+    // Login shells forget the other, and have this in their `.profile`.
+    MACHINE_PATH: path,
     // Debian keeps pip from installing anything where packages of its own are.
     PIP_BREAK_SYSTEM_PACKAGES: "1",
     ...preloadOwnLocalhost(address),

@@ -4,7 +4,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { Machine } from "../../model/model.ts";
+import { createMachineCodex } from "./create-machine-codex.ts";
 
 /** Gives each command a session of its own, as the real one does. The first tidies up when asked to end, the other doesn't. */
 const CLI = `
@@ -54,4 +56,22 @@ test.for<[string, (service: ChildProcess, cliPid: number) => unknown, { areAsked
   await vi.waitFor(() => expect(find()).toEqual([]));
   expect(existsSync(join(root, "disk/tidied"))).toBe(areAsked);
   expect(neighbour.exitCode ?? neighbour.signalCode).toBe(null);
+});
+
+test("agents' commands find the person's own programs before the client's", async () => {
+  const { root, write } = createTestProject();
+  const findPath = `require("node:child_process").execFileSync("bash", ["-lc", "echo $PATH"])`;
+  write({ "cli/package.json": "{}", "cli/bin/codex.js": `console.error("listening on: ws:" + ${findPath});` });
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("PATH", "/client/node_modules/.bin:/person/bin:/usr/bin:/bin");
+  const codex = createMachineCodex({
+    addressOf: () => "127.0.0.2",
+    findFolder: () => root,
+    findHome: () => join(root, "disk"),
+    installCodex: async () => join(root, "cli/bin/codex.js"),
+    relay: { port: 1, issueToken: () => "token" },
+  });
+  onTestFinished(codex.close);
+  const running = await codex.run({ instanceId: "inst", project: { name: "shop" } } as Machine);
+  expect(running?.url).toBe("ws:/person/bin:/usr/bin:/bin:/client/node_modules/.bin");
 });

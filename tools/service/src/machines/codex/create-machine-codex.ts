@@ -1,5 +1,5 @@
 import { hash, randomBytes } from "node:crypto";
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { endWithParent } from "@orvane/forgebay-core/end-with-parent";
 import { startProgram, stopProgram } from "@orvane/forgebay-core/start-program";
@@ -94,6 +94,8 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
     const folder = await prepareProject(disk, machine);
     const codexHome = join(disk, ".codex");
     await mkdir(codexHome, { recursive: true });
+    // Agents' commands run in a login shell, and Debian's looks for programs in the system's folders alone.
+    await writeFile(join(disk, ".profile"), 'PATH="$MACHINE_PATH"\n', { flag: "wx" }).catch(() => {});
 
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
