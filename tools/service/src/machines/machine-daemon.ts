@@ -94,9 +94,11 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
 
   /** What runs on a machine that falls asleep just ends, and so do the connections to it. */
   function dropSleepers(): void {
-    const awake = store.model.machines.filter(({ power }) => power === "running").map(({ instanceId }) => instanceId);
-    codex.stopAllBut(awake);
-    for (const [socket, instanceId] of clients) if (!awake.includes(instanceId)) socket.terminate();
+    const awake = store.model.machines.filter(({ power }) => power === "running");
+    codex.stopAllBut(awake.filter(({ stopsAgents }) => !stopsAgents).map(({ instanceId }) => instanceId));
+    // What people open from now on stays.
+    for (const machine of awake) delete machine.stopsAgents;
+    for (const [socket, id] of clients) if (!awake.some(({ instanceId }) => instanceId === id)) socket.terminate();
   }
 
   function serve(socket: WebSocket, machine: Machine, audience: ManagedDaemonAudience) {

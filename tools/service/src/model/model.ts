@@ -94,6 +94,8 @@ export interface Machine {
   ports: MachinePort[];
   /** What listened when its programs were stopped, until it starts anew. */
   stoppedPorts?: MachinePort[];
+  /** What its agents have started is to be stopped, too. */
+  stopsAgents?: true;
   /** By which its programs, and its agents' own, find the project's databases. */
   connections?: Record<string, string>;
   /** Where one that was made of a project rests until the next service takes it over. */

@@ -142,6 +142,7 @@ export const workbenchFunctions: BackendFunctions = {
 
   "workbench:stopProcesses": mutation(MACHINE, (context, args) => {
     const machine = requireMachine(context, args);
+    machine.stopsAgents = true;
     machine.stoppedPorts ??= machine.ports.filter(({ internal }) => !internal);
     machine.ports = machine.ports.filter(({ internal }) => internal);
     for (const thread of context.model.threads) {
