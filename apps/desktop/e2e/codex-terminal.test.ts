@@ -78,6 +78,18 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   await shows("/new");
   await page.press("Enter");
   await page.see(`!document.querySelector(".terminal-pane").innerText.includes("Is anyone there?")`);
+  await shows("Ask Codex to do anything");
+  await page.type("!echo $((6 * 7)) apples");
+  await page.press("Enter");
+  await shows("42 apples");
+  await client.controls.chooseMenuItem("Machine", "Reset (stop processes)…");
+  await page.click("dialog button", "Stop processes");
+  await shows("Codex has ended on harbor-api.");
+  await page.click("button", "Open again");
+  await shows("Codex on harbor-api");
+  await shows("42 apples");
+  // Whatever changes later ends no terminal again.
+  client.service.control.store.change(() => {});
   await say("Or here?");
   await page.click("button", "Put to sleep");
   await shows("The Codex connection to this forgebay closed.");

@@ -14,7 +14,8 @@ export function followNewThread({ clientThreadId, store }: { clientThreadId: unk
       if (readText(path)) sessionPaths.set(id, readText(path));
     },
     hearClient(text: string): void {
-      if (!text.includes('"turn/start"')) return;
+      // The second one brings what begins with "!".
+      if (!/"(turn\/start|thread\/shellCommand)"/.test(text)) return;
       const { threadId } = readRecord(JSON.parse(text).params);
       const sessionPath = sessionPaths.get(threadId);
       const thread = store.model.threads.find(({ id }) => id === clientThreadId);
