@@ -100,7 +100,8 @@ export function createCodexTerminals({ codex, machine, socket, store }: CodexTer
     const prefix = isNew ? "codex_tui_new_thread" : "codex_tui";
     const { hearAppServer, hearClient } = followNewThread({ clientThreadId, store });
     const headers = { authorization: `Bearer ${token}` };
-    const appServer = new WebSocket(url, { headers, perMessageDeflate: false });
+    // A conversation comes in one message, with all its pictures.
+    const appServer = new WebSocket(url, { headers, maxPayload: 0, perMessageDeflate: false });
     channels.set(channelId, { appServer, hearClient });
     appServer.on("error", () => {});
     appServer.on("message", (data, isBinary) => {
