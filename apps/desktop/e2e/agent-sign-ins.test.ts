@@ -12,7 +12,7 @@ let client: Client;
 let workbench: Page;
 
 beforeAll(async () => {
-  client = await startClient({ env: { ORVANE_BROWSER: SYSTEM_BROWSER } });
+  client = await startClient({ env: { NO_PROXY: "*", ORVANE_BROWSER: SYSTEM_BROWSER } });
   await signIn(client, visitPage(client, await client.presented()));
   workbench = await openWorkbench(client);
   await workbench.getByRole("link", { name: "Agents" }).click();

@@ -26,8 +26,11 @@ const { ORVANE_BROWSER, ORVANE_CODEX_PROXY, ORVANE_PROVIDER_PAGES } = process.en
 
 // The Codex CLI's script starts a program that isn't Node but follows a proxy. Nothing else gets it: the person's own
 // browser, which the client may start, outlives the proxy.
-if (ORVANE_CODEX_PROXY && process.argv[1]?.endsWith("/codex/bin/codex.js"))
+if (ORVANE_CODEX_PROXY && process.argv[1]?.endsWith("/codex/bin/codex.js")) {
   process.env.HTTPS_PROXY = ORVANE_CODEX_PROXY;
+  // A person's own "*", to which the client adds this computer's names, would lead past that proxy.
+  for (const name of ["NO_PROXY", "no_proxy"]) process.env[name] = process.env[name]?.replace(/^\*,/, "") ?? "";
+}
 
 // The shell's own browser knows the host names.
 if (ORVANE_PROVIDER_PAGES && (ORVANE_BROWSER || process.versions.electron)) {
