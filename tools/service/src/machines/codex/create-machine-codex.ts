@@ -95,7 +95,9 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
     const codexHome = join(disk, ".codex");
     await mkdir(codexHome, { recursive: true });
     // Agents' commands run in a login shell, and Debian's looks for programs in the system's folders alone.
-    await writeFile(join(disk, ".profile"), 'PATH="$MACHINE_PATH"\n', { flag: "wx" }).catch(() => {});
+    await writeFile(join(disk, ".profile"), '[ -z "$MACHINE_PATH" ] || PATH="$MACHINE_PATH"\n', { flag: "wx" }).catch(
+      () => {},
+    );
 
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
