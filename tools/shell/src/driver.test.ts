@@ -91,8 +91,11 @@ test("a restart ends this run and starts another like it", async () => {
   expect(desktop.log().match(/^packaged true, arguments --kept$/gm)).toHaveLength(2);
 });
 
-test("an uncaught error is told, and the client goes on", async () => {
-  const { desktop } = await start();
+test("an uncaught error is told, also a page's, and the client goes on", async () => {
+  const { desktop, window } = await start();
+  await desktop.controls.evaluate(window.page, "void setTimeout(() => { throw new Error('Thrown in a page'); })");
+  await desktop.waitForLog("Thrown in a page");
+  await expect(desktop.waitForPage(window.page, "null", 100)).rejects.toThrow(/^Page \d+ shows: *Attach$/m);
   await desktop.controls.chooseMenuItem("Try", "Fail");
   const { content } = await desktop.waitFor(({ errorBoxes }) => errorBoxes[0]);
   expect(content).toContain("Failed on purpose");

@@ -74,7 +74,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     waitForLog: (text, timeoutMs) => until(text, async () => log.includes(text), timeoutMs),
     waitFor: (look, timeoutMs) => until(look, async () => look(await controls.state()), timeoutMs),
     waitForPage: (page, code, timeoutMs) =>
-      until(code, () => controls.evaluate(page, code).catch(() => null), timeoutMs),
+      until(code, () => controls.evaluate(page, code).catch(() => null), timeoutMs, page),
     picture: async (windowId) => Buffer.from(await controls.picture(windowId), "base64"),
     async debuggingEndpoint() {
       if (inElectron) {
@@ -106,7 +106,17 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  async function until<T>(what: unknown, look: () => Promise<Found<T>>, timeoutMs = TIMEOUT_MS): Promise<T> {
+  function readText(page: number): Promise<unknown> {
+    const text = controls.evaluate(page, "document.body.innerText").catch(String);
+    return Promise.race([text, sleep(2_000, "nothing, as it doesn't answer", { ref: false })]);
+  }
+
+  async function until<T>(
+    what: unknown,
+    look: () => Promise<Found<T>>,
+    timeoutMs = TIMEOUT_MS,
+    page?: number,
+  ): Promise<T> {
     const start = Date.now();
     const deadline = start + timeoutMs;
     // A page that stands still never answers.
@@ -118,7 +128,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       if (found) return found;
       if (Date.now() >= deadline) {
         const state = await controls.state().then(JSON.stringify, String);
-        throw new Error(`Nothing came of ${what} in ${timeoutMs} ms.\nState: ${state}\nOutput: ${log}`);
+        const shown = page === undefined ? "" : `\nPage ${page} shows: ${await readText(page)}`;
+        throw new Error(`Nothing came of ${what} in ${timeoutMs} ms.${shown}\nState: ${state}\nOutput: ${log}`);
       }
       // Each look is work for the client, too, which is still at what the test waits for.
       await sleep(Math.min(25 + (Date.now() - start) / 20, 200));

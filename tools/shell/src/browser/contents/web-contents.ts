@@ -4,12 +4,14 @@ import { pathToFileURL } from "node:url";
 import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.ts";
 import type { PlatformImage } from "../../../../../apps/desktop/src/platform/images.ts";
 import type { PlatformWebContents, WebPreferences } from "../../../../../apps/desktop/src/platform/web-contents.ts";
+import { print } from "../../print.ts";
 import { createIpcScope, type IpcScope } from "../bridge/ipc-main.ts";
 import { createPageBridge, type PageBridge } from "../bridge/page-bridge.ts";
 import type { BrowserHost } from "../browser-host.ts";
 import { bury } from "../bury.ts";
 import { createPageChannel, type PageChannel } from "../chromium/page-channel.ts";
 import type { PageTarget } from "../chromium/page-targets.ts";
+import type { Protocol } from "../chromium/protocol.ts";
 import { createEvent } from "../create-event.ts";
 import { createPageInput, type PageInput } from "../input/page-input.ts";
 import { watchAnswers } from "../input/watch-answers.ts";
@@ -107,6 +109,12 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     });
     channel.post("Page.enable");
     channel.post("Runtime.enable");
+    // Nobody sees the console of a page that a test drives.
+    if (process.env.ORVANE_SHELL_SOCKET) {
+      channel.on("Runtime.exceptionThrown", ({ exceptionDetails }) => {
+        print(`Page ${id} threw ${describeException(exceptionDetails)}`);
+      });
+    }
     channel.post("Page.setLifecycleEventsEnabled", { enabled: true });
     channel.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (this.#destroyed || name !== "firstContentfulPaint") return;
@@ -270,7 +278,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
       returnByValue: true,
       userGesture,
     });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    if (exceptionDetails) throw new Error(describeException(exceptionDetails));
     return result.value;
   }
 
@@ -358,3 +366,6 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     };
   }
 }
+
+const describeException = ({ exception, text }: Protocol.Runtime.ExceptionDetails): string =>
+  exception?.description ?? text;
