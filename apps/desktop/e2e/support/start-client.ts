@@ -5,6 +5,7 @@ import { inElectron } from "@orvane/shell/driver/in-electron";
 import { compileForElectron } from "../../../../tools/compile-for-electron.ts";
 import { installTestCodex } from "../../src/managed-codex/testing/install-test-codex.ts";
 import { askClient, type ClientCall } from "./ask-client.ts";
+import { checkBuild } from "./check-build.ts";
 
 const unpackagedAppDir = fileURLToPath(new URL("../../", import.meta.url));
 export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/", import.meta.url));
@@ -31,14 +32,15 @@ export interface Client extends Desktop {
 
 /** The compiled client, as `npm start` runs it, beside a service of its own. */
 export async function startClient({ service: given, ...options }: ClientOptions = {}): Promise<Client> {
-  const { packaged = false } = options;
+  const { packaged = false, appDir = packaged ? packagedAppDir : unpackagedAppDir } = options;
+  checkBuild(appDir);
   const service = given ?? (await startService({ installCodex: installTestCodex, packaged }));
   const preload = inElectron
     ? `--require=${JSON.stringify(await compileForElectron(fileURLToPath(routeHosts)))}`
     : `--import=${routeHosts.href}`;
   const desktop = await startDesktop({
-    appDir: packaged ? packagedAppDir : unpackagedAppDir,
     ...options,
+    appDir,
     args: [...service.browserArguments, ...(options.args ?? [])],
     env: { NODE_OPTIONS: preload, ...service.environment, ...options.env },
   });
