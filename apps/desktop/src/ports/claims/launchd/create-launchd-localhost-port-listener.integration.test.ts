@@ -58,7 +58,8 @@ test("connections arrive byte for byte from both addresses, and the port is free
   server.close();
   await once(server, "close");
   await jobsEnd();
-  await expect(once(connect(port, "127.0.0.1"), "connect")).rejects.toMatchObject({ code: "ECONNREFUSED" });
+  // launchd still listens for a moment.
+  await vi.waitFor(() => expect(buffer(connect(port, "127.0.0.1"))).rejects.toMatchObject({ code: "ECONNREFUSED" }));
 });
 
 test("a port that others hold is left to them, also when launchd thinks that it has it", async () => {
