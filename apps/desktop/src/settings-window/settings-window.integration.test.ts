@@ -129,7 +129,8 @@ test("every setting is changed with the keyboard and saved in its own place", as
   await press(page, "#bellVisual", "Space");
   await press(page, "#bellRequestAppAttention", "Space");
 
-  await expect.poll(settings).toEqual({
+  await expect.poll(() => settings().terminal.behavior.bell.requestAppAttention).toBe(false);
+  expect(settings()).toEqual({
     localPreviews: [],
     localhostOwnerByUserId: {},
     app: {
