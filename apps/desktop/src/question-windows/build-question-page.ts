@@ -33,7 +33,7 @@ ${body}
 
 const QUESTION_STYLE = `
 html { background: var(--background); }
-/* The footer covers the end, and the keyboard's focus would go under it. */
+/* Else the focused element can lie hidden behind the footer. */
 html, main { scroll-padding-bottom: 76px; }
 button { cursor: pointer; transition: opacity 120ms; }
 button:disabled, .arming button { opacity: 0.45; cursor: default; }
@@ -43,7 +43,7 @@ button:disabled, .arming button { opacity: 0.45; cursor: default; }
   border-radius: var(--radius);
   background: var(--warning);
 }
-/* In reach however long the text above is. */
+/* Keeps the buttons in sight, however long the text is. */
 footer {
   position: sticky;
   bottom: 0;

@@ -4,10 +4,10 @@ export const PAGE_STYLE = `
   --warning: light-dark(#fff6e0, #33280f);
   --warning-line: light-dark(#e3b341, #8a6a1c);
 }
-/* "main" scrolls. In a zoomed window it may be wider by part of a pixel, for which this one would grow scrollbars. */
+/* Only "main" scrolls. Zoomed, it can be a fraction of a pixel too wide, which would add scrollbars here. */
 html { overflow: hidden; }
 main { width: 560px; max-height: 100vh; overflow: hidden auto; container-type: scroll-state; }
-/* Lines that broke for a scrollbar would keep it there in a window that is high enough without. */
+/* Measured without a scrollbar: one that came would make more lines wrap, and so be needed. */
 main > * { width: var(--room, auto); }
 main.approval { width: 500px; }
 main.approval.card { width: 380px; }
@@ -42,7 +42,7 @@ dd small { color: var(--muted); font-size: 12px; white-space: nowrap; }
 .one-line { display: flex; gap: 4px; white-space: nowrap; }
 .one-line span { overflow: hidden; text-overflow: ellipsis; }
 
-/* What an agent wrote never pushes the rest out of sight, nor changes the order of what stands around it. */
+/* Keeps an agent's text from pushing the rest out of sight, and from reordering the text around it. */
 .said {
   display: inline-block;
   max-width: 100%;
@@ -62,7 +62,7 @@ pre {
   overflow-y: auto;
   container-type: scroll-state;
 }
-/* Every character stands where it is in the text, and no two become one. */
+/* Characters keep their stored order and have no ligatures, so that a command reads as it runs. */
 pre, pre span, .path {
   direction: ltr;
   font: 12px / 18px ui-monospace, Menlo, Consolas, "Liberation Mono", monospace;
@@ -71,12 +71,12 @@ pre, pre span, .path {
   unicode-bidi: bidi-override;
   white-space: break-spaces;
 }
-/* Whole lines above "More below". */
+/* Three whole lines and the label "More below". */
 .path { max-height: 74px; }
 pre .chunk { display: block; content-visibility: auto; contain-intrinsic-height: auto calc(var(--lines) * 18px); }
-/* A chunk counts for itself. */
+/* "content-visibility" scopes counters to the chunk, so each starts at its own first line. */
 pre .chunk > :first-child { counter-set: line var(--first); }
-/* A line that wraps looks different from two. */
+/* Line numbers tell a wrapped line from two lines. */
 pre .numbered { display: block; padding-left: var(--numbers); counter-increment: line; }
 pre .numbered::before {
   float: left;
@@ -88,7 +88,7 @@ pre .numbered::before {
 }
 .escape { color: var(--error); font-weight: 700; }
 @container scroll-state(scrollable: bottom) {
-  /* Over the whole width: it would hide words of a line that people read. */
+  /* As wide as the text, so that it covers a whole line and not just some of its words. */
   pre::after, .said::after, footer::before {
     position: sticky;
     bottom: 0;

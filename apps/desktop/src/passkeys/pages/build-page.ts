@@ -28,7 +28,7 @@ main > p { color: var(--muted); }
 }
 main > .warning { color: light-dark(#7c2d12, #fed7aa); font-weight: 500; }
 main > footer { margin: auto 0 0; }
-/* Cut, two accounts could look the same. */
+/* Wraps long names: cut off, two accounts could look the same. */
 main > button { height: auto; padding-block: 5px; white-space: normal; overflow-wrap: anywhere; }
 footer p { margin-right: auto; color: var(--muted); }
 button { border-color: var(--line); background: var(--secondary); }

@@ -39,11 +39,11 @@ base_url = ${JSON.stringify(`${baseUrl}/v1`)}
 wire_api = "responses"
 env_http_headers = { Authorization = "FORGEBAY_TOKEN" }
 
-# The agent's commands have no use for it, and what they print is kept.
+# The agent's commands don't need the token, and their output is stored.
 [shell_environment_policy]
 exclude = ["FORGEBAY_TOKEN"]
 
-# A trusted project's own settings start programs, and those run outside the sandbox.
+# In a trusted project, Codex starts programs that the project's settings name, outside the sandbox.
 [projects.${JSON.stringify(projectPath)}]
 trust_level = "untrusted"
 `;
