@@ -129,6 +129,7 @@ test("a double click presses a control once, and a third click counts again", as
   }
   await workbench.click("summary", "Configure port forwarding", { count: 2 });
   expect(await isOpen("summary", "Configure port forwarding")).toBe(true);
+  expect(await workbench.read("getSelection().toString()")).toBe("");
 
   events.clear();
   await workbench.click("label", "Also ports without a rule", { count: 2 });
