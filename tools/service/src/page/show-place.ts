@@ -1,7 +1,8 @@
 import type { PageState } from "./state.ts";
 
 let shownPlace: Element | null = null;
-let shownAccounts: PageState["accounts"] | null = null;
+/** It fires at once, and again when more accounts or a lower window leave the list less room. */
+const listSize = new ResizeObserver(() => shownPlace?.scrollIntoView({ block: "nearest" }));
 /** Gets the focus as soon as the page is there to which a step leads. */
 let awaited: "h1" | ".composer textarea" | null = null;
 
@@ -11,7 +12,7 @@ export function focusOnArrival(selector: typeof awaited): void {
 
 /** Tells the person where they are: in the list of machines, in the window's title and by the focus. */
 export function showPlace(root: HTMLElement, state: PageState): void {
-  showPlaceInList(root, state);
+  showPlaceInList(root);
   const heading = root.querySelector("h1");
   document.title = heading ? `${heading.textContent} · Orvane` : "Orvane";
   if (!awaited || (state.route.thread && state.thread === undefined)) return;
@@ -21,10 +22,11 @@ export function showPlace(root: HTMLElement, state: PageState): void {
   awaited = null;
 }
 
-/** Only when it is another one, or accounts take room from the list: people may look through the list meanwhile. */
-function showPlaceInList(root: HTMLElement, { accounts }: PageState): void {
+/** Not at each change: people may look through the list meanwhile. */
+function showPlaceInList(root: HTMLElement): void {
   const place = root.querySelector(".machine [aria-current]");
-  if (place !== shownPlace || accounts !== shownAccounts) place?.scrollIntoView({ block: "nearest" });
+  if (place === shownPlace) return;
   shownPlace = place;
-  shownAccounts = accounts;
+  listSize.disconnect();
+  if (place) listSize.observe(place.closest(".machines")!);
 }
