@@ -131,8 +131,9 @@ function requirePending(context: CallContext, { requestId }: FunctionArguments):
 function readPayload(args: ValueOf<typeof QUESTION>): Pick<ComputerRequest, "operation" | "payload"> {
   const reason = readText(args.reason);
   if (args.operation === "get") {
-    const path = /^[/~]/.test(args.text) ? args.text : `${readText(args.folder) || "~"}/${args.text}`;
-    return { operation: "get", payload: { path, reason } };
+    const within = (folder: string, path: string) => (/^[/~]/.test(path) ? path : `${folder}/${path}`);
+    const folder = within("~", readText(args.folder) || "~");
+    return { operation: "get", payload: { path: within(folder, args.text), reason } };
   }
   const timeoutMs = Number(args.timeoutSeconds) * 1_000 || 120_000;
   return { operation: "run", payload: { command: args.text, cwd: readText(args.folder) || null, timeoutMs, reason } };
