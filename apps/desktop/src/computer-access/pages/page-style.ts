@@ -7,7 +7,7 @@ export const PAGE_STYLE = `
 /* Only "main" scrolls. Zoomed, it can be a fraction of a pixel too wide, which would add scrollbars here. */
 html { overflow: hidden; }
 main { width: 560px; max-height: 100vh; overflow: hidden auto; container-type: scroll-state; }
-/* Measured without a scrollbar: one that came would make more lines wrap, and so be needed. */
+/* The width without a scrollbar. A scrollbar would narrow the text, which then wraps and needs the scrollbar. */
 main > * { width: var(--room, auto); }
 main.approval { width: 500px; }
 main.approval.card { width: 380px; }
