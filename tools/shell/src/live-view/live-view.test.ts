@@ -97,7 +97,15 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.getByRole("region", { name: "Lexicon" }).waitFor();
   await visit.chooseMenuItem("Try", "Close Window");
   await page.getByRole("button", { name: "Elsewhere" }).click();
-  await page.getByRole("region", { name: "Elsewhere" }).getByRole("button", { name: "Close" }).click();
+  const elsewhere = page.getByRole("region", { name: "Elsewhere" });
+  await elsewhere.getByRole("button", { name: "Close" }).hover();
+  await page.keyboard.press("F10");
+  // The first click closes the menu, the second one the window.
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  }
+  await elsewhere.waitFor({ state: "detached" });
 
   await page.getByRole("button", { name: "This computer" }).click();
   await page.getByRole("menuitem", { name: "Dark theme" }).click();

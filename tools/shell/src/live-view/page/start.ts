@@ -67,6 +67,8 @@ function dropStrayClick(event: MouseEvent): void {
   const target = (event.target as Element).closest("button, canvas, .title-bar, dialog");
   if (event.type === "mousedown" && event.detail === 1) pressed = target;
   if (event.detail !== 2 || target === pressed) return;
+  // The first one only closed a menu, so this one counts as the first.
+  if (!pressed) return void Object.defineProperty(event, "detail", { value: 1 });
   event.preventDefault();
   event.stopImmediatePropagation();
 }
