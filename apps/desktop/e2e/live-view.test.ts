@@ -16,9 +16,11 @@ test("a stranger signs in, comes back to the checkout, changes the theme and qui
   await visit.click(workbench, "a, button", "Sign in");
   await visit.click(workbench, "button", "Continue");
   await window(/^Choose an account/).waitFor();
-  // The second of two clicks on the button finds an account there.
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
+  // Further quick clicks on the button hit an account there.
+  for (const clickCount of [2, 3]) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  }
   // The keys go to the browser window that has just opened.
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");

@@ -62,13 +62,15 @@ function giveKeysBack(): void {
   if (isUnused) keyboard.take();
 }
 
-/** The second click of a double click may find something that has come up since the first one, and isn't meant for it. */
+/** A quick second click can hit something that has come up since the first one, and isn't meant for it. */
 function dropStrayClick(event: MouseEvent): void {
+  const { detail: count, type } = event;
   const target = (event.target as Element).closest("button, canvas, .title-bar, dialog");
-  if (event.type === "mousedown" && event.detail === 1) pressed = target;
-  if (event.detail !== 2 || target === pressed) return;
-  // The first one only closed a menu, so this one counts as the first.
-  if (!pressed) return void Object.defineProperty(event, "detail", { value: 1 });
+  if (type === "mousedown" && count === 1) pressed = target;
+  // The third click counts on buttons: people close several notifications by quick clicks.
+  if (count < 2 || target === pressed || (count > 2 && target?.nodeName !== "CANVAS")) return;
+  // The first click only closed a menu, so the second one counts as the first.
+  if (!pressed) return void Object.defineProperty(event, "detail", { value: count - 1 });
   event.preventDefault();
   event.stopImmediatePropagation();
 }
