@@ -38,7 +38,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.see(tells("Saved"));
 
   const [file = ""] = globSync(join(tmpdir(), `samples-${process.pid}-*/harbor-api/harbor-api/src/server.js`));
-  writeFileSync(file, "listen(3000);\r\n// By an agent.");
+  writeFileSync(file, "// Changed\r\nlisten(3000);\r\n// by an agent.");
   await editor.see(`document.querySelector("textarea").value.endsWith("agent.")`);
   await editor.type(" // Mine.");
   writeFileSync(file, "listen(4000);\r\n");
@@ -47,7 +47,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   expect(readFileSync(file, "utf8")).toBe("listen(4000);\r\n");
   await editor.press("Control+s");
   await editor.see(tells("Saved"));
-  expect(readFileSync(file, "utf8")).toBe("listen(3000); // Mine.\r\n// By an agent.");
+  expect(readFileSync(file, "utf8")).toBe("// Changed\r\nlisten(3000); // Mine.\r\n// by an agent.");
 
   const paste = `navigator.clipboard.readText().catch(({ name }) => name)`;
   await editor.read(`navigator.clipboard.writeText("git status")`);
@@ -80,7 +80,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await workbench.click("nav a", "tidewatch");
   await seeEditor("tidewatch");
   await workbench.click("nav a", "harbor-api");
-  await (await seeEditor()).see(`document.querySelector("textarea").value.startsWith("listen(3000); // Mine.")`);
+  await (await seeEditor()).see(`document.querySelector("textarea").value.includes("listen(3000); // Mine.")`);
 
   await workbench.click(".details button", "Put to sleep");
   await workbench.see(`document.querySelector("main").innerText.includes("harbor-api is asleep.")`);

@@ -138,8 +138,13 @@ async function follow(): Promise<void> {
   const { selectionStart, selectionEnd } = field;
   let start = 0;
   while (start < text.length && text[start] === saved[start]) start++;
-  // The cursor stays at its words.
-  const move = (place: number) => (place <= start ? place : Math.max(start, place + text.length - saved.length));
+  // The cursor stays at its words, also between two changes.
+  const move = (place: number) => {
+    if (place <= start) return place;
+    const from = Math.max(0, place - 20);
+    const found = text.endsWith(saved.slice(from)) ? -1 : text.indexOf(saved.slice(from, place + 20));
+    return found < 0 ? Math.max(start, place + text.length - saved.length) : found + place - from;
+  };
   field.value = text;
   field.setSelectionRange(move(selectionStart), move(selectionEnd));
   [saved, savedVersion] = [text, version];
