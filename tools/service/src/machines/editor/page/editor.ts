@@ -166,7 +166,11 @@ function tell(): void {
   if (isSaved) knownVersion = savedVersion;
   if (isSaved) drafts.delete(openPath!);
   else drafts.set(openPath!, { text: field.value, version: knownVersion });
-  localStorage.setItem("unsaved", JSON.stringify([...drafts]));
+  try {
+    localStorage.setItem("unsaved", JSON.stringify([...drafts]));
+  } catch {
+    // There is no room for a file of several MB, but it can be saved.
+  }
   save.disabled = isSaved || socket.readyState !== WebSocket.OPEN;
   status.textContent = isSaved ? "Saved" : "Not saved";
 }
