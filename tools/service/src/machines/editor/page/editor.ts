@@ -153,8 +153,10 @@ async function follow(): Promise<void> {
 
 async function saveFile(): Promise<void> {
   if (save.disabled) return;
-  const text = field.value;
-  const { failure, version = knownVersion } = await ask({ path: openPath, text, version: knownVersion });
+  const [path, text] = [openPath, field.value];
+  const { failure, version = knownVersion } = await ask({ path, text, version: knownVersion });
+  // The person has opened another file meanwhile.
+  if (path !== openPath) return;
   knownVersion = version;
   if (!failure) [saved, savedVersion] = [text, version];
   tell();
