@@ -42,12 +42,16 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.see(`document.querySelector("textarea").value.endsWith("agent.")`);
   await editor.type(" // Mine.");
   writeFileSync(file, "listen(4000);\r\n");
-  await editor.press("Control+s");
+  // Some people press it twice out of habit.
+  for (const keys of ["Control+s", "Control+s"]) await editor.press(keys);
   await editor.see(tells("The file has changed on the machine. Save again to replace it."));
   expect(readFileSync(file, "utf8")).toBe("listen(4000);\r\n");
-  await editor.press("Control+s");
+  const saveAgain = async () => {
+    await editor.press("Control+s");
+    return readFileSync(file, "utf8");
+  };
+  await expect.poll(saveAgain).toBe("// Changed\r\nlisten(3000); // Mine.\r\n// by an agent.");
   await editor.see(tells("Saved"));
-  expect(readFileSync(file, "utf8")).toBe("// Changed\r\nlisten(3000); // Mine.\r\n// by an agent.");
 
   const paste = `navigator.clipboard.readText().catch(({ name }) => name)`;
   await editor.read(`navigator.clipboard.writeText("git status")`);

@@ -19,6 +19,9 @@ let saved = "";
 let savedVersion = "";
 /** What saving may replace: the version that the person has seen or was told of. */
 let knownVersion = "";
+/** Why the open file can't be shown or saved. */
+let problem: string | undefined;
+let refusedAt = 0;
 let openPath: string | null = null;
 /** What the person has typed and not saved, by file. It outlives this page, which goes when another machine's comes. */
 const drafts = new Map<string, { text: string; version: string }>(JSON.parse(localStorage.getItem("unsaved") ?? "[]"));
@@ -27,8 +30,7 @@ connect();
 setInterval(follow, 1_000);
 addEventListener("popstate", () => void openFile());
 field.addEventListener("input", tell);
-// The second of two quick ones would replace what the first has just warned of.
-save.addEventListener("click", ({ detail }) => detail < 2 && saveFile());
+save.addEventListener("click", () => void saveFile());
 addEventListener("keydown", (event) => {
   const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : "";
   // Ctrl+W would end the client.
@@ -123,9 +125,9 @@ async function openFile(): Promise<void> {
   field.value = draft.text;
   knownVersion = draft.version;
   field.disabled = failure !== undefined;
+  problem = failure;
   for (const link of list.querySelectorAll("a")) link.ariaCurrent = link.title === path ? "true" : null;
   tell();
-  if (failure) status.textContent = failure;
 }
 
 /** Shows what agents have written, where the person has changed nothing. */
@@ -152,20 +154,23 @@ async function follow(): Promise<void> {
 }
 
 async function saveFile(): Promise<void> {
-  if (save.disabled) return;
+  // The second of two quick ones would replace what the first has just warned of.
+  if (save.disabled || Date.now() - refusedAt < 1_000) return;
   const [path, text] = [openPath, field.value];
   const { failure, version = knownVersion } = await ask({ path, text, version: knownVersion });
   // The person has opened another file meanwhile.
   if (path !== openPath) return;
   knownVersion = version;
-  if (!failure) [saved, savedVersion] = [text, version];
+  problem = failure;
+  if (failure) refusedAt = Date.now();
+  else [saved, savedVersion] = [text, version];
   tell();
-  if (failure) status.textContent = failure;
 }
 
 function tell(): void {
   const isSaved = field.value === saved;
   if (isSaved) knownVersion = savedVersion;
+  if (isSaved && !field.disabled) problem = undefined;
   if (isSaved) drafts.delete(openPath!);
   else drafts.set(openPath!, { text: field.value, version: knownVersion });
   try {
@@ -174,7 +179,7 @@ function tell(): void {
     // There is no room for a file of several MB, but it can be saved.
   }
   save.disabled = isSaved || socket.readyState !== WebSocket.OPEN;
-  status.textContent = isSaved ? "Saved" : "Not saved";
+  status.textContent = problem ?? (isSaved ? "Saved" : "Not saved");
 }
 
 function ask(request: object): Promise<Answer> {
