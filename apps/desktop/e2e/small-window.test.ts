@@ -8,7 +8,7 @@ const PLACES = ["Agents", "Connections", "This computer", "Desktop", "New projec
 /** What has the keyboard, and whether a person sees it: not out of the window, cut off or under something else. */
 const FOCUS = `(() => {
   const focused = document.activeElement;
-  // As the keyboard did. What the client has told since may have moved it.
+  // The keyboard scrolled it into sight, but news from the client may have moved it since.
   focused.scrollIntoViewIfNeeded();
   const { height, width, x, y } = focused.getBoundingClientRect();
   const shown = document.elementFromPoint(x + width / 2, y + Math.min(height / 2, 12));

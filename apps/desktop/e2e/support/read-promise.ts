@@ -17,14 +17,14 @@ export async function readPromise(page: PageVisit): Promise<Record<"found" | "un
         folder.dispatchEvent(new Event("toggle"));
       }
     }
-    // It lists more files.
+    // This button lists more files.
     return !document.querySelector("untracked-files button");
   })()`);
   return (await page.read(`({
     found: [...document.querySelectorAll(".review-item")].map((item) => {
       const title = item.querySelector("bdi").title;
       const [firstLine] = item.querySelector(".facts span").title.split("\\n");
-      // A short name stands before its path.
+      // If the title is a short name, the details begin with the full path.
       const path = firstLine.endsWith("/" + title) ? firstLine : title;
       return { path, travels: item.querySelector("input").checked };
     }),

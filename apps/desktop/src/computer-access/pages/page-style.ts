@@ -88,7 +88,7 @@ pre .numbered::before {
 }
 .escape { color: var(--error); font-weight: 700; }
 @container scroll-state(scrollable: bottom) {
-  /* As wide as the text, so that it covers a whole line and not just some of its words. */
+  /* The label "More below" is as wide as the text, so that it covers a whole line and not just some words. */
   pre::after, .said::after, footer::before {
     position: sticky;
     bottom: 0;
