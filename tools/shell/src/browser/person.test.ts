@@ -33,6 +33,10 @@ test("keys reach the client first, then the page, and what is left a menu", asyn
   expect(pressed).toEqual([false, false, true, false, true]);
   expect(await run("keys")).toEqual(["s", "P", "x", "F5"]);
   expect(seen.slice(0, 3)).toEqual(["keyDown Control+q", "keyDown Control+s", "keyUp Control+s"]);
+  const atOnce = ["Control", "s"].map((key) =>
+    (webContents as WebContents).input.key("keyDown", { ...parseKeys("Control+S"), key }, false),
+  );
+  expect(await Promise.all(atOnce)).toEqual([false, false]);
   await input.type(id, "Hello wörld!");
   expect(await run("document.querySelector('input').value")).toBe("xHello wörld!");
 });

@@ -1,6 +1,6 @@
 import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts";
 import type { ClipboardContent } from "../browser/browser-host.ts";
-import { isModifierKey, type KeyPress, nameKeys } from "../browser/input/keys.ts";
+import { type KeyPress, nameKeys } from "../browser/input/keys.ts";
 import { CLOCK_GAP_MS, pressTime } from "../browser/input/page-input.ts";
 import type { Window } from "../browser/window/window.ts";
 import { callClient } from "../call-client.ts";
@@ -66,7 +66,7 @@ export function createLiveCalls(deps: LiveCallsDeps) {
       const page = focusedPage();
       if (!page) return;
       const isLeft = await watched(page.id).key(type, key, isRepeated);
-      if (isLeft && !browser.personal.focusedPage() && !isModifierKey(key.key)) menus.pressKeys(nameKeys(key));
+      if (isLeft && !browser.personal.focusedPage()) menus.pressKeys(nameKeys(key));
     },
     /** Characters on their way, as some languages put them together. */
     compose(text: string) {

@@ -6,7 +6,7 @@ import { PageEndedError } from "../chromium/connection.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 import type { Parameters } from "../chromium/protocol.ts";
 import { createEvent } from "../create-event.ts";
-import { type KeyPress, keyOf, parseKeys } from "./keys.ts";
+import { isModifierKey, type KeyPress, keyOf, parseKeys } from "./keys.ts";
 
 type MouseEvent = Parameters<"Input.dispatchMouseEvent">;
 
@@ -125,7 +125,8 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       commands: key.commands,
       autoRepeat: isRepeated,
     });
-    if (await bridge.run(wasKeyTaken)) return true;
+    // A modifier alone is for no menu, and asking for it could take the answer for the key that follows.
+    if (isModifierKey(key.key) || (await bridge.run(wasKeyTaken))) return true;
     const editingKeys = key.shift ? SHIFTED_EDITING_KEYS : EDITING_KEYS;
     const isEditing = key.control && !key.alt && editingKeys.includes(key.key.toLowerCase());
     return isEditing || text !== undefined;
