@@ -62,7 +62,9 @@ test("a right click tells what lies under it, unless the page has a menu of its 
 });
 
 test("pages share the clipboard with the main process", async () => {
-  const { webContents, id, run } = await open(`<input autofocus value="one two"><img src="data:image/svg+xml,
+  const { webContents, id, run } = await open(`
+    <meta http-equiv="Content-Security-Policy" content="require-trusted-types-for 'script'">
+    <input autofocus value="one two"><img src="data:image/svg+xml,
     <svg xmlns='http://www.w3.org/2000/svg' width='3' height='2'/>" style="position: fixed; left: 0; top: 100px; width: 30px">
     <script>
       inputs = [];
@@ -96,18 +98,26 @@ test("pages share the clipboard with the main process", async () => {
   await vi.waitFor(async () => expect(await run("pasted")).toBe("image/png"));
 });
 
-test.each([3, 5_000])("%i lines are pasted at once, and typing goes on behind them", async (count) => {
+test.each([3, 5_000])("%i lines are pasted and undone at once, and typing goes on behind them", async (count) => {
   const { webContents, id, run } = await open(`<textarea autofocus></textarea><script>
     inputs = [];
     oninput = ({ inputType }) => { inputs.push(inputType); };
   </script>`);
   await vi.waitFor(async () => expect(await run("document.activeElement.tagName")).toBe("TEXTAREA"));
   const text = "  <b>\t&amp; \n".repeat(count);
+  await input.type(id, "a");
   clipboard.write({ text });
   webContents.paste();
-  await vi.waitFor(async () => expect(await run("inputs")).toEqual(["insertFromPaste"]));
+  await vi.waitFor(async () => expect(await run("inputs")).toEqual(["insertText", "insertFromPaste"]));
   await input.type(id, "x");
-  expect(await run("document.activeElement.value")).toBe(`${text}x`);
+  expect(await run("document.activeElement.value")).toBe(`a${text}x`);
+  for (const [keys, left] of [
+    ["Control+Z", "a"],
+    ["Control+Shift+Z", `a${text}x`],
+  ] as const) {
+    for (const _step of ["typing", "pasting"]) await input.press(id, keys);
+    expect(await run("document.activeElement.value")).toBe(left);
+  }
 });
 
 test("the path of a dropped or pasted file is known to the bridge script alone", async () => {

@@ -18,18 +18,24 @@ export function pasteContent({ text, png, files }: { text?: string; png?: string
   const untouched = (document.activeElement ?? document).dispatchEvent(event);
   if (!untouched || !text) return;
   const field = document.activeElement;
-  // "insertText" adds line by line, each more slowly than the one before.
-  const isLong = field instanceof HTMLTextAreaElement && text.split("\n").length > 200;
-  const rest = isLong ? field.value.length - field.selectionEnd : 0;
+  const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+  const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  // Chromium's own paste ends with it, too. Else the caret stays before a line break at the end.
+  const end = text.endsWith("\n") ? `<br class="Apple-interchange-newline">` : "";
+  const insert = (command: string, value: string) => {
+    try {
+      return document.execCommand(command, false, value);
+    } catch {
+      // Some sites take no HTML from scripts.
+      return false;
+    }
+  };
   const hold = (event: Event) => event.stopImmediatePropagation();
   // The page would take each line for typing, and terminals for another paste.
   addEventListener("input", hold, true);
-  const isInserted = isLong
-    ? document.execCommand("insertHTML", false, text.replaceAll("&", "&amp;").replaceAll("<", "&lt;"))
-    : document.execCommand("insertText", false, text);
+  // "insertText" adds each line more slowly than the one before, and is undone together with what was typed before it.
+  const isInserted = (isField && insert("insertHTML", html + end)) || insert("insertText", text);
   removeEventListener("input", hold, true);
-  // "insertHTML" leaves the caret before a line break at the end.
-  if (isLong) field.selectionStart = field.value.length - rest;
   if (!isInserted) return;
   field?.dispatchEvent(new InputEvent("input", { bubbles: true, data: text, inputType: "insertFromPaste" }));
 }
