@@ -123,6 +123,8 @@ test("a double click presses a control once, and a third click counts again", as
   await workbench.click("nav a", "Agents", { count: 2 });
   expect(await workbench.read("document.activeElement.tagName")).toBe("H1");
   await workbench.click("nav a", "tidewatch");
+  // It comes late, and moves what lies below.
+  await workbench.see(`document.querySelector(".details").innerText.includes("localhost:5173")`);
   for (const count of [2, 3]) {
     await workbench.click("button", "Browser", { count });
     expect(await isOpen("button", "Browser")).toBe(true);
@@ -130,15 +132,18 @@ test("a double click presses a control once, and a third click counts again", as
   await workbench.click("summary", "Configure port forwarding", { count: 2 });
   expect(await isOpen("summary", "Configure port forwarding")).toBe(true);
   expect(await workbench.read("getSelection().toString()")).toBe("");
-
-  events.clear();
-  await workbench.click("label", "Also ports without a rule", { count: 2 });
   await workbench.click("label [name=local]");
   await workbench.type("4000");
   await workbench.click("label [name=local]", "", { count: 2 });
   expect(await workbench.read("getSelection().toString()")).toBe("4000");
-  const calls = events.events.filter((event) => event.kind === "backend-call" && event.name.endsWith("setPortRules"));
-  expect(calls).toHaveLength(1);
+
+  events.clear();
+  await workbench.click("label", "Also ports without a rule", { count: 2 });
+  const listCalls = () =>
+    events.events.filter((event) => event.kind === "backend-call" && event.name.endsWith("setPortRules"));
+  await expect.poll(listCalls).toHaveLength(1);
+  await workbench.click("nav a", "Agents");
+  expect(listCalls()).toHaveLength(1);
 });
 
 test("each method comes with an example that the client takes, and repeated events are one", async () => {
