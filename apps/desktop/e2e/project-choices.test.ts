@@ -36,7 +36,7 @@ test("a person chooses what travels along, and finds the choice again after a cr
     await page.click("project-setup button", "Go on without them");
     await page.see(`document.querySelector("project-choices .ways")`);
     const copy = await page.read(`document.querySelector(".choice:has([value=copy])").innerText`);
-    expect(copy).toContain(`To the machine goes your private key ${key}.`);
+    expect(copy).toContain(`The machine gets your private key ${key}.`);
     await page.click("project-choices .choice", "Claude hooks");
     await page.click("project-choices .choice", "Slow build");
     await page.click("project-choices .choice", "Sign with a new key");

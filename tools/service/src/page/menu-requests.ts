@@ -11,7 +11,7 @@ interface MachineRequest {
 
 const DELETE: MachineRequest = {
   title: "Delete",
-  text: "The machine goes, with all files and threads on it. Your own folder stays as it is.",
+  text: "This deletes the machine with all files and threads on it. Your own folder stays as it is.",
   verb: "Delete",
   act: (actions, machine) => actions.deleteMachine(machine),
 };

@@ -13,7 +13,7 @@ type AllowedSource = ComputerAccessSettingsState["alwaysAllow"][number];
 const STATUS_TEXTS: Record<ComputerAccessSettingsState["status"], string> = {
   account_mismatch: "On for another account",
   connecting: "Connecting…",
-  moved: "Agents turn to another computer",
+  moved: "Agents now use another computer",
   not_available: "Not available to this account",
   off: "Off: agents can't ask for anything here",
   on: "On: agents can ask to run commands and copy files here",
@@ -58,7 +58,7 @@ function clientSection(
     "section",
     { "aria-label": "Computer access" },
     el("h2", {}, "Computer access"),
-    el("p", { role: "status" }, movedTo ? `Agents turn to ${movedTo}` : STATUS_TEXTS[status]),
+    el("p", { role: "status" }, movedTo ? `Agents now use ${movedTo}` : STATUS_TEXTS[status]),
     el(
       "p",
       { class: "buttons" },

@@ -8,7 +8,7 @@ const FAILURES: Record<string, string> = {
   authorization_url_rejected: "The sign-in page could not be verified.",
   browser_open_failed: "Your browser could not be opened.",
   callback_timeout: "The sign-in took too long.",
-  client_registration_unsupported: "This server only lets in apps that its operator has entered.",
+  client_registration_unsupported: "This server only lets in apps that its operator has registered.",
   provider_denied: "The sign-in was refused.",
   provider_unreachable: "The provider can’t be reached.",
   superseded: "A newer sign-in replaced this one.",

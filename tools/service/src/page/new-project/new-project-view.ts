@@ -41,7 +41,7 @@ export function newProjectView(
       const ask = () =>
         actions.ask({
           title: `Give up ${repo.alias}?`,
-          text: "Its machine goes, if there is one, and what was prepared for it here. Your own files stay as they are.",
+          text: "This deletes its machine, if there is one, and what was prepared for it here. Your own files stay as they are.",
           verb: "Give up",
           act: giveUp,
         });

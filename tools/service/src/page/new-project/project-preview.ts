@@ -67,7 +67,7 @@ export function projectPreview(
         {},
         el("h2", {}, "Stays on this computer"),
         el("p", {}, "Folders with dependencies, caches or build output, such as node_modules."),
-        el("p", {}, "Whether other files that git ignores go along, such as .env, you decide in the next steps."),
+        el("p", {}, "In the next steps, you decide whether other files that git ignores go along, such as .env."),
       ),
     ),
     el(

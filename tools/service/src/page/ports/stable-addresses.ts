@@ -20,7 +20,7 @@ export function stableAddresses(machine: MachineSummary, { localPreview }: PageS
       "p",
       { class: "quiet" },
       enabled
-        ? "Meanwhile, these ports answer at these addresses alone, not at plain localhost."
+        ? "While this is on, these ports answer only at these addresses, not at plain localhost."
         : "Its web pages then open here whichever machine is selected.",
     ),
     enabled && entries.length === 0 && el("p", { class: "quiet" }, "They come with the first web page that it serves."),

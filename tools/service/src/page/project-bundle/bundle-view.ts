@@ -32,7 +32,7 @@ export function bundleView(
     return {
       content: heading(
         "The bundle is being made",
-        "It holds all that the machine gets. What changes too late stays here, and is named. Env files go as the review has them.",
+        "It holds all that the machine gets. Files that change too late stay here, and are listed afterwards. Env files go as they are in the review.",
       ),
       footer: [el("progress"), el("small", { role: "status" }, currentMessage), back],
     };

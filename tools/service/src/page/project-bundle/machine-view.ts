@@ -43,7 +43,7 @@ export function machineView(
   const startOver = () =>
     ask({
       title: "Begin again with the review?",
-      text: "What there is of the machine goes. The project stays as you have reviewed it.",
+      text: "The unfinished machine is deleted. The project stays as you have reviewed it.",
       verb: "Begin again",
       act: bundle.rebuild,
     });

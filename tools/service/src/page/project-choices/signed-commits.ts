@@ -96,9 +96,9 @@ function findCopyProblem(own: readonly GitSigningProfile[]): string | null {
 
 /** A repository's settings choose the key, and whoever wrote the project may have written them. */
 function describeCopy({ copyAvailability: { material, passphraseProtected, sourcePaths } }: GitSigningProfile): Child {
-  const what = material === "gnupghome" ? "go all private keys in" : "goes your private key";
+  const what = material === "gnupghome" ? "all private keys in" : "your private key";
   const limit = passphraseProtected && "Yours needs a passphrase, which agents can't enter: their commits fail. ";
-  return [`To the machine ${what} `, showName(sourcePaths[0] ?? ""), ". ", limit];
+  return [`The machine gets ${what} `, showName(sourcePaths[0] ?? ""), ". ", limit];
 }
 
 /** After a choice, the plan also holds the keys that the client made for it. */

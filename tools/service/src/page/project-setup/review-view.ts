@@ -71,7 +71,7 @@ export function reviewView(
                 { class: "primary", disabled: unsaved !== null || bundle.isWaiting(), onclick: bundle.prepare },
                 "Make the bundle",
               ),
-          el("button", { onclick: choices.withdraw }, "Take it back"),
+          el("button", { onclick: choices.withdraw }, "Withdraw approval"),
           el(
             "small",
             { role: "status" },

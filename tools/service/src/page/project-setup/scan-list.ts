@@ -6,11 +6,11 @@ import { showName } from "../show-name.ts";
 import { isInterrupted, type ScanActions } from "./create-scan-actions.ts";
 
 const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> = {
-  env_and_secrets: ["Env files and secrets", "What the programs need to know, and git leaves out"],
+  env_and_secrets: ["Env files and secrets", "Settings and keys that the programs need and git ignores"],
   external_config: ["Tools and settings", "What the project expects of a computer, such as a registry to install from"],
-  extra_artifacts: ["Other files", "Data and the like that is needed, and not in git"],
+  extra_artifacts: ["Other files", "Data and other files that are needed but aren't in git"],
   databases: ["Databases", "Those on this computer that can be copied"],
-  services: ["Programs", "How the app starts, and what it needs beside it"],
+  services: ["Programs", "How the app starts, and which other programs it needs"],
 };
 
 /** New env files that it doesn't ignore travel with the other new files, and stand with them in the review. */

@@ -48,11 +48,7 @@ export function scansView(snapshot: DesktopLocalPrepSnapshot, actions: ScanActio
                 (event.target as HTMLInputElement).checked ? "project_with_local_config" : "project_only",
               ),
           }),
-          el(
-            "span",
-            {},
-            "Look outside the project, too, where it points to: at settings such as ~/.npmrc or ~/.pgpass",
-          ),
+          el("span", {}, "Also look at settings outside the project that it refers to, such as ~/.npmrc or ~/.pgpass"),
         ),
     ],
     footer: isRunning
