@@ -10,10 +10,10 @@ import type { TestingPicks } from "./testing-picks.ts";
 
 export type BridgePlatform = Pick<Platform, "app" | "BrowserWindow" | "ipcMain" | "shell" | "systemPreferences">;
 
-/** What each family of handlers works with. */
+/** Passed to each function that registers handlers. */
 export interface BridgeContext {
   components: Components;
-  /** The number of the document that a page shows. */
+  /** The number of a page's current document. It changes when the page loads another one. */
   documentOf(page: PlatformWebContents): number;
   getMainWindow(): PlatformWindow | null | undefined;
   pickFiles: PickFiles;

@@ -1,9 +1,9 @@
-// Small tests of what pages send. Each one gives the value in its proper type, or throws the message.
+// Small checks for what pages send. Each one returns the value in its proper type, or throws an error with the message.
 import { isObject, isRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 
 export type Fields = JsonRecord;
 
-/** Anything with fields, lists included. */
+/** Accepts any object, also an array. */
 export function object(value: unknown, message: string): Fields {
   if (!isObject(value)) throw new Error(message);
   return value;
@@ -24,14 +24,14 @@ export function boolean(value: unknown, message: string): boolean {
   return value;
 }
 
-/** Text with something in it, trimmed. */
+/** Accepts a text that isn't blank, and returns it trimmed. */
 export function text(value: unknown, message: string, maxLength = Number.POSITIVE_INFINITY): string {
   const trimmed = readText(value);
   if (!trimmed || trimmed.length > maxLength) throw new Error(message);
   return trimmed;
 }
 
-/** Text as it was sent, of a length from `min` to `max`. */
+/** Accepts a text with a length from `min` to `max`, and returns it untrimmed. */
 export function exactText(value: unknown, [min, max]: readonly [min: number, max: number], message: string): string {
   if (typeof value !== "string" || value.length < min || value.length > max) throw new Error(message);
   return value;

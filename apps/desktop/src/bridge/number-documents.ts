@@ -1,6 +1,9 @@
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 
-/** Gives the number of a page's present document, which no other document gets. */
+/**
+ * Numbers the documents that pages show, so that a handler can tell whether a page has loaded another one since. No two
+ * documents have the same number, even on different pages.
+ */
 export function numberDocuments(): (page: PlatformWebContents) => number {
   const numbers = new WeakMap<PlatformWebContents, number>();
   let latest = 0;

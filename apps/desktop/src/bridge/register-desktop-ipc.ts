@@ -26,7 +26,7 @@ import { createChannelServer } from "./serve-channels.ts";
 import { createTestingPicks } from "./testing-picks.ts";
 
 export interface DesktopIpcDependencies {
-  /** The components that this client has. Requests to others fail and say so. */
+  /** The components that this client has. `components/` has stand-ins for the others. */
   components: SuppliedComponents;
   getMainWindow(): PlatformWindow | null | undefined;
   pickFiles: PickFiles;
@@ -36,7 +36,7 @@ export interface DesktopIpcDependencies {
   systemPlatform?: NodeJS.Platform;
 }
 
-/** Opens every line between the pages and the main process. Called once, before the first window. */
+/** Registers the main process's handlers for every family of channels. Call it once, before the first window opens. */
 export function registerDesktopIpc({
   components,
   getMainWindow,

@@ -3,7 +3,7 @@ import type { PageEvent } from "./contract/channel.ts";
 import type { SenderCheck } from "./sender.ts";
 
 /**
- * Sends an event to the web application in the page that asked for it. Answers false, and sends nothing, when the page is
+ * Sends an event to the web application in the page that asked for it. Returns false, and sends nothing, if the page is
  * gone or shows something else by now.
  */
 export type SendEvent = <Payload>(

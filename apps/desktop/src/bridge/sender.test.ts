@@ -18,7 +18,7 @@ function openGuardedBridge() {
 const strangers: [string, (bridge: ReturnType<typeof openGuardedBridge>) => [FakePage, object?]][] = [
   ["a frame inside the web application", ({ page }) => [page, { url: APP_URL, parent: page.mainFrame }]],
   [
-    "a page of others in the main window",
+    "another site's page in the main window",
     ({ page }) => [Object.assign(page, { mainFrame: { url: "https://id.example/", parent: null } })],
   ],
   ["an app page in another window", () => [new FakePage(2, APP_URL)]],
@@ -39,14 +39,14 @@ test.each(strangers)("%s is refused", async (_who, find) => {
   );
   expect(bridge.components.passkeyBroker.setTarget).not.toHaveBeenCalled();
 
-  // These have answers for strangers.
+  // Every page gets an answer on these channels.
   expect(ipc.sendSync("desktop-codex-terminal:is-available")).toBe(false);
   expect(ipc.sendSync("desktop-embedded-ide:is-available")).toBe(false);
   expect(ipc.sendSync("desktop-computer-access:is-available")).toBe(true);
   expect(await ipc.invoke("desktop-shell:request-microphone-access")).toBe(false);
 });
 
-test("the web application gets through", async () => {
+test("requests of the web application are accepted", async () => {
   const { ipcOf, page } = openGuardedBridge();
   const ipc = ipcOf(page);
   expect(await ipc.invoke("desktop-auth:get-token-storage-item", "key")).toBe("a token");
@@ -65,7 +65,7 @@ test("the settings page reaches the settings, and no other local file does", asy
   await expect(otherFile.invoke("desktop-settings:get-state")).rejects.toThrow("denied");
 });
 
-test("any document of the main window may withdraw its predecessor's settings dialog and take the diagnostic", async () => {
+test("any main-window document can say that it has no settings dialog, and read the reload diagnostic", async () => {
   const { components, ipcOf, page } = openGuardedBridge();
   const { setSettingsNavigationAvailable } = components.mainWindowServices;
   page.mainFrame.url = "file:///app/src/boot-window/index.html";

@@ -12,8 +12,8 @@ export interface SenderCheckDeps {
 export type SenderCheck = ReturnType<typeof createSenderCheck>;
 
 /**
- * Who is speaking? On its way to an identity provider the main window shows pages of others, with the same bridge in
- * them, so that the window alone says nothing.
+ * Tells which page has sent a message. The window alone doesn't tell: during a sign-in, the main window shows other
+ * sites' pages, which have the same bridge.
  */
 export function createSenderCheck({ getMainWindow, isAllowedAppUrl, settingsPagePath }: SenderCheckDeps) {
   return { isWebApplication, isMainWindowPage, isMainFrame, isSettingsPage };
@@ -23,13 +23,13 @@ export function createSenderCheck({ getMainWindow, isAllowedAppUrl, settingsPage
     return isMainWindowPage(event) && isMainFrame(event) && isAllowedAppUrl(event.senderFrame?.url ?? "");
   }
 
-  /** Whatever page the live main window shows at the moment, the boot page and pages of others included. */
+  /** Any page that the main window shows at the moment, including the boot page and other sites' pages. */
   function isMainWindowPage({ sender }: IpcInvokeEvent): boolean {
     const window = getMainWindow();
     return Boolean(window && !window.isDestroyed() && !sender.isDestroyed() && window.webContents === sender);
   }
 
-  /** A frame is known by its place: the shell may give the same frame as another object each time. */
+  /** Looks at the frame's parent, since Electron may return a different object for the same frame each time. */
   function isMainFrame({ senderFrame }: IpcInvokeEvent): boolean {
     return senderFrame?.parent === null;
   }

@@ -3,11 +3,11 @@ import type { Channel, PageMessage, PageQuestion, PageRequest } from "./contract
 import { LOG_TAG } from "./log-tag.ts";
 import type { SenderCheck } from "./sender.ts";
 
-/** What a page sent: anything, whatever the contract says of it. */
+/** The arguments as they arrive: a page may send anything, whatever the contract says. */
 type Unchecked<Arguments> = { [Index in keyof Arguments]-?: unknown };
 type Result<Answer> = Answer | Promise<Awaited<Answer>>;
 
-/** One function for each line that the main process answers. Behind the page's arguments comes the event. */
+/** One function for each channel that the main process serves. The event comes after the page's arguments. */
 export type Handlers<Channels> = {
   [Name in keyof Channels as Channels[Name] extends PageRequest | PageMessage | PageQuestion
     ? Name
@@ -21,9 +21,9 @@ export type Handlers<Channels> = {
 };
 
 export interface ServeOptions<Channels> {
-  /** Lines that others than the web application may use: each with the test of its sender. */
+  /** Channels that are open to more pages than the web application, each with the check of its sender. */
   alsoFor?: Partial<Record<keyof Channels, (event: IpcInvokeEvent) => boolean>>;
-  /** What a refused request rejects with. */
+  /** The error message of a refused request. */
   refusal?: string;
 }
 
@@ -33,7 +33,7 @@ export type ServeChannels = <Channels extends Record<string, Channel>>(
   options?: ServeOptions<Channels>,
 ) => void;
 
-/** For lines whose handler tells strangers apart itself, and has an answer for them. */
+/** For channels whose handler checks the sender itself. */
 export const anyone = () => true;
 
 export interface ChannelServerDeps {
@@ -42,8 +42,9 @@ export interface ChannelServerDeps {
 }
 
 /**
- * Puts handlers behind the channels of a contract. Requests and messages reach them only from the web application.
- * Questions reach them from every page, since a page waits for the answer: their handlers give nothing away.
+ * Registers handlers for the channels of a contract. Requests and messages reach them only from the web application,
+ * unless `alsoFor` lets in others. Questions are synchronous: they reach their handlers from every page, since a page
+ * stands still until it has the answer. Those handlers must give nothing away.
  */
 export function createChannelServer({ ipcMain, senders }: ChannelServerDeps): ServeChannels {
   return function serveChannels(channels, handlers, { alsoFor = {}, refusal = "Desktop request denied." } = {}) {
@@ -70,7 +71,7 @@ export function createChannelServer({ ipcMain, senders }: ChannelServerDeps): Se
       return;
     }
     ipcMain.on(channel.channel, (event, ...args) => {
-      // An error here would reach no page, only end the process or leave a page waiting for ever.
+      // Catches errors here: they would reach no page, and would end the process or leave a page waiting for ever.
       try {
         if (channel.kind === "question") event.returnValue = handler(event) ?? null;
         else if (isWelcome(event)) handler(...exactly(channel.takes, args), event);

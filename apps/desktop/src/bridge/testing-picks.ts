@@ -1,11 +1,11 @@
 import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 
-/** What an automated run has chosen in place of the next dialog. Only development builds have it. */
+/** Paths that an automated run has chosen in place of the next dialog. Only development builds have them. */
 export interface TestingPicks {
   isEnabled: boolean;
   setLocalPaths(paths: string[]): void;
   setProjectDirectory(path: string): void;
-  /** Each choice serves one dialog; null shows it. */
+  /** Each choice replaces one dialog. Null means that the dialog has to be shown. */
   takeLocalPaths(): string[] | null;
   takeProjectDirectory(): string | null;
 }

@@ -1,7 +1,7 @@
 /** The person's answer at the approval card. */
 export type ComputerAccessApprovalAnswer =
   | { action: "copy" | "deny" | "run" | "turn_off_forgebay" }
-  /** The card went without an answer that it had offered. */
+  /** The card closed without a valid answer. */
   | { action: "dismissed" }
   /** The card couldn't be shown. */
   | { action: "failed" }

@@ -1,10 +1,10 @@
-/** What is at the path that an agent wants a copy of. */
+/** The result of inspecting the path that an agent wants a copy of. */
 export type ComputerAccessCopyInspection = CopyableItem | { status: "blocked_path" | "not_found" | "too_large" };
 
 export interface CopyableItem {
   status: "ok";
   itemKind: "file" | "folder";
-  /** Without any link in it. */
+  /** With all symlinks resolved. */
   realPath: string;
   /** The last part of the real path. */
   name: string;

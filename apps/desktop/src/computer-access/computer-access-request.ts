@@ -1,4 +1,4 @@
-/** What an agent asks of this computer. Its texts are the agent's own, but for the names in `display`. */
+/** What an agent asks of this computer. All texts in the request are the agent's, except the names in `display`. */
 export type ComputerAccessRequest = RunRequest | GetRequest;
 
 export interface RunRequest extends RequestDetails {
@@ -12,7 +12,7 @@ export interface RunRequest extends RequestDetails {
   };
 }
 
-/** Wants a copy of a file or folder. */
+/** Asks for a copy of a file or folder. */
 export interface GetRequest extends RequestDetails {
   operation: "get";
   payload: { path: string; reason: string };
@@ -24,14 +24,14 @@ interface RequestDetails {
     forgebayName: string;
     projectName: string;
     threadTitle: string;
-    /** "primary" for the project's Template box. */
+    /** The kind of forgebay: "primary" is the project's Template box. */
     sourceRole: string;
     /** Where a copy goes on the forgebay. */
     destination: string | null;
-    /** Whether the person may allow this forgebay more than one request at a time. */
+    /** Whether the person may allow this forgebay's later requests as well. */
     alwaysAllowAvailable: boolean;
   };
-  /** What the service's settings say of the request's source. This computer has its own say on "always". */
+  /** The service's permission setting for the forgebay. "always" counts only once it is confirmed at this computer. */
   setting: {
     level: string;
     source: "forgebay" | "project" | null;

@@ -46,7 +46,7 @@ export interface DesktopComputerAccessRuntimeDeps extends Pick<CopyTransfersDeps
   systemPlatform?: NodeJS.Platform;
 }
 
-/** Puts computer access together. */
+/** Creates the computer access service with its real dependencies. */
 export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRuntimeDeps) {
   const { controlPlaneClient, fetchImpl, getWindowRuntime, openComputerAccessSettings, setComputerAccessMenu } = deps;
   const { srcDir, systemPlatform = process.platform, uploadFile } = deps;
@@ -56,13 +56,13 @@ export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRu
   const userDataPath = app.getPath("userData");
   const log = (message: string) => console.info(`[desktop-computer-access] ${message}`);
   const workerPath = join(srcDir, "..", "build", "desktop-computer-access-files.worker.cjs");
-  /** The account that the service follows; undefined while nobody has read it. */
+  /** The signed-in account's id; undefined until it has been read. */
   let userId: string | null | undefined;
 
   const service = createDesktopComputerAccessService({
     allowlist: createDesktopComputerAccessAllowlist({
       userDataPath,
-      // Elsewhere no keychain guards the key.
+      // Encrypted only on macOS, where a keychain protects the key.
       encryption: isMac ? { safeStorage, whenReady: () => app.whenReady() } : null,
       log,
     }),
@@ -102,12 +102,12 @@ export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRu
   return {
     service,
     async start(): Promise<void> {
-      // The service finds out by itself whom it is for, and tries until it has.
+      // A failure here does no harm: the service looks up the account itself, and retries.
       userId = await controlPlaneClient.readStoredViewerUserId().catch(() => undefined);
       await service.start();
     },
     stop: service.stop,
-    /** Call it after every write to the stored sign-in: most only renew a token. */
+    /** Call it after every write to the stored sign-in. Most of them only renew a token, and change nothing here. */
     async handleAuthChange(): Promise<void> {
       const signedIn = await controlPlaneClient.readStoredViewerUserId();
       if (signedIn === userId) return;
@@ -123,7 +123,7 @@ export function createDesktopComputerAccessRuntime(deps: DesktopComputerAccessRu
         alwaysAllowCount,
         onAlwaysAllow: openComputerAccessSettings,
         onStop: service.stopRequest,
-        // Only the person can click there, so that resuming needs no further word.
+        // Only the person can click in the tray menu, so resuming needs no confirmation.
         onToggle: (isPaused) =>
           void service.setPaused(!isPaused).catch((error: unknown) => log(logLine("toggle_failed", { error }))),
         // Read last, since it may have changed while the count was looked up.

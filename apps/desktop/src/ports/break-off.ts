@@ -1,8 +1,9 @@
 import type { Socket } from "node:net";
 
-/** Ends a connection so that its client doesn't take half an answer for a whole one, as after an ordinary end. */
+/** Resets a connection, so that the program at its other end doesn't mistake half an answer for a complete one. */
 export function breakOff(socket: Socket): void {
-  // A reset would take back the last bytes of what is whole. And only TCP can be reset: the rest has no address.
+  // A reset would discard the last bytes of a complete answer. Sockets without an address aren't TCP, and can't be
+  // reset.
   if (socket.writableFinished || !socket.remoteAddress) socket.destroy();
   else socket.resetAndDestroy();
 }

@@ -1,4 +1,4 @@
-/** Ports of localhost and of machines for tests, without tunnels and without a number that could be taken. */
+/** Fake local ports and machines for tests, without real tunnels or fixed port numbers that could be taken. */
 import { EventEmitter, once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, type Server, type Socket } from "node:net";
@@ -20,7 +20,7 @@ export function createTestPorts() {
   const unreachable = new Set<string>();
 
   return {
-    /** Each machine says its name and the port, then what it hears. */
+    /** Each machine sends its name and the port, then echoes what it receives. */
     async openProxySocket(target: DesktopProxySocketTarget) {
       opened.push(target);
       const tunnel = new FakeTunnel(target.executionInstanceId);
@@ -31,12 +31,12 @@ export function createTestPorts() {
     opened,
     /** Machines that no tunnel reaches. */
     unreachable,
-    /** Error codes with which ports can't be claimed. */
+    /** Ports that can't be claimed, each with its error code. */
     refusals,
     resolveRuntimeDir: () => runtimeDir,
     checkLocalhostPort: async () => {},
     reservedPorts: [4999],
-    /** Another port stands for the one that is claimed. */
+    /** Listens on a free port instead of the claimed one. */
     async listenOnLocalhostPort({ port }: { port: number }) {
       const code = refusals.get(port) ?? (servers.get(port)?.listening ? "EADDRINUSE" : null);
       if (code) throw new CodedError(`localhost:${port} is unavailable.`, code);
@@ -58,7 +58,7 @@ export function createTestPorts() {
       socket.write(text);
       return {
         socket,
-        /** Gives all that came, once that holds the text. */
+        /** Resolves to everything received so far, once that contains `expected`. */
         async hear(expected: string): Promise<string> {
           while (!heard.includes(expected)) await once(socket, "data");
           return heard;

@@ -9,13 +9,13 @@ export function isAccessTokenExpired(token: string): boolean {
   return expiresBy(token, Date.now());
 }
 
-/** Whom the token is for: user id, "|" and session id. A renewed token of the same session keeps it. */
+/** The token's subject: user id, "|" and session id. It stays the same when the session's token is renewed. */
 export function readTokenSubject(token: string): string | null {
   const subject = decodeJwtPayload(token).sub;
   return typeof subject === "string" ? subject : null;
 }
 
-/** The user id that leads the subject. */
+/** The user id: the part of the token's subject before the first "|". */
 export function readAccessTokenUserId(token: string): string | null {
   return readTokenSubject(token)?.split("|", 1)[0]?.trim() || null;
 }
@@ -26,7 +26,7 @@ function expiresBy(token: string, time: number): boolean {
   return typeof exp === "number" && exp !== 0 && Math.floor(exp * 1000) <= time;
 }
 
-/** Checking the signature is the service's business. */
+/** Doesn't check the signature: that is up to the service. */
 function decodeJwtPayload(token: string): { exp?: unknown; sub?: unknown } {
   try {
     return JSON.parse(Buffer.from(token.split(".")[1] ?? "", "base64url").toString()) ?? {};

@@ -13,7 +13,7 @@ const LONGEST_PAUSE_MS = 60_000;
 export interface AccountConnection {
   /** Runs an operation on the connection of the signed-in account, making or replacing it first when needed. */
   use<Result>(operation: (connection: BackendConnection) => Result): Promise<Awaited<Result>>;
-  /** The connection as it is; null before the first use. */
+  /** The connection as it is, even a lost one. Null before the first use and after `close`. */
   readonly current: BackendConnection | null;
   close(): Promise<void>;
 }
@@ -29,19 +29,19 @@ interface Entry {
   connection: BackendConnection;
   /** The backend has given up on the connection or no longer takes the session's tokens there. */
   isLost: boolean;
-  /** The latest use that found this session signed in. */
+  /** The number of the latest use that found this session signed in. */
   lastUse: number;
   madeAt: number;
 }
 
 /**
- * Keeps one backend connection for one session. Nothing watches the account: the next use notices a change. Only a
- * connection that has failed is replaced without one.
+ * Keeps one backend connection, for the signed-in session. Another account is noticed only at the next use, but a
+ * failed connection is also replaced while nothing uses it.
  */
 export function createAccountConnection(deps: {
   connect(options: BackendConnectionOptions): BackendConnection;
   loadToken(namespace: string, refusedToken?: string | null): Promise<string | null>;
-  /** Called between the new connection's making and the old one's end. */
+  /** Called once the new connection is made, before the old one is closed. */
   onReplaced(connection: BackendConnection): void;
   resolveActiveAuthNamespace(): Promise<string>;
   resolveUrl(): string;
@@ -49,7 +49,7 @@ export function createAccountConnection(deps: {
   const { connect, loadToken, onReplaced, resolveActiveAuthNamespace, resolveUrl } = deps;
   let entry: Entry | null = null;
   let uses = 0;
-  /** Grows while one connection after the other fails. */
+  /** How long to wait before replacing a failed connection. Grows while one connection after the other fails. */
   let pauseMs = SHORTEST_PAUSE_MS;
 
   return {
@@ -70,7 +70,10 @@ export function createAccountConnection(deps: {
     return entry ? await operation(entry.connection) : use(operation);
   }
 
-  /** Makes sure that the connection belongs to the session that is signed in now, or that it replaces the failed one. */
+  /**
+   * Makes sure that the connection belongs to the session that is signed in now. If `failed` is given, replaces only
+   * that connection.
+   */
   async function followAccount(failed?: Entry): Promise<void> {
     const use = ++uses;
     const namespace = await resolveActiveAuthNamespace();
@@ -83,17 +86,17 @@ export function createAccountConnection(deps: {
       entry.lastUse = Math.max(entry.lastUse, use);
       return;
     }
-    // A slow use must not bring back the account that a later one has found switched.
+    // A slow use must not bring back the old account after a later use has found the new one.
     if (entry && entry.lastUse > use) return followAccount(failed);
 
     const previous = entry;
     entry = connectSession(session, use);
     onReplaced(entry.connection);
-    // One that is dead without a word takes half a minute to close.
+    // Not awaited: a connection that has died silently takes half a minute to close.
     void previous?.connection.close();
   }
 
-  /** Live values would stay silent until the next use. */
+  /** Replaces a failed connection without waiting for the next use: live subscriptions would get nothing until then. */
   async function replaceFailed(failed: Entry): Promise<void> {
     if (performance.now() - failed.madeAt > LONGEST_PAUSE_MS) pauseMs = SHORTEST_PAUSE_MS;
     while (entry === failed) {

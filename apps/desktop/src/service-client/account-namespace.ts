@@ -7,13 +7,13 @@ export function buildConvexAuthStorageKey(stem: string, namespace: string): stri
   return `${stem}_${namespace.replace(/[^a-zA-Z0-9]/g, "")}`;
 }
 
-/** Which accounts are signed in. The page keeps it, and only these members are of interest here. */
+/** The page's record of the signed-in accounts. Only these members are of interest here. */
 interface AuthAccountsRecord {
   version?: unknown;
   activeNamespace?: unknown;
 }
 
-/** The namespace of the active account, as the page's accounts record tells; without a usable one, the base. */
+/** The active account's namespace from the page's accounts record. Without a usable record, the base namespace. */
 export function readActiveAuthNamespace(accountsRecord: string | null, baseNamespace: string): string {
   if (!accountsRecord) return baseNamespace;
   try {

@@ -18,7 +18,7 @@ export interface AccountScopeDeps {
   controlPlaneClient: Pick<DesktopControlPlaneClient, "fetchViewerIdentity">;
 }
 
-/** Asks the service anew at each call whose local state an operation may touch. */
+/** Asks the service on every call who is signed in: an operation may touch only that person's local state. */
 export function createAccountScopeResolver({
   appDir,
   crashReports,
@@ -41,7 +41,7 @@ export function createAccountScopeResolver({
       email,
       viewerUserId: userId,
     });
-    // Only a note: what makes room on a full disk has to go on without it.
+    // Ignores a failure: on a full disk, the operation that asks for the scope may be the one that frees space.
     await writeForgebayAccountMetadata({ accountScope, homeDir }).catch(() => {});
     return accountScope;
   };

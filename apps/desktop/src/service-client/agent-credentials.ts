@@ -1,6 +1,6 @@
 import { type AnswerReader, readAnswer } from "./answer-reader.ts";
 
-/** What the user's stored agent credentials look like from outside. Times are milliseconds since the epoch. */
+/** The state of a stored agent credential, without the credential itself. Times are milliseconds since the epoch. */
 export interface ClaudeTokenStatus {
   accountEmail: string | null;
   accountPlan: string | null;
@@ -28,7 +28,7 @@ export interface CodexAuthCacheContent {
   updatedAt: number | null;
 }
 
-/** The Claude account that a token was exchanged for. */
+/** The Claude account that a token belongs to. */
 export interface ClaudeAccountMetadata {
   accountEmail?: string | null;
   accountUuid?: string | null;

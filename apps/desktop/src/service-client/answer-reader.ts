@@ -2,7 +2,7 @@ import { readRecord } from "@orvane/forgebay-core/read-value";
 
 /** Reads members of a backend answer; one that is missing or of another type is null or false. */
 export interface AnswerReader {
-  /** As it is, an empty text included. */
+  /** Not trimmed, and possibly empty. */
   text(member: string): string | null;
   number(member: string): number | null;
   /** Whether the member is exactly true. */

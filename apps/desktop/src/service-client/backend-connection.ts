@@ -8,10 +8,10 @@ import { createConnectionCheck } from "./create-connection-check.ts";
 export type BackendFunctionKind = "query" | "mutation" | "action";
 export type { ConnectionState };
 
-/** What a live source offers while it is open. */
+/** An open subscription to a live value. */
 export interface LiveHandle<Value> {
   end(): void;
-  /** The value already held, if there is one. */
+  /** The value that the connection already has, if any. */
   read(): Value | undefined;
 }
 
@@ -26,18 +26,18 @@ export interface BackendConnection {
   ): LiveHandle<unknown>;
   watchState(onChange: (state: ConnectionState) => void): LiveHandle<ConnectionState>;
   readState(): ConnectionState;
-  /** Calls still waiting are not settled. */
+  /** Calls that still wait for an answer never settle. */
   close(): Promise<void>;
 }
 
 export interface BackendConnectionOptions {
   url: string;
-  /** A token other than the refused one, null when the session is over, or a failure that will pass. */
+  /** Resolves to a token other than the refused one, or to null when the session is over. Any failure is temporary. */
   loadToken(refusedToken: string | null): Promise<string | null>;
   onAuthLost(): void;
-  /** The connection is no longer of use. */
+  /** Called when the connection can't be used any more. */
   onFailed(error: unknown): void;
-  /** Pause after a token that could not be loaded. */
+  /** How long to wait before trying again when a token can't be loaded. */
   tokenRetryMs?: number;
   /** How long the backend may say nothing while a connection is being made. */
   handshakeLimitMs?: number;
@@ -48,13 +48,14 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
   let lastToken: string | null = null;
   const check = createConnectionCheck({ isClosed: () => client.closed });
   const client = new ConvexClient(url, {
-    // Else the token is renewed only after the server has dropped the connection, which fails every running action.
+    // Uses the first token until it nearly expires. By default, the realtime client has it renewed after connecting. If
+    // that brings the same token, it is renewed only once the server refuses it, which fails every running action.
     initialAuthTokenReuse: true,
     logger: false,
-    // The address has been checked, and the check would put it into an error.
+    // The address has been checked already, and the realtime client's check would put it into an error message.
     skipConvexDeploymentUrlCheck: true,
     webSocketConstructor: createSocketClass(
-      // The realtime client itself gives up an attempt after a minute, though the network may have changed long before.
+      // Gives up an attempt sooner than the realtime client, which waits a minute even if the network has changed.
       { handshakeTimeout: handshakeLimitMs },
       check.follow,
       onFailed,
@@ -85,7 +86,7 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
     return client.connectionState();
   }
 
-  /** A failure would leave the realtime client paused for good, so it waits here until the problem has passed. */
+  /** A failure would leave the realtime client paused for good, so this tries again until there is an answer. */
   async function fetchToken({ forceRefreshToken }: { forceRefreshToken: boolean }): Promise<string | null> {
     while (!client.closed) {
       try {
@@ -100,8 +101,8 @@ export function connectBackend(options: BackendConnectionOptions): BackendConnec
 }
 
 /**
- * Sockets that report what their listeners throw. The realtime client throws there when the backend gives up on it, and
- * that would end the whole process.
+ * Sockets that report errors thrown by their listeners. The realtime client's listener throws when the backend gives up
+ * on it, and an uncaught error would end the whole process.
  */
 function createSocketClass(
   options: ClientOptions,
@@ -130,7 +131,7 @@ function reference<Kind extends BackendFunctionKind>(name: string): FunctionRefe
   return name as unknown as FunctionReference<Kind>;
 }
 
-/** Reading a held error throws it; the subscription reports it too. */
+/** If the query has failed, reading its value throws. The subscription reports that error, so ignore it here. */
 function readHeldValue(query: { getCurrentValue(): unknown }): unknown {
   try {
     return query.getCurrentValue();

@@ -84,7 +84,7 @@ test.each<[keyof BackendFunctionOperations, unknown[], string, string, object, u
     { updatedAt: 0 },
   ],
   ["createDesktopInitUploadSession", [job], "action", "projectInitJobsNode:createUploadSessionForViewer", job, {}],
-])("%s sends %j", async (operation, input, kind, name, args, result) => {
+])("%s calls the backend, given %j", async (operation, input, kind, name, args, result) => {
   const { call, operations } = begin({});
   expect(await (operations[operation] as (...input: unknown[]) => Promise<unknown>)(...input)).toEqual(result);
   expect(call).toHaveBeenCalledExactlyOnceWith(kind, name, args);

@@ -20,8 +20,8 @@ import {
 } from "./viewer-settings.ts";
 
 /**
- * The backend's functions, each under the operation that calls it for the signed-in user: its name, what it is sent
- * (a check that fails there comes before any request) and what callers get of its answer.
+ * The backend's functions, by the operation that calls them for the signed-in user. Each entry has the function's name,
+ * builds its arguments and reads its answer. If an argument is invalid, the builder throws and no request is sent.
  */
 const backendFunctions = {
   fetchClaudeTokenStatus: define("query", "claudeTokens:getForViewer", nothing, readClaudeTokenStatus),
@@ -142,7 +142,7 @@ function define<Input extends unknown[], Result>(
   return { kind, name, buildArgs, readAnswer };
 }
 
-/** Request and answer pass unchanged: what they hold is between the caller and the backend. */
+/** Passes request and answer on unchanged: the caller and the backend agree on what they hold. */
 function passOn<Request extends object, Answer = unknown>(
   kind: BackendFunctionKind,
   name: string,

@@ -30,8 +30,8 @@ export async function callConvexViewerFunction(
 }
 
 /**
- * The call may still take effect on the service after its time is up. An error says nothing of the arguments: whoever
- * gets it may log it.
+ * The call may still take effect on the service after its time is up. Errors leave out keys and tokens from the
+ * arguments, since callers may log them.
  */
 export async function callWithTimeLimit(
   connection: BackendConnection,
@@ -50,13 +50,16 @@ export async function callWithTimeLimit(
   }
 }
 
-/** The realtime client puts the same text around what the service said and around its own word on a lost connection. */
+/**
+ * Whether the service itself has answered with an error. The realtime client reports a lost connection in the same
+ * form.
+ */
 function isAnswer(error: unknown): boolean {
   const message = errorMessage(error);
   return message.startsWith("[CONVEX ") && !message.includes("Connection lost while action was in flight");
 }
 
-/** The service's own word lies in the error's data, or within the text that the realtime client puts around it. */
+/** The service's own message is in the error's `data`, or within the text that the realtime client puts around it. */
 function findUpgradeRequired(error: unknown) {
   const wrapped = /^\[CONVEX [^\]]*\] (?:\[Request ID: [^\]]*\] Server Error\s+)?(?:Uncaught \w*Error: )?(.*)/;
   const candidates = [error, (error as { data?: unknown } | null)?.data, wrapped.exec(errorMessage(error))?.[1]];
@@ -67,7 +70,7 @@ function findUpgradeRequired(error: unknown) {
   return null;
 }
 
-/** A refused argument is quoted in the error, and it may be a token. */
+/** Leaves out the arguments that the error quotes, since they may be tokens. */
 function describeFailure(error: unknown, args: object): string {
   const message = errorMessage(error).replace(/\b(original object|object:|value:).*/is, "$1 (left out)");
   return quoteAnswer(message, findSecrets(args));

@@ -27,7 +27,7 @@ function begin(answers?: Parameters<typeof fakeBackend>[0]) {
   return { ...backend, client, storage, stored, switchAccount };
 }
 
-test("live values follow the account: the new connection takes over before the old one ends, if ever", async () => {
+test("live values follow the account: the new connection takes over without waiting for the old one to close", async () => {
   const { client, connections, events, stored, switchAccount } = begin();
   const onUpdate = vi.fn();
   const onError = vi.fn();
@@ -61,7 +61,7 @@ test("live values follow the account: the new connection takes over before the o
   expect(states).not.toHaveBeenCalled();
 });
 
-test("live values come back by themselves once the backend has given up on the connection", async () => {
+test("a new connection restores live values after the backend has given up on the old one", async () => {
   vi.useFakeTimers();
   const { client, connections, events } = begin();
   const onUpdate = vi.fn();
@@ -73,7 +73,7 @@ test("live values come back by themselves once the backend has given up on the c
   connections[1]!.queries[0]!.send(["back"]);
   expect(onUpdate).toHaveBeenCalledWith(["back"]);
 
-  // Ever more slowly, and not after the end.
+  // The next attempt waits longer, and a closed client makes none.
   connections[1]!.options.onFailed(new Error("Protocol violation"));
   await vi.advanceTimersByTimeAsync(1_000);
   expect(connections).toHaveLength(2);
@@ -82,7 +82,7 @@ test("live values come back by themselves once the backend has given up on the c
   expect(connections).toHaveLength(2);
 });
 
-test("a listener that throws takes nothing from the others", async () => {
+test("a listener that throws harms neither the connection nor the current value", async () => {
   const error = vi.spyOn(console, "error").mockReturnValue();
   const { client, connections } = begin();
   const onUpdate = () => {
@@ -179,7 +179,7 @@ test.each([
   [{ version: 1, activeNamespace: "b" }, "bert"],
   [{ version: 1, activeNamespace: "damaged" }, null],
   [{ version: 1, activeNamespace: "nobody" }, null],
-])("the stored user with the accounts record %j", async (record, userId) => {
+])("reads the stored user that the accounts record selects: %j", async (record, userId) => {
   const { client, connections, stored, switchAccount } = begin();
   stored.set("__convexAuthJWT_b", fakeAccessToken("bert"));
   stored.set("__convexAuthJWT_damaged", "a.b.c");
@@ -205,7 +205,7 @@ test.each([
   [Object.assign(wrap("Server Error"), { data: { error: "client_upgrade_required" } }), "UpgradeRequiredError"],
   [wrap('Value does not match validator.\nPath: .token\nValue: "sk-secret-0123456789"\nValidator: v.null()'), "Error"],
   [wrap("[Request ID: 1f] Server Error\nUncaught Error: Nobody knows sk-secret-0123456789."), "Error"],
-])("a failed call keeps its arguments to itself: %s", async (failure, name) => {
+])("the error and the log of a failed call don't contain its secrets: %s", async (failure, name) => {
   const { client } = begin({
     "claudeTokens:setForViewer": () => {
       throw failure;
@@ -218,6 +218,6 @@ test.each([
     ["control-plane-viewer-function", { ...fields, status: "start" }],
     ["control-plane-viewer-function", { ...fields, status: "error", error: expect.any(String) }],
   ]);
-  // The shell logs whatever error a page gets.
+  // Checks the error, too: Electron logs every error that a page gets.
   expect(inspect([logs, error])).not.toContain("secret");
 });

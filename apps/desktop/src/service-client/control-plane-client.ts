@@ -24,11 +24,11 @@ import { createLiveSubscriptions, type LiveSubscriptionOperations } from "./live
 import { type ManagedDaemonRecovery, recoverManagedDaemon } from "./recover-managed-daemon.ts";
 import { createSessionTokens } from "./session-tokens.ts";
 
-/** The one way from the main process to the service, always for the account that is signed in at the moment. */
+/** Reaches the service for the main process, as the account that is signed in at that moment. */
 export interface DesktopControlPlaneClient extends BackendFunctionOperations, LiveSubscriptionOperations {
   /** The access token, renewed when due, or null when nobody is signed in. */
   loadControlPlaneToken(): Promise<string | null>;
-  /** An entry of the stored sign-in, as the page may use it. */
+  /** An entry of the stored sign-in for the page. See `SessionTokens`. */
   readForPage(key: string): Promise<string | null>;
   /** Signs the active account out on this computer. */
   forgetSession(): Promise<void>;
@@ -37,7 +37,7 @@ export interface DesktopControlPlaneClient extends BackendFunctionOperations, Li
   callComputerAccess(name: ComputerAccessFunctionName, args?: object): Promise<unknown>;
   fetchInitRelayTokenForLocalCodexProxy(): Promise<string>;
   recoverManagedDaemonControlTarget(recovery: ManagedDaemonRecovery): Promise<void>;
-  /** Null before the first operation. */
+  /** Null while there is no connection, such as before the first operation. */
   getConnectionState(): ConnectionState | null;
   /** Ends every subscription and the connection. */
   close(): Promise<void>;
@@ -115,9 +115,9 @@ export function createDesktopControlPlaneClient({
     return token;
   }
 
-  /** Read anew for each operation, so that the page's account switch counts at once. */
+  /** Read again for each operation, so that an account switch in the page takes effect at once. */
   async function resolveActiveAuthNamespace(): Promise<string> {
-    // As written, not as a URL: the page names its entries so.
+    // The address as it is written, not normalised as a URL: the page builds its storage keys the same way.
     const base = readFirstVariable(env, CONVEX_URL_VARIABLES) || resolveDesktopConvexUrl({ env, isPackaged });
     const key = buildConvexAuthStorageKey(AUTH_ACCOUNTS_STORAGE_KEY, base);
     return readActiveAuthNamespace(await desktopAuthStorage.getItem(key), base);

@@ -28,7 +28,7 @@ test.each([
   [401, refused, { name: "InvalidRefreshTokenError", message: "Signed out.", statusCode: 401 }],
   [400, "client_upgrade_required", { name: "UpgradeRequiredError", source: "control_plane", statusCode: 400 }],
   [500, "oops: r1", { message: "Control plane refresh failed: 500 oops: (left out)" }],
-])("a refresh answered with %i %s", async (status, body, outcome) => {
+])("reads or refuses a refresh that is answered with %i %s", async (status, body, outcome) => {
   const [result] = await Promise.allSettled([begin(status, body).refreshSession("r1")]);
   expect(result.status === "fulfilled" ? result.value : result.reason).toMatchObject(outcome);
   expect(fetched).toEqual([{ url: "https://api.example/auth/refresh", init: expect.anything() }]);
@@ -36,7 +36,7 @@ test.each([
   expect(logs).toEqual([]);
 });
 
-test("an authenticated request shows its token to the control plane alone", async () => {
+test("a request's token is sent to the control plane, and appears in no log or error", async () => {
   const request = { method: "POST", path: "/codex/init-relay-token", token: "secret" };
   expect(await begin(204, null).requestControlPlaneJson(request)).toEqual({});
   const { url, init } = fetched[0]!;

@@ -11,18 +11,18 @@ import { LOG_TAG } from "./log-tag.ts";
 
 export interface RenewedSession {
   token: string;
-  /** Only when the control plane has rotated it. */
+  /** The new refresh token, if the control plane has rotated it. */
   refreshToken?: string;
 }
 
 export interface ControlPlaneRequests {
-  /** Fails with an `InvalidRefreshTokenError` when the session is over; every other failure may pass. */
+  /** Fails with an `InvalidRefreshTokenError` when the session is over; any other failure may be temporary. */
   refreshSession(refreshToken: string): Promise<RenewedSession>;
   /** Fails with a `CodedError` such as "http_401". */
   requestControlPlaneJson(request: { method: string; path: string; token: string; body?: object }): Promise<unknown>;
 }
 
-/** Requests to the service's HTTP API. The base URL is asked for anew each time. */
+/** Requests to the service's HTTP API. The base URL is resolved again for each request. */
 export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(): string }): ControlPlaneRequests {
   return { refreshSession, requestControlPlaneJson };
 
@@ -70,7 +70,7 @@ export function createControlPlaneRequests({ resolveBaseUrl }: { resolveBaseUrl(
   }
 }
 
-/** A member of an answer that should be a token; empty when it isn't a text. */
+/** Reads a token from an answer. Empty if that member isn't a string. */
 export function readTokenMember(answer: unknown, member: string): string {
   return readText((answer as Record<string, unknown> | null)?.[member]);
 }

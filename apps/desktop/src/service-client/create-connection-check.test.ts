@@ -15,7 +15,7 @@ afterEach(() => {
   }
 });
 
-/** A client whose call never gets an answer, and the other side, which takes nothing after its first pong. */
+/** A client whose call never gets an answer, since the server reads nothing more after its first pong. */
 async function begin({ autoPong = true, isClosed = (): boolean => false } = {}) {
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1", autoPong });
   servers.push(server);
@@ -33,7 +33,7 @@ async function begin({ autoPong = true, isClosed = (): boolean => false } = {}) 
   return { incoming, outgoing, socket };
 }
 
-test("a service that says nothing more is given up within 6 s, while a call waits for it", async () => {
+test("while a call waits, a connection to a service that has gone silent is closed within 6 s", async () => {
   let isClosed = false;
   const { socket } = await begin({ isClosed: () => isClosed });
   vi.advanceTimersByTime(4_000);
@@ -45,7 +45,7 @@ test("a service that says nothing more is given up within 6 s, while a call wait
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a service that answers no pings, or has a long word to read or to say, is left alone", async () => {
+test("a connection stays open if the service never answers pings, or while a side sends a long message", async () => {
   const mute = await begin({ autoPong: false });
   const reading = await begin();
   reading.socket.send(Buffer.alloc(1024 * 1024));

@@ -1,14 +1,14 @@
 import type { WebSocket } from "ws";
 
 const ASK_EVERY_MS = 2_000;
-/** A computer that wakes up hears the answer to the last one only after its timers. */
+/** More than one: a computer that wakes up runs its timers before it gets the answer to its last ping. */
 const MOST_UNANSWERED = 2;
-/** More than that may be sent so slowly that the ping waits behind it. */
+/** While more bytes than this are on their way to the service, a ping may wait behind them for long. */
 const MOST_UNREAD_BYTES = 64 * 1024;
 
 /**
- * Ends a realtime connection that is dead without a word, as after a change of the network: its client would wait a minute
- * before it makes another one. Only calls that wait for an answer have it look, so an idle connection costs nothing.
+ * Ends a realtime connection that has died silently, as after a change of the network: the realtime client would wait a
+ * minute before it reconnects. Sends pings only while calls wait for an answer, so an idle connection costs nothing.
  */
 export function createConnectionCheck({ isClosed }: { isClosed(): boolean }) {
   let waitingCalls = 0;
@@ -16,7 +16,7 @@ export function createConnectionCheck({ isClosed }: { isClosed(): boolean }) {
   let askSocket = () => {};
 
   return {
-    /** From its first answer on, this is the socket that is asked. A side that answers no pings can't be judged. */
+    /** Checks this socket from its first pong on. A service that answers no pings can't be checked. */
     follow(socket: WebSocket): void {
       socket.once("upgrade", ({ socket: connection }) => {
         let unanswered = 0;
@@ -27,7 +27,7 @@ export function createConnectionCheck({ isClosed }: { isClosed(): boolean }) {
           if (bytesRead > heardBytes || bytesWritten - readBytes > MOST_UNREAD_BYTES) unanswered = 0;
           heardBytes = bytesRead;
           if (unanswered === MOST_UNANSWERED) socket.terminate();
-          // The answer repeats it, and so tells what was read before.
+          // The pong repeats this number, and so tells how many bytes the service has read.
           else socket.ping(String(bytesWritten));
           unanswered += 1;
         };
@@ -42,7 +42,7 @@ export function createConnectionCheck({ isClosed }: { isClosed(): boolean }) {
     async during<Answer>(call: Promise<Answer>): Promise<Answer> {
       waitingCalls += 1;
       timer ??= setInterval(() => {
-        // Calls that wait when their client is closed are never settled.
+        // Calls still pending when their client closes never settle, so nothing else would stop the timer.
         if (isClosed()) clearInterval(timer);
         else askSocket();
       }, ASK_EVERY_MS).unref();

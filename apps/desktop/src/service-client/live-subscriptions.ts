@@ -6,7 +6,7 @@ import { LOG_TAG } from "./log-tag.ts";
 
 export interface LiveConsumer<Value> {
   onUpdate(value: Value): void;
-  /** An error neither ends nor renews the subscription. */
+  /** Called when the query fails. The subscription goes on. */
   onError?(error: Error): void;
 }
 
@@ -20,7 +20,7 @@ export interface LiveSubscriptionOperations {
   subscribeInstancePorts(
     request: { instanceId: string } & LiveConsumer<unknown[]>,
   ): Promise<LiveSubscription<unknown[]>>;
-  /** The connection in use: after an account switch, the new account's. */
+  /** Follows the state of the connection in use. After an account switch, that is the new account's connection. */
   subscribeToConnectionState(
     request: Pick<LiveConsumer<ConnectionState>, "onUpdate">,
   ): Promise<LiveSubscription<ConnectionState>>;
@@ -114,7 +114,7 @@ export function createLiveSubscriptions(use: AccountConnection["use"]): {
 
 function createRecord<Value>({ onError, onUpdate }: LiveConsumer<Value>, open: Open<Value>) {
   let handle: LiveHandle<Value> | null = null;
-  /** Counts bindings: what an ended one still delivers belongs to another account. */
+  /** Counts bindings, to ignore late values of an earlier one: they may belong to another account. */
   let binding = 0;
   let currentValue: Value | undefined;
 
@@ -147,7 +147,7 @@ function createRecord<Value>({ onError, onUpdate }: LiveConsumer<Value>, open: O
   }
 }
 
-/** The connection tells its listeners one after the other: an error would reach it and silence the rest. */
+/** The connection calls its listeners one after the other: an error in one would keep the rest from being called. */
 function tell<Value>(listener: (value: Value) => void, value: Value): void {
   try {
     listener(value);

@@ -8,12 +8,12 @@ import type { DesktopControlPlaneClient } from "./control-plane-client.ts";
 import { issueDesktopManagedDaemonControlGrant, type ManagedDaemonGrantIssuers } from "./managed-daemon-grant.ts";
 import type { ManagedDaemonWakeSource } from "./recover-managed-daemon.ts";
 
-/** How to reach a machine daemon's control listener and get in. Ask anew for each connection attempt. */
+/** How to reach a machine daemon's control listener and get in. Request it again for each connection attempt. */
 export interface ManagedDaemonConnectInfo {
   provider: "e2b";
   wsUrl: string;
   target: ManagedDaemonIdentity;
-  /** For one challenge of the daemon. */
+  /** Requests a grant for one challenge of the daemon. */
   issueGrant(request: ManagedDaemonControlGrantRequest): Promise<ManagedDaemonControlGrant>;
   /** Returns once the backend has the machine running again. */
   recover(request: { requestId: string; allowWake: boolean; signal?: AbortSignal }): Promise<void>;

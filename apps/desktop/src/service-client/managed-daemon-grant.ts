@@ -10,7 +10,7 @@ export type ManagedDaemonGrantIssuers = Pick<
   "issueManagedDaemonControlGrantForTeamTemplateCheckoutViewer" | "issueManagedDaemonControlGrantForViewer"
 >;
 
-/** Asks for a grant in the scope that the machine belongs to. The scope may come from a page. */
+/** Requests a grant in the machine's scope. Refuses an unknown scope, since it may come from a page. */
 export async function issueDesktopManagedDaemonControlGrant({
   controlPlaneClient,
   grantScope,

@@ -7,7 +7,7 @@ export function buildManagedDaemonTargetRequest({ instanceId }: { instanceId: st
   return { instanceId: id };
 }
 
-/** Its members are checked where they are used: for the daemon's address and in its handshake. */
+/** The target's members are checked where they are used: for the daemon's address and in its handshake. */
 export function readManagedDaemonTarget(answer: unknown): ManagedDaemonControlTarget {
   if (!answer) throw new Error("This box is unavailable.");
   return answer as ManagedDaemonControlTarget;

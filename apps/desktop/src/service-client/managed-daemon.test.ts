@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A client of a backend that knows one machine and gives these answers to recoveries, the last one for good. */
+/** A client of a backend that knows one machine and gives these answers to recoveries. The last one is repeated. */
 function begin(answers: unknown[] = [], targetAnswer: object | null = { ...target, grantScope: "viewer" }) {
   const recover = vi.fn((_request: object) => (answers.length > 1 ? answers.shift() : answers[0]));
   const getTarget = vi.fn((_request: object) => targetAnswer);
@@ -31,7 +31,7 @@ function begin(answers: unknown[] = [], targetAnswer: object | null = { ...targe
   return { controlPlaneClient, events, getTarget, recover };
 }
 
-test("connect information leads to the machine and asks in its scope", async () => {
+test("connect information has the machine's address and asks for grants in its scope", async () => {
   const { controlPlaneClient, events, getTarget, recover } = begin([running]);
   const wakeSource = "desktop_workbench_open";
   const info = await resolveDesktopManagedDaemonConnectInfo({ controlPlaneClient, instanceId: " i1 ", wakeSource });
@@ -55,7 +55,7 @@ test("connect information leads to the machine and asks in its scope", async () 
 test.each([
   ["team_template_checkout", "1: mutation managedDaemonControlGrants:issueForTeamTemplateCheckoutViewer"],
   [undefined, "Invalid managed daemon grant scope."],
-])("a grant in the scope %s", async (grantScope, outcome) => {
+])("requests a grant in the machine's scope, or refuses an unknown scope: %s", async (grantScope, outcome) => {
   const { controlPlaneClient, events } = begin([], { ...target, grantScope });
   const info = await resolveDesktopManagedDaemonConnectInfo({ controlPlaneClient, instanceId: "i1" });
   const request = { ...target, audience: "exec", challenge: "c", requestId: "r" } as const;
@@ -67,7 +67,7 @@ test.each([
   ).toBe(outcome);
 });
 
-test("a machine that the backend doesn't know", async () => {
+test("a machine that the backend doesn't know is unavailable", async () => {
   const { controlPlaneClient } = begin([], null);
   await expect(resolveDesktopManagedDaemonConnectInfo({ controlPlaneClient, instanceId: "i1" })).rejects.toThrow(
     "This box is unavailable.",
@@ -98,7 +98,7 @@ test.each([
   [undefined, 1000],
   // Longer than a timer can run.
   [3_000_000_000, 3_000_000_000],
-])("a waking machine is asked about again after %s", async (retryAfterMs, waitMs) => {
+])("a waking machine is polled after the delay that it names, if valid: %s ms", async (retryAfterMs, waitMs) => {
   const { controlPlaneClient, recover } = begin([{ ...waking, retryAfterMs }, running]);
   const recovery = controlPlaneClient.recoverManagedDaemonControlTarget({ target, allowWake: true, requestId: "r" });
   await vi.advanceTimersByTimeAsync(Math.max(0, waitMs - 1));
@@ -108,7 +108,7 @@ test.each([
   expect(recover).toHaveBeenCalledTimes(2);
 });
 
-test("a machine that keeps waking is given up after five minutes", async () => {
+test("gives up on a machine that is still waking after five minutes", async () => {
   const { controlPlaneClient, recover } = begin([{ ...waking, retryAfterMs: 60_000 }]);
   const recovery = controlPlaneClient.recoverManagedDaemonControlTarget({ target, allowWake: true, requestId: "r" });
   const outcome = recovery.catch((error: Error) => error.message);

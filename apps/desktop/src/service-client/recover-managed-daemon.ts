@@ -65,7 +65,7 @@ export async function recoverManagedDaemon(
     signal?.throwIfAborted();
   }
 
-  /** On the connection of the moment: one that an account switch has closed would never answer. */
+  /** Uses the current connection each time: one that an account switch has closed would never answer. */
   async function ask(request: object): Promise<RecoverAnswer> {
     const answer = await use((connection) =>
       callWithTimeLimit(
@@ -80,7 +80,7 @@ export async function recoverManagedDaemon(
   }
 }
 
-/** A machine that was replaced meanwhile has other ids: the caller must ask for a new target. */
+/** False for a machine that was replaced meanwhile and has other ids: the caller must ask for a new target. */
 function isRunning(answer: RecoverAnswer, target: ManagedDaemonIdentity): boolean {
   return (
     answer.ok === true &&

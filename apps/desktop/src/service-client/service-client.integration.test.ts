@@ -24,8 +24,6 @@ import {
   resolveDesktopManagedDaemonConnectInfo,
 } from "./managed-daemon-connect-info.ts";
 
-// The realtime client takes a second or more to come back.
-
 let service: Service;
 beforeAll(async () => {
   service = await startService();
@@ -50,7 +48,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Signs in as one of the service's accounts: the system's browser is played by plain requests. */
+/** Signs in as one of the service's accounts. Plain requests stand in for the system's browser. */
 function signIn(account: number) {
   const namespace = service.addresses.backend;
   return signInWithDesktopBrowser({
@@ -89,7 +87,7 @@ test("live values follow the account that signs in", async () => {
   expect(ports.getCurrentValue()).toEqual([]);
 });
 
-test("a session outlives the control plane's absence and ends with its refresh token", async () => {
+test("a session survives an outage of the control plane, and ends once its refresh token is revoked", async () => {
   const { controlPlane, sessions } = service.control;
   sessions.accessTokenLifetimeMs = 0;
   await signIn(0);
@@ -111,7 +109,7 @@ test("a session outlives the control plane's absence and ends with its refresh t
   expect(await client.readStoredViewerUserId()).toBeNull();
 });
 
-test("a session whose token the service refuses goes on, though the token looks good", async () => {
+test("a session survives if the service refuses its token before that expires", async () => {
   const key = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, service.addresses.backend);
   const spoil = async () => storage.setItem(key, `${await storage.getItem(key)}x`);
   await spoil();
@@ -163,7 +161,7 @@ async function connectByRelay({
     if (sockets.length <= lostAttempts) return;
     const onward = connectTcp(Number(new URL(service.addresses.backend).port), "127.0.0.1");
     sockets.push(onward);
-    // An attempt that is given up ends with a reset if its answer has just come.
+    // Ignores errors: an attempt that is given up just as its answer arrives ends with a connection reset.
     pipeline(socket, onward, socket, () => {});
   }).listen(0, "127.0.0.1");
   await once(relay, "listening");
@@ -182,7 +180,7 @@ async function connectByRelay({
   return { connection, sockets };
 }
 
-test("a call is answered though its connection has died without a word", async () => {
+test("a call gets its answer even if its connection has died silently", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   const { connection, sockets } = await connectByRelay();
@@ -193,12 +191,12 @@ test("a call is answered though its connection has died without a word", async (
   expect(await answer).toEqual({});
 });
 
-test("a connection is made though the first attempt gets no answer", async () => {
+test("a connection is made even if the first attempt gets no answer", async () => {
   const { connection } = await connectByRelay({ lostAttempts: 1, handshakeLimitMs: 100 });
   expect(await connection.call("query", "hello:getViewer", {})).toMatchObject({ userId: "user_mira" });
 });
 
-test("a refused client hears that it must be upgraded", async () => {
+test("a refused client is told that it must be upgraded", async () => {
   const { backend } = service.control;
   const name = "hello:getViewer";
   for (const fault of [{ message: "client_upgrade_required" }, { message: "", data: "client_upgrade_required:Now." }]) {

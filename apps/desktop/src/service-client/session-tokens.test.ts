@@ -58,7 +58,7 @@ test.each([
   ["is due and nobody answers", expiring(30), "r1", offline, expiring(30)],
   ["expired and nobody answers", expiring(0), "r1", offline, offline],
   ["is missing and nobody answers", undefined, "r1", offline, offline],
-])("the access token %s", async (_name, access, refresh, reply, result) => {
+])("loads the right token, if any, when the access token %s", async (_name, access, refresh, reply, result) => {
   const { load, read } = begin({ access, refresh }, { r1: reply });
   expect(await load().catch((error) => error)).toBe(result);
   expect(read()).toEqual(result === "new" ? { access: "new", refresh: "r2" } : { access, refresh });
@@ -87,13 +87,13 @@ test("a refresh token that isn't rotated stays", async () => {
   expect(read()).toEqual({ access: "new", refresh: "r1" });
 });
 
-test("operations that start together renew once, and a slow one never with the spent token", async () => {
+test("operations that start together share one renewal, and a slow one doesn't reuse the spent token", async () => {
   const fresh = lasting;
   const { load, read, refreshSession, storage } = begin(
     { access: expiring(5), refresh: "r1" },
     { r1: { token: fresh, refreshToken: "r2" }, r2: { token: fresh, refreshToken: "r3" } },
   );
-  // The first one's read ends only when the others have replaced what it read.
+  // The first operation's read ends only when the others have replaced the token that it read.
   const getItem = storage.getItem;
   const othersDone = Promise.withResolvers<void>();
   let refreshReads = 0;
@@ -114,7 +114,7 @@ test("operations that start together renew once, and a slow one never with the s
 test.each([
   ["signed out", {}, null, {}],
   ["renewed the session itself", { access: "page", refresh: "p1" }, "page", { access: "page", refresh: "p1" }],
-])("a renewal does not undo that the page has %s meanwhile", async (_name, session, result, after) => {
+])("a renewal leaves the store alone if the page has %s meanwhile", async (_name, session, result, after) => {
   const { load, read, refreshSession, write } = begin({ access: expiring(5), refresh: "r1" });
   refreshSession.mockImplementationOnce(async () => {
     await write(session);
@@ -124,7 +124,7 @@ test.each([
   expect(read()).toEqual(after);
 });
 
-test("a refused refresh token ends no session whose new tokens the page is about to store", async () => {
+test("a refused refresh token doesn't end the session if the page stores new tokens just after", async () => {
   const { load, read, refreshSession, write } = begin({ access: expiring(5), refresh: "r1" });
   const loading = load();
   await vi.advanceTimersByTimeAsync(1_000);
@@ -142,7 +142,7 @@ test("a token that the service refuses is renewed, whatever this computer's cloc
   expect(await load(lasting)).toBe("new");
 });
 
-test("a renewal that hangs holds nobody up, and its late answer still counts", async () => {
+test("a renewal that hangs fails after 15 s, and its late answer still counts", async () => {
   const { load, read, readForPage, refreshSession } = begin({ access: expiring(5), refresh: "r1" });
   const answer = Promise.withResolvers<RenewedSession>();
   refreshSession.mockReturnValueOnce(answer.promise);
@@ -154,7 +154,7 @@ test("a renewal that hangs holds nobody up, and its late answer still counts", a
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await readMeanwhile).toBe("r1");
 
-  // The control plane has spent the refresh token for the first one, and takes its time.
+  // The control plane has spent the refresh token for the first renewal, and takes its time.
   const next = load();
   const readByPage = readForPage(REFRESH);
   await vi.advanceTimersByTimeAsync(10_000);

@@ -10,7 +10,7 @@ import {
 import type { ControlPlaneRequests } from "./control-plane-requests.ts";
 import { LOG_TAG } from "./log-tag.ts";
 
-/** How long the page's own renewal may take: after a sleep, both ask at once. */
+/** How long to wait for the page's new tokens: after the computer's sleep, page and client renew at the same time. */
 const PAGE_RENEWAL_MS = 10_000;
 const LOOK_MS = 500;
 const RENEWAL_TIMEOUT_MS = 15_000;
@@ -18,14 +18,14 @@ const TIMEOUT_MESSAGE = `Control plane refresh timed out after ${RENEWAL_TIMEOUT
 
 export interface SessionTokens {
   /**
-   * A namespace's access token, renewed when due, or when it is the one that the service has just refused: this computer's
-   * clock may be wrong. Null means that there is no session; a session that can't be renewed right now is a failure
-   * instead, which passes.
+   * A namespace's access token. It is renewed when due, or when the service has just refused it, since this computer's
+   * clock may be wrong. Null means that there is no session. Fails if the token is no longer usable and can't be
+   * renewed right now.
    */
   load(namespace: string, refusedToken?: string | null): Promise<string | null>;
   /**
-   * An entry of the store for the page. It renews the session, too, and would lose it with a token that is being spent: so it
-   * waits a while for renewals under way.
+   * Reads an entry of the token store for the page, which renews the session, too. For a refresh token, first waits a
+   * while for running renewals: with a token that they use up, the page would lose the session.
    */
   readForPage(key: string): Promise<string | null>;
   /** The access token as it lies in the store, or an empty text. */
@@ -42,10 +42,13 @@ export function createSessionTokens({
 }): SessionTokens {
   /** One renewal for each refresh token: the control plane may refuse a token that it has seen before. */
   const renewals = new Map<string, Promise<string | null>>();
-  /** Those under way at the control plane, also when nobody waits for them any more. */
+  /** Renewals under way at the control plane, also when nobody waits for them any more. */
   const requests = new Set<Promise<string | null>>();
   let writes = 0;
-  /** The last one that looked due as soon as it came: this computer's clock is ahead, and the service tells its end. */
+  /**
+   * The last new token that already looked due for renewal, since this computer's clock is ahead. Used until the
+   * service refuses it.
+   */
   let untimedToken: string | null = null;
 
   return { load, readForPage, readStored, forget };
@@ -60,7 +63,7 @@ export function createSessionTokens({
       if (token && !isRefused && !isAccessTokenExpired(token)) return token;
       throw error;
     });
-    // Whatever the store holds now counts: the page may have signed in or out meanwhile.
+    // If the page has signed in or out meanwhile, what the store holds now is valid.
     return renewed ?? load(namespace, refusedToken);
   }
 
@@ -75,7 +78,8 @@ export function createSessionTokens({
     const key = JSON.stringify([namespace, refreshToken]);
     let renewal = renewals.get(key);
     if (!renewal) {
-      // Nobody waits longer, but the request goes on: it may have spent the refresh token, and its answer is the session.
+      // After the timeout, the request goes on: it may have used up the refresh token, and only its answer has the new
+      // one.
       renewal = withTimeout(requestRenewal(namespace, refreshToken), RENEWAL_TIMEOUT_MS, TIMEOUT_MESSAGE);
       renewal = renewal.finally(() => renewals.delete(key));
       renewals.set(key, renewal);
@@ -112,7 +116,10 @@ export function createSessionTokens({
     return isStored ? session.token : null;
   }
 
-  /** Whoever comes second with a refresh token is refused, though the session goes on: the page renews it, too. */
+  /**
+   * The page renews the session too, and the refresh token may be refused because the page has used it up. So this
+   * waits for the page's new tokens before it ends the session.
+   */
   async function discardInvalidRefreshToken(namespace: string, refreshToken: string): Promise<void> {
     await Promise.allSettled(requests);
     for (let waitedMs = 0; waitedMs < PAGE_RENEWAL_MS; waitedMs += LOOK_MS) {
@@ -128,7 +135,7 @@ export function createSessionTokens({
     );
   }
 
-  /** Answers false, and changes nothing, when the session has got another refresh token meanwhile. */
+  /** Returns false, and changes nothing, when the session has got another refresh token meanwhile. */
   async function replaceTokens(
     namespace: string,
     refreshToken: string,
@@ -147,7 +154,7 @@ export function createSessionTokens({
     return isReplaced;
   }
 
-  /** Never a token that a renewal has replaced while the store was being read. */
+  /** Never returns a token that a renewal has replaced while the store was being read. */
   async function readRefreshToken(namespace: string): Promise<string> {
     const writesBefore = writes;
     const refreshToken = await read(CONVEX_AUTH_REFRESH_TOKEN_STORAGE_KEY, namespace);

@@ -1,4 +1,4 @@
-/** Fakes that the tests of this folder share. */
+/** Fakes that several tests share. */
 import type { DesktopAuthStorage } from "../sign-in/auth-storage.ts";
 import type { BackendConnection, BackendConnectionOptions, ConnectionState } from "./backend-connection.ts";
 

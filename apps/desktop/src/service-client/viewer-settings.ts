@@ -7,7 +7,7 @@ export interface CodingAgentPreference {
 }
 
 export interface HostingAccessStatus {
-  /** Whether the user has a compute-provider key. The key itself goes no further than this. */
+  /** Whether the user has a compute-provider key. The key itself isn't passed on. */
   hasAccess: boolean;
   source: "shared" | null;
 }

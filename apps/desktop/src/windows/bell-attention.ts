@@ -2,11 +2,14 @@ import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformWindowClass } from "../platform/windows.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 
-/** Calls the user back when a terminal rings in the background: a bouncing dock icon on macOS, else a flashing window. */
+/**
+ * Draws the user's attention to a terminal bell in the background: bounces the dock icon on macOS, else flashes the
+ * window.
+ */
 export interface BellAttention {
   request(): void;
   clear(): void;
-  /** Whether the app was activated because of a bell; only the dock tells. */
+  /** Call when the app is activated. True if the dock icon was bouncing for a bell, which happens only on macOS. */
   takeActivation(): boolean;
 }
 

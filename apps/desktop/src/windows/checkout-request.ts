@@ -8,7 +8,7 @@ export interface BillingCheckoutRequest {
   url: string;
 }
 
-/** The page hands the purchase over in the fragment, which never reaches a server. */
+/** The URL must have the purchase in its fragment, which never reaches a server. */
 export function normalizeDesktopBillingCheckoutWindowRequest(value: unknown): BillingCheckoutRequest {
   const { title, url: address } = record(value, "Invalid desktop billing checkout window request.");
   const url = typeof address === "string" ? parseUrl(address) : null;
@@ -18,7 +18,7 @@ export function normalizeDesktopBillingCheckoutWindowRequest(value: unknown): Bi
   return { title: (typeof title === "string" && title.trim()) || "Billing checkout", url: url.href };
 }
 
-/** Whether an address is the web application's checkout page, at the place that the main window shows. */
+/** Whether an address is the web application's checkout page, on the origin of `allowedOrigin`. */
 export function isAllowedDesktopBillingCheckoutWindowUrl({
   allowedOrigin,
   rawUrl,
@@ -42,7 +42,7 @@ function isDesktopBillingCheckoutWindowAppUrl({ password, pathname, protocol, se
     !username &&
     !password &&
     pathname === CHECKOUT_PATH &&
-    // The payment provider sends the user back with this mark.
+    // The payment provider sends the user back with this parameter.
     (query.length === 0 || (query.length === 1 && query[0]?.join("=") === "stripe_return=1"))
   );
 }

@@ -43,7 +43,7 @@ test("the checkout stays on its page, in a session of its own, over the main win
 test.each<[string, PageAnswer, string]>([
   ["refuses the request", { errorCode: -102 }, "ERR_CONNECTION_REFUSED (-102)"],
   ["never answers", "hang", "request timed out"],
-])("a checkout whose server %s says so, with nothing of the purchase in the log", async (_name, answer, error) => {
+])("a checkout whose server %s shows an error but logs nothing of the purchase", async (_name, answer, error) => {
   const client = openTestClient();
   await client.openPresentedWindow();
   client.service.answer = () => answer;
@@ -56,7 +56,7 @@ test.each<[string, PageAnswer, string]>([
   ]);
 });
 
-test("a checkout that leads on to the browser leaves no window and no complaint", async () => {
+test("a checkout that redirects to the browser leaves no window and shows no error", async () => {
   const client = openTestClient();
   await client.openPresentedWindow();
   client.service.answer = () => ({ redirectTo: "https://pay.example/" });
@@ -76,7 +76,7 @@ test.each([
   [{ url: "file:///desktop/billing/checkout-window#payload=a" }, "URL."],
   [{ url: CHECKOUT }, "payload."],
   [{ url: request.url.replace("4000", "4001") }, "origin."],
-])("the request %o opens nothing", (badRequest, complaint) => {
+])("request %# opens nothing: invalid $1", (badRequest, complaint) => {
   const client = openTestClient();
   client.runtime.openBillingCheckoutWindow(request);
   expect(() => client.runtime.openBillingCheckoutWindow(badRequest)).toThrow(

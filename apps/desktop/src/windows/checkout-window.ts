@@ -17,7 +17,7 @@ import { LOG_TAG } from "./log-tag.ts";
 import { getUsableMainWindow, type MainWindowState } from "./main-window-state.ts";
 import { getWindowUrl, isWindowUsable } from "./window-queries.ts";
 
-/** For a server that takes the request and says nothing. */
+/** For a server that accepts the request but never answers. */
 const LOAD_TIMEOUT_MS = 30_000;
 
 /** Opens the web application's checkout over the main window. A new one takes the place of the last. */
@@ -47,14 +47,14 @@ export function createCheckoutWindow({
       window.once("ready-to-show", () => {
         if (!window.isDestroyed()) window.show();
       });
-      // The page has the same one for every purchase.
+      // Keeps the requested title: the page's own is the same for every purchase.
       window.on("page-title-updated", (event) => event.preventDefault());
       window.on("closed", () => {
         if (current === window) current = null;
       });
       const hasLeft = guard(window);
       keepClosable(window);
-      // Nobody would ask the user, and a window that stays blocks the one below it.
+      // The page must not prevent closing: Electron doesn't ask the user, and an open checkout blocks the main window.
       allowPreventUnload(window, { source: "billing-checkout" });
       void load(window, url, hasLeft);
       return window;
@@ -68,7 +68,8 @@ export function createCheckoutWindow({
     } catch (error) {
       console.warn(LOG_TAG, "billing checkout failed to load", { error: describeLoadFailure(error) });
       if (!isWindowUsable(window) || isAbortedLoad(error)) return;
-      // Nobody can close a window that has never come into sight, and one without a page blocks the one below it.
+      // Closes the window: without a page, it would block the main window. If it was never shown, the person can't
+      // close it.
       window.destroy();
       if (!hasLeft() && !current) await tellUnreachable();
     }
@@ -106,7 +107,7 @@ export function createCheckoutWindow({
     };
   }
 
-  /** Gives a way to ask whether the browser has taken over. */
+  /** Keeps the window on the checkout page. The returned function tells whether the browser has taken over. */
   function guard(window: PlatformWindow): () => boolean {
     const page = window.webContents;
     let hasLeft = false;
@@ -134,7 +135,7 @@ export function createCheckoutWindow({
     console.warn(LOG_TAG, refusal, { currentUrl, targetUrl: describeBlockedDesktopUrl(url) });
   }
 
-  /** The origin is that of the page which the user sees, else the one that the client would open. */
+  /** The checkout must have the origin that the main window shows or, if that shows no web page, the start URL's. */
   function isCheckoutPage(rawUrl: string): boolean {
     const shownUrl = getWindowUrl(state.window);
     const allowedOrigin = /^https?:/.test(shownUrl) ? shownUrl : resolveStartUrl();

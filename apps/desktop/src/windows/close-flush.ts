@@ -8,9 +8,9 @@ import { getNextUrl } from "./page-progress.ts";
 import { getWindowUrl } from "./window-queries.ts";
 
 const TIMEOUT_MS = 3_000;
-/** For a page that is being left: it may not hear the question any more. */
+/** For a page that is navigating away: it may not get the request any more. */
 const LEAVING_TIMEOUT_MS = 500;
-/** For a disk that never takes the settings. A quit would be forced soon after. */
+/** How long to wait for the settings to be saved. A quit that installs an update is forced to end soon after this. */
 const SETTINGS_TIMEOUT_MS = 6_000;
 
 interface FlushResult {
@@ -18,11 +18,14 @@ interface FlushResult {
   reason: "ack" | "nothing_to_save" | "send_failed" | "timeout" | "window_unavailable";
 }
 
-/** Gives the page, and the settings window that goes with it, a chance to save pending work before the window goes. */
+/** Lets the page, and the settings window that closes with it, save pending work before the main window goes. */
 export interface CloseFlush {
-  /** Ends with the window destroyed, whatever the page answered. Outside a quit, one that someone wants again stays. */
+  /**
+   * Destroys the window once the page has answered or its time is up. The window stays only if someone has asked for it
+   * again meanwhile and the client isn't quitting.
+   */
   destroyAfterFlush(window: PlatformWindow): Promise<void>;
-  /** The page's answer; refused unless it comes from the page that was asked. */
+  /** Takes the page's answer. False, with no effect, unless it comes from the page that was asked. */
   complete(answer: { ok: boolean; requestId: unknown; sender: PlatformWebContents }): boolean;
 }
 
@@ -71,12 +74,12 @@ export function createCloseFlush({
         settle({ ok: false, reason: "send_failed" });
       }
     };
-    // Whatever it had to save went with its process or its document.
+    // Gives up when the page's process or document is gone, since its unsaved work is lost, too.
     const giveUp = () => settle({ ok: false, reason: "window_unavailable" });
     pending.set(requestId, { page, settle });
     page.once("render-process-gone", giveUp);
     page.once("did-navigate", giveUp);
-    // A document that has only just come may not hear the first time.
+    // A document that is still loading may start to listen only at this event, so it's asked again then.
     page.once("dom-ready", ask);
     ask();
     const result = await within(promise, getNextUrl(state) === null ? TIMEOUT_MS : LEAVING_TIMEOUT_MS);

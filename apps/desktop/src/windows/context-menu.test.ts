@@ -54,13 +54,13 @@ test.each<[string, Partial<ContextMenuParams>, string[]]>([
   ["selected text that can't be copied", { selectionText: "text" }, ["(copy)"]],
   ["a link out of the client", { linkURL: link }, ["Copy Link Address", "Open Link in Browser"]],
   ["a link to a local file", { linkURL: "file:///etc/hosts" }, ["Copy Link Address"]],
-  ["an image without a place", { mediaType: "image" }, []],
+  ["an image without coordinates", { mediaType: "image" }, []],
   [
     "a selected, linked image",
     { selectionText: "text", editFlags: can, linkURL: link, mediaType: "image", x: 1, y: 2 },
     ["copy", "-", "Copy Link Address", "Open Link in Browser", "-", "Copy Image"],
   ],
-])("the menu over %s", (_name, params, names) => {
+])("the menu for %s offers what can be done there", (_name, params, names) => {
   const menu = click(params);
   expect(menu.names).toEqual(names);
   expect(menu.popup).toHaveBeenCalledTimes(names.length ? 1 : 0);

@@ -38,7 +38,8 @@ export function createDesktopContextMenu({
     const template = buildDesktopContextMenuTemplate(page, params, actions);
     if (template.length === 0) return;
     const window = BrowserWindow.fromWebContents(page);
-    // Places count from the window's corner; a view that lies over its page has its menu at the pointer.
+    // `popup` takes a position within the window, but a click's position is relative to its page. For a page in a view
+    // of its own, leave out the position: the menu then opens at the pointer.
     const fillsWindow = !window || window.webContents === page;
     const { frame, menuSourceType, x, y } = params;
     Menu.buildFromTemplate(template).popup({
@@ -50,7 +51,7 @@ export function createDesktopContextMenu({
   };
 }
 
-/** Empty when there is nothing to act on. The page engine may leave out what it does not know. */
+/** Empty when there is nothing to act on. Chromium may leave out parameters. */
 export function buildDesktopContextMenuTemplate(
   page: PlatformWebContents,
   params: Partial<ContextMenuParams>,

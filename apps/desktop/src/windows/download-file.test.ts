@@ -27,7 +27,7 @@ const download = (fileName: string, answer: () => Response | Promise<Response> =
     url,
   });
 
-/** As long as a name can be. */
+/** As long as a file name can be: 255 bytes. */
 const LONG = `${"潮".repeat(84)}.md`;
 
 test.each([
@@ -41,7 +41,7 @@ test.each([
   [LONG, `${"潮".repeat(82)} (1).md`],
   [`Kap. ${LONG}`, `Kap. ${"潮".repeat(82)}.md`],
   [`Kap. ${"a".repeat(300)}`, `Kap. ${"a".repeat(250)}`],
-])("%s is saved as %s beside what is there", async (fileName, savedAs) => {
+])("%s is saved as %s and overwrites nothing", async (fileName, savedAs) => {
   const present = ["report.csv", "report (1).csv", "archive.tar.gz", ".env", "notes", LONG];
   for (const name of present) writeFileSync(join(folder, name), "old");
   const path = await download(fileName);
@@ -82,8 +82,8 @@ test.each<[string, () => Response, string]>([
 
 test.each<[string, () => Response | Promise<Response>]>([
   ["answers", () => new Promise(() => {})],
-  ["goes on", () => new Response(new ReadableStream({ start: (body) => body.enqueue(Buffer.from("half")) }))],
-])("a server that never %s holds nobody up", async (_name, answer) => {
+  ["sends the rest", () => new Response(new ReadableStream({ start: (body) => body.enqueue(Buffer.from("half")) }))],
+])("a download fails when the server never %s", async (_name, answer) => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const fail = vi.fn();
@@ -125,7 +125,7 @@ test.each([
   [`https://127.0.0.1${media}`, unsupported],
   ["storage", "Desktop download URL is invalid."],
   [" ", "Desktop download URL is required."],
-])("the address %s", (address, refusal) => {
+])("only files of the backend and of the object storage can be downloaded: %s", (address, refusal) => {
   const normalize = () => normalizeDesktopDownloadUrl({ allowedOrigin: backend, url: address });
   if (refusal) expect(normalize).toThrow(refusal);
   else expect(normalize()).toBe(address);

@@ -13,12 +13,12 @@ const LONGEST_EXTENSION_BYTES = 32;
 const SILENCE_MS = 60_000;
 const SILENT = "Desktop download failed: the server says no more.";
 const unfinished = new Set<string>();
-// What is there of a file when the client ends would pass for the whole.
+// Deletes unfinished downloads when the client exits: a partial file would look complete.
 process.on("exit", () => {
   for (const path of unfinished) rmSync(path, { force: true });
 });
 
-/** Saves a file that the web application offers under a free name in the Downloads folder. Answers its path. */
+/** Saves a file that the web application offers, under a free name in the Downloads folder. Returns the new path. */
 export async function downloadDesktopUrlToFile({
   allowedOrigin,
   downloadsDir,
@@ -28,7 +28,7 @@ export async function downloadDesktopUrlToFile({
 }: {
   allowedOrigin: string;
   downloadsDir: string;
-  /** On the pages' network: what they show can be downloaded, also through a company's proxy. */
+  /** Uses the pages' network stack, so that downloads work wherever pages load, also through a company's proxy. */
   fetch: PlatformNet["fetch"];
   fileName: string;
   url: string;
@@ -56,10 +56,10 @@ export async function downloadDesktopUrlToFile({
   return path;
 }
 
-/** Signs that have "holidaygpj.command" shown as a picture, and others that nobody sees. */
+/** Invisible characters. Those for text direction can make a program's name seem to end in ".jpg". */
 const MISLEADING = /[\p{Cc}\p{Bidi_Control}]/gu;
 
-/** The last part of a path as any operating system writes it, as it shows. */
+/** The last part of a path with slashes or backslashes, without misleading characters. */
 export function normalizeDesktopDownloadFileName(value: string): string {
   if (!value.trim()) throw new Error("Desktop download filename is required.");
   const name = value
@@ -74,7 +74,7 @@ export function normalizeDesktopDownloadFileName(value: string): string {
 /** Creates the file at once, so that two downloads of one name never share it. */
 async function claimFreeName(folder: string, name: string): Promise<{ file: FileHandle; path: string }> {
   const dotted = extname(name);
-  // What follows the last dot can also be most of a sentence.
+  // A long text after the last dot is part of a sentence, not an extension.
   const extension = Buffer.byteLength(dotted) > LONGEST_EXTENSION_BYTES ? "" : dotted;
   const base = name.slice(0, name.length - extension.length);
   for (let count = 0; ; count += 1) {

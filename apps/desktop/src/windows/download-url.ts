@@ -5,7 +5,7 @@ const WORKSPACE_TRANSFER =
   /^\/desktop-init\/(?:dev|prod)\/desktop-transfers\/owners\/[a-z0-9]+\/transfers\/dtransfer_[A-Za-z0-9_-]+\/payload$/;
 const BACKEND_FILE = /^\/api\/storage\/[^/]+$/;
 
-/** The address of a file that the web application may offer for download, in its canonical form; throws for any other. */
+/** The address of a file that the web application may offer for download, normalised. Throws for any other. */
 export function normalizeDesktopDownloadUrl({ allowedOrigin, url }: { allowedOrigin: string; url: string }): string {
   if (!allowedOrigin.trim()) throw new Error("Desktop download origin is required.");
   if (!url.trim()) throw new Error("Desktop download URL is required.");
@@ -19,7 +19,7 @@ export function normalizeDesktopDownloadUrl({ allowedOrigin, url }: { allowedOri
     throw new Error("Desktop download URL must target the configured Convex storage endpoint.");
   }
   const isObjectStorage = isPlain && target.protocol === "https:" && !target.port && BUCKET_HOST.test(target.hostname);
-  // The query holds the signature that opens the object.
+  // A query is allowed here: it holds the signature that opens the object.
   if (isObjectStorage && (PUBLISHED_MEDIA.test(target.pathname) || WORKSPACE_TRANSFER.test(target.pathname))) {
     return target.href;
   }

@@ -72,7 +72,7 @@ test("closing ends the search and gives back the focus that the bar had", async 
   expect(bar.isDestroyed()).toBe(true);
 });
 
-test("a bar whose page has lost its process gives back the keyboard, and is there anew when it is opened again", async () => {
+test("a find bar that crashes gives back the keyboard focus, and has a new page when it is opened again", async () => {
   const { bar, client, page, setOpen } = await openFindBar();
   await settle();
   page.isFocusedPage = false;

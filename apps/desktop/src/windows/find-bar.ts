@@ -11,7 +11,10 @@ const VIEW_HEIGHT = 56;
 const VIEW_RIGHT = 2;
 const VIEW_TOP = 48;
 
-/** Find-in-page for the main window. The input has a page of its own, so that a search neither finds it nor takes its focus. */
+/**
+ * Find-in-page for the main window. The input has a page of its own, so that a search neither finds it nor takes its
+ * focus.
+ */
 export interface FindBar {
   open(): void;
   close(): void;
@@ -37,7 +40,7 @@ export function createFindBar({
   /** The request whose results the bar shows. */
   let latest: { query: string; requestId: number } | null = null;
 
-  // The matches belong to what was searched, so a move within the document ends the search too.
+  // Navigations within the document close the bar, too: they can replace the content that was searched.
   host.on("did-start-navigation", ({ isMainFrame }) => {
     if (isMainFrame) close();
   });
@@ -57,7 +60,7 @@ export function createFindBar({
     if (mainWindow.isDestroyed()) return;
     view ??= createView();
     isOpen = true;
-    // Adding it again lifts it above every view that has come since.
+    // Adding the view again lifts it above every view that was added since.
     mainWindow.contentView.addChildView(view);
     syncBounds();
     view.setVisible(true);
@@ -72,7 +75,7 @@ export function createFindBar({
     const hadFocus = view.webContents.isFocused();
     view.setVisible(false);
     if (host.isDestroyed()) return;
-    // With the keyboard, people go on from the match: Tab begins there.
+    // If the bar had the focus, the match stays selected, so that Tab continues from there.
     host.stopFindInPage(hadFocus ? "keepSelection" : "clearSelection");
     if (hadFocus) host.focus();
   }
@@ -103,7 +106,7 @@ export function createFindBar({
       if (!page.isDestroyed()) page.close();
     });
     page.ipc.on("find-bar:query", (_event, query) => {
-      // The bar asks whenever it is opened; one that was still open goes on where it is.
+      // The bar sends its query whenever it is opened. If it was still open, the search stays at its current match.
       if (typeof query === "string" && query !== latest?.query) search(query, { findNext: true });
     });
     page.ipc.on("find-bar:step", (_event, request) => {
@@ -111,12 +114,12 @@ export function createFindBar({
       if (typeof query === "string" && typeof forward === "boolean") search(query, { findNext: false, forward });
     });
     page.ipc.on("find-bar:close", close);
-    // Zoom belongs to a page's address, which it has only now.
+    // Sets the zoom again: Chromium stores it for each address, and the page has its address only now.
     page.once("did-navigate", syncBounds);
     page.once("did-finish-load", () => {
       isPageLoaded = true;
     });
-    // Opened again, it would take the keyboard and do nothing with it.
+    // If the crashed page stayed, the bar would take the keyboard focus and ignore every key.
     page.on("render-process-gone", () => {
       close();
       view = null;

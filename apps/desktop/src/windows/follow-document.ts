@@ -2,7 +2,10 @@ import type { PlatformWebContents } from "../platform/web-contents.ts";
 import type { PageProgress } from "./page-progress.ts";
 import { ERR_ABORTED } from "./window-queries.ts";
 
-/** Keeps up to date what the main window's page shows and where it goes. Wants to hear of redirects after their judge. */
+/**
+ * Tracks what the main window's page shows and where it navigates. Call it after registering the listener that can
+ * refuse redirects.
+ */
 export function followDocument(page: PlatformWebContents, progress: PageProgress): void {
   const settle = (showsErrorPage: boolean) =>
     Object.assign(progress, { nextUrl: null, isPresented: false, showsErrorPage });
@@ -15,7 +18,7 @@ export function followDocument(page: PlatformWebContents, progress: PageProgress
   });
   page.on("did-navigate", () => settle(false));
   page.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
-    // What breaks off after the document is there leaves it on screen.
+    // Ignores a load that fails after its document was presented: the document stays on screen.
     if (isMainFrame && code !== ERR_ABORTED && (progress.nextUrl !== null || !progress.isPresented)) settle(true);
   });
 }

@@ -1,6 +1,6 @@
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 
-/** Back, by mouse button or script, must not lead to the boot page: nothing would take it away again. */
+/** Removes the boot page from the history, so that going back, by mouse button or script, doesn't lead to it. */
 export function forgetBootPage(page: PlatformWebContents, isBootPageUrl: (url: string) => boolean): void {
   let isBehind = false;
   page.on("did-navigate", (_event, url) => {

@@ -1,9 +1,9 @@
 import type { PlatformWindow } from "../platform/windows.ts";
 
-/** Windows on their way out of full screen, and whether they vanish then: people may ask for one again meanwhile. */
+/** Windows that are leaving full screen, and whether to hide them then: someone may ask for the window again. */
 const leavingFullScreen = new WeakMap<object, boolean>();
 
-/** A window that vanishes out of full screen leaves macOS at an empty black space, so there it leaves that first. */
+/** On macOS a full-screen window leaves full screen first: hiding it at once would leave an empty black space. */
 export function hideWindow(window: PlatformWindow, platform: NodeJS.Platform): void {
   const isLeaving = leavingFullScreen.has(window);
   if (platform !== "darwin" || !(isLeaving || window.isFullScreen())) {
@@ -20,7 +20,7 @@ export function hideWindow(window: PlatformWindow, platform: NodeJS.Platform): v
   window.setFullScreen(false);
 }
 
-/** Whether the window is still to be seen, but not for long. */
+/** Whether the window is still visible, but will be hidden once it has left full screen. */
 export function isVanishing(window: object): boolean {
   return leavingFullScreen.get(window) === true;
 }

@@ -1,8 +1,8 @@
 import type { PlatformWindow } from "../platform/windows.ts";
 
 /**
- * For a window beside the main one. It goes with its page: an empty one would only be in the way. And it closes by Command+W,
- * which the menu leaves to the main window's page: on macOS, a sheet has no buttons of its own.
+ * For windows other than the main one. Closes the window when its page crashes, and on Command+W: on macOS a sheet has
+ * no close button, and the menu leaves that shortcut to the main window's page.
  */
 export function keepClosable(window: PlatformWindow): void {
   window.webContents.on("render-process-gone", () => {

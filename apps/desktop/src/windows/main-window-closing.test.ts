@@ -6,7 +6,7 @@ useFakeTime();
 
 const FLUSH = "desktop-shell:flush-before-close-request";
 
-test("the page saves its work before the window goes, and a quit then goes on", async () => {
+test("a window closes once its page has saved its work, and the quit then goes on", async () => {
   const quitAgain = vi.fn();
   const client = openTestClient({
     isQuitting: () => true,
@@ -33,7 +33,7 @@ test("the page saves its work before the window goes, and a quit then goes on", 
   expect([window.isDestroyed(), quitAgain.mock.calls.length, client.runtime.getMainWindow()]).toEqual([true, 1, null]);
 });
 
-test("a page that never answers holds its window for three seconds", async () => {
+test("a page that never answers delays its window's closing by three seconds", async () => {
   const quitAgain = vi.fn();
   const client = openTestClient({ onMainWindowDestroyedWhileQuitting: quitAgain });
   const window = await client.openPresentedWindow();
@@ -44,7 +44,7 @@ test("a page that never answers holds its window for three seconds", async () =>
   expect([window.isDestroyed(), quitAgain.mock.calls.length]).toEqual([true, 0]);
 });
 
-test("a window that is asked for again while its page saves stays, unless the client quits", async () => {
+test("showing a window while its page saves cancels its closing, unless the client quits", async () => {
   let isQuitting = false;
   const client = openTestClient({ isQuitting: () => isQuitting });
   const window = await client.openPresentedWindow();
@@ -60,7 +60,7 @@ test("a window that is asked for again while its page saves stays, unless the cl
   }
 });
 
-test("settings that never reach the disk don't hold the window for ever", async () => {
+test("settings that never reach the disk don't keep the window open for ever", async () => {
   const client = openTestClient({ whenSettingsSaved: () => new Promise(() => {}) });
   const window = await client.openPresentedWindow();
   window.close();
@@ -118,7 +118,7 @@ test.each<[string, number, (client: ReturnType<typeof openTestClient>) => Promis
       window.close();
     },
   ],
-])("a page that %s holds its window for %d ms", async (_name, durationMs, close) => {
+])("a page that %s delays its window's closing by %d ms", async (_name, durationMs, close) => {
   const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
   await close(client);
   await vi.advanceTimersByTimeAsync(Math.max(0, durationMs - 1));
@@ -137,7 +137,7 @@ test("on macOS closing hides the window, and a click on the dock brings it back"
   expect([window.isVisible(), window.isFocused(), client.windows.length]).toEqual([true, true, 1]);
 });
 
-test("on macOS a window in full screen is hidden once it has left that, however often it is closed meanwhile", async () => {
+test("on macOS a window leaves full screen before it is hidden, however often it is closed meanwhile", async () => {
   const client = openTestClient({ platform: "darwin" });
   const window = await client.openPresentedWindow();
   window.setFullScreen(true);
@@ -152,7 +152,7 @@ test("on macOS a window in full screen is hidden once it has left that, however 
   expect(window.isVisible()).toBe(false);
 });
 
-test("on macOS a window that is asked for while it leaves full screen stays, until it is closed again", async () => {
+test("on macOS showing a window while it leaves full screen cancels its closing, and a later close works", async () => {
   const client = openTestClient({ platform: "darwin" });
   const window = await client.openPresentedWindow();
   window.setFullScreen(true);

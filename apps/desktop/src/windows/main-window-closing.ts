@@ -6,7 +6,7 @@ import { LOG_TAG } from "./log-tag.ts";
 import { getWindowUrl } from "./window-queries.ts";
 import { shouldHideMainWindowOnClose } from "./window-reveal.ts";
 
-/** Turns every close request of the main window into a hide, or into a saved and then destroyed window. */
+/** Handles every close request of the main window: hides the window, or lets its page save and then destroys it. */
 export function guardMainWindowClosing(
   window: PlatformWindow,
   {
@@ -51,7 +51,7 @@ export function guardMainWindowClosing(
       console.error(LOG_TAG, "main window could not be closed", { error: errorMessage(error) });
     } finally {
       isFlushing = false;
-      // Refusing the close has ended the quit that asked for it.
+      // Refusing the close request has canceled the quit, so the client has to quit again.
       if (isQuitting()) onDestroyedWhileQuitting();
     }
   }

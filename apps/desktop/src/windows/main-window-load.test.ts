@@ -13,14 +13,14 @@ const NAVIGATE = "desktop-shell:navigate";
 const phase = (window: FakeWindow) => phaseOf(window.page.getURL());
 const channels = (window: FakeWindow) => window.page.sent.map(([channel]) => channel);
 
-test("a service that is down is tried again, ever more slowly, and the waiting events reach the page in order", async () => {
+test("a service that is down is retried, ever more slowly, and waiting events reach the page in order", async () => {
   const client = openTestClient();
   client.service.isUp = false;
   for (const path of ["/first", "/second", "/third"]) client.runtime.requestMainWindowEvent(NAVIGATE, { path });
   const window = client.mainWindow();
   expect(client.windows).toHaveLength(1);
 
-  // First nobody answers, then the document breaks off.
+  // First the service refuses connections, then it resets them while the document loads.
   client.service.answer = () => ({ errorCode: -101 });
   for (const delayMs of [500, 1_000, 2_000, 4_000]) {
     await settle();
@@ -42,7 +42,7 @@ test("a service that is down is tried again, ever more slowly, and the waiting e
     [NAVIGATE, { path: "/third" }],
   ]);
 
-  // The page has presented itself by now: the next failure starts counting anew.
+  // The page has presented itself by now, so failures are counted from zero again.
   await vi.advanceTimersByTimeAsync(1_000);
   window.page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
   await settle();
@@ -75,14 +75,14 @@ test("a link that comes while the service is awaited opens its page, and nothing
   expect(client.mainWindow().page.getURL()).toBe(`${START_URL}?box=a`);
 });
 
-test("a presented page gets the state that it missed, and after a reload how that went, once", async () => {
+test("a presented page gets the state that it missed and, after a reload, one report on that reload", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   expect(channels(window).slice(-2)).toEqual(["desktop-terminal-settings:changed", "desktop-updater:changed"]);
   expect(client.runtime.consumeMainWindowReloadDiagnostic()).toBeNull();
 
   client.runtime.reloadWindow(window.platform, { source: "test" });
-  // The old document is on its way out.
+  // This event waits for the new document.
   client.runtime.requestMainWindowEvent(NAVIGATE, { path: "/first" });
   expect(channels(window)).not.toContain(NAVIGATE);
   await settle();
@@ -136,7 +136,7 @@ test.each<[string, (window: FakeWindow) => unknown, string[]]>([
     [],
   ],
   ["works", () => {}, []],
-])("the health check looks at a page that %s", async (_name, disturb, expectedRecoveries) => {
+])("the health check knows whether to recover a page that %s", async (_name, disturb, expectedRecoveries) => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   window.page.root = null;
@@ -169,7 +169,7 @@ test("a crash and a retry that is already armed lead to one recovery and one mor
   expect(loads.mock.calls).toEqual([[START_URL]]);
 });
 
-test("an answer of the service that comes after the page loads nothing over it", async () => {
+test("a probe that is answered after the page was presented loads nothing over it", async () => {
   const probes: EventEmitter[] = [];
   const client = openTestClient({
     mainWindowProbeRequest: () => {
@@ -221,7 +221,7 @@ test.each<[string, (client: ReturnType<typeof openTestClient>) => Promise<unknow
       client.runtime.createMainWindow();
     },
   ],
-])("the boot page goes on by itself when %s", async (_name, strand) => {
+])("the boot page loads the web application by itself when %s", async (_name, strand) => {
   const client = openTestClient();
   await strand(client);
   await settle();
@@ -231,7 +231,7 @@ test.each<[string, (client: ReturnType<typeof openTestClient>) => Promise<unknow
   expect(client.mainWindow().page.getURL()).toBe(START_URL);
 });
 
-test("a boot page that doesn't come holds nobody up", async () => {
+test("a boot page that never loads doesn't hold up the web application", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   vi.spyOn(window, "loadURL").mockReturnValueOnce(new Promise(() => {}));

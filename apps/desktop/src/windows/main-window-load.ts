@@ -11,22 +11,22 @@ import { isWindowLoadingMainFrame } from "./window-queries.ts";
 
 const STANDSTILL_MS = 1_000;
 const FIRST_PROBE_MS = 1_500;
-/** How long the boot page may take, a file of the client's own, in place of a load that hasn't ended. */
+/** How long the boot page, a local file, may take to appear in place of a page that is still loading. */
 const TAKEOVER_MS = 5_000;
 
-/** Brings the web application into the main window, behind the boot page, for as long as that takes. */
+/** Loads the web application into the main window and retries until it is there. The boot page is shown meanwhile. */
 export interface MainWindowLoad {
-  /** Starts over: boot page, probe, load. Ends after the first attempt. */
+  /** Starts over: boot page, probe, load. Resolves after the first attempt. */
   begin(): Promise<void>;
   /** Loads over whatever the window shows, without the boot page. */
   loadStartUrl(): Promise<void>;
-  /** Counts the load of the start URL as failed; false when the client has none on its way. */
+  /** Counts the current load of the start URL as failed, so that it's retried. False if there is no such load. */
   refuseStartUrlLoad(reason: string): boolean;
   /** Takes a broken page off the screen and tries again later. */
   recover(reason: string): void;
-  /** Another document is on its way, whoever asked for it. */
+  /** Call when a navigation to another document starts, whether the client, the page or the user asked for it. */
   noteNavigation(): void;
-  /** Nothing loads any more, whoever asked for it. */
+  /** Call when the page has stopped loading. */
   noteStandstill(): void;
   cancelRetry(): void;
   /** Forgets failures and retries: the page is there, or its window is gone. */
@@ -45,7 +45,7 @@ export function createMainWindowLoad({
   healthCheck: Pick<RendererHealthCheck, "stop">;
   probeUrl: StartUrlProbe;
   resolveStartUrl(): string;
-  /** The boot page, or the page in place of a document that failed: the user can do nothing with either. */
+  /** Whether the window shows only the boot page, or an error page in place of the web application. */
   showsStopgap(): boolean;
   state: MainWindowState;
 }): MainWindowLoad {
@@ -54,7 +54,7 @@ export function createMainWindowLoad({
   let standstillTimer: NodeJS.Timeout | undefined;
   let isRecovering = false;
   let startUrlLoad: { refusal: string | null } | null = null;
-  // An attempt that waits for a page or a probe ends quietly when this has moved on.
+  // Increased to cancel attempts: one that waits for a page or a probe then ends quietly.
   let generation = 0;
   let probingGeneration: number | null = null;
 
@@ -73,7 +73,7 @@ export function createMainWindowLoad({
       cancelRetry();
       noteNavigation();
       failureCount = 0;
-      // The rest of the document may never arrive, and is nobody's concern.
+      // Doesn't wait for the load to end: the rest of a document that is already shown may never arrive.
       startUrlLoad = null;
     },
   };
@@ -84,13 +84,13 @@ export function createMainWindowLoad({
     const current = generation;
     const replacedPage = isWindowLoadingMainFrame(state.window) ? state.window?.webContents : null;
     const bootPage = showBootPage("connecting", 0);
-    // A page that hangs never lets its reload in, and every later load waits behind that one. The recovery from the end
-    // of its process takes over from here.
+    // A page that hangs blocks its own reload, and later loads wait for the reload. So kill the page's process: the
+    // recovery from the crash takes over from here.
     if (replacedPage && (await within(bootPage, TAKEOVER_MS)) === TIMED_OUT && current === generation) {
       console.warn(LOG_TAG, "main window page holds back the boot page");
       replacedPage.forcefullyCrashRenderer();
     }
-    // It only tells people what they wait for.
+    // The boot page only tells people what they wait for, so go on without it if it takes longer.
     await within(bootPage, TAKEOVER_MS);
     if (current === generation) await attempt();
   }
@@ -99,7 +99,8 @@ export function createMainWindowLoad({
     if (!getUsableMainWindow(state)) return;
     const current = generation;
     probingGeneration = current;
-    // A network that has just come back answers a new request sooner than an old one; a busy service needs its time.
+    // Short at first: a network that has just come back answers a new request sooner than an old one. Longer after each
+    // failure, for a busy service.
     const patienceMs = Math.min(FIRST_PROBE_MS * 2 ** failureCount, LONGEST_PROBE_MS);
     const { ok, detail } = await probeUrl(resolveStartUrl(), patienceMs);
     if (current !== generation) return;
@@ -111,7 +112,7 @@ export function createMainWindowLoad({
   async function loadStartUrl(): Promise<void> {
     const window = getUsableMainWindow(state);
     if (!window) return;
-    // An attempt under way, or still to come, would load over the page that someone asks for now.
+    // A running probe or a scheduled retry would later load over this page.
     cancelRetry();
     const url = resolveStartUrl();
     const load: NonNullable<typeof startUrlLoad> = { refusal: null };
@@ -122,7 +123,7 @@ export function createMainWindowLoad({
     } catch (error) {
       // An aborted load has been replaced by another navigation, unless the client itself stopped it.
       const reason = load.refusal ?? (isAbortedLoad(error) ? null : describeLoadFailure(error) || "unknown load error");
-      // The failure of an older load may come only now.
+      // Ignores an older load, whose failure may come only now.
       if (reason && startUrlLoad === load && window === getUsableMainWindow(state)) scheduleRetry(reason);
     } finally {
       if (startUrlLoad === load) startUrlLoad = null;
@@ -166,7 +167,10 @@ export function createMainWindowLoad({
     healthCheck.stop();
   }
 
-  /** A script can go back to the boot page, and a start url can answer with nothing to show. */
+  /**
+   * Tries again if only the boot page or an error page is left: a script can go back to the boot page, and the start
+   * URL can answer with nothing to show, say a download.
+   */
   function noteStandstill(): void {
     clearTimeout(standstillTimer);
     standstillTimer = setTimeout(() => {

@@ -8,7 +8,7 @@ useFakeTime();
 const HANDOFF = "https://app.orvane.example/open/desktop?box=one";
 const WORKBENCH = "http://localhost:4000/desktop/settings";
 
-/** Takes hand-off links inside, whatever way they come. */
+/** Routes hand-off links to the web application, whether they come as a link or as a new window. */
 const resolvers = {
   resolveMainWindowHandoffNavigationPath: (url: string) => (url === HANDOFF ? "/desktop?box=one" : null),
   resolveMainWindowInternalNavigationPath: (url: string) => (url === HANDOFF ? "/desktop?box=one" : "//evil.example"),
@@ -24,7 +24,7 @@ test.each([
   ["another site", "link", "https://docs.example/", { opened: "https://docs.example/" }],
   ["another site", "redirect", "https://docs.example/", {}],
   ["another site", "new window", "https://docs.example/", { opened: "https://docs.example/" }],
-  ["a plain site", "link", "http://docs.example/", {}],
+  ["a site over plain HTTP", "link", "http://docs.example/", {}],
   ["a local file", "new window", "file:///etc/passwd", {}],
 ])("%s reached by a %s", async (_target, way, url, expected: { shows?: string; routed?: string; opened?: string }) => {
   const client = openTestClient(resolvers);
@@ -47,7 +47,7 @@ test.each([
   });
 });
 
-test("the web application is asked for its own paths only, and only while it is there", async () => {
+test("navigation requests reach the web application only for its own paths, and only while it is there", async () => {
   const client = openTestClient();
   const request = client.runtime.requestMainWindowNavigation;
   client.runtime.createMainWindow();
@@ -67,7 +67,7 @@ test("the web application is asked for its own paths only, and only while it is 
 const LOGIN = "https://login.example/";
 const SSO = "http://localhost:4000/auth/sso";
 
-test("another site in the window hears nothing of the user's work, and answers for no path", async () => {
+test("another site in the window gets neither events nor navigation requests", async () => {
   const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
   const { page } = await client.openPresentedWindow();
   page.follow(LOGIN);
@@ -75,18 +75,18 @@ test("another site in the window hears nothing of the user's work, and answers f
   page.sent.length = 0;
   client.runtime.broadcastDesktopSettingsState();
   expect(client.runtime.requestMainWindowNavigation("/desktop?box=one")).toBe(false);
-  // The address of a load that has only begun is the web application's; the document is not.
+  // The window has the web application's URL as soon as the load begins, but still the other site's document.
   void client.runtime.loadMainWindowStartUrl();
   client.runtime.broadcastDesktopSettingsState();
   expect(page.sent).toEqual([]);
 });
 
 test.each<[string, string, (url: string) => PageAnswer]>([
-  ["shows", LOGIN, () => "document"],
-  ["is awaited", LOGIN, () => "hang"],
-  ["is awaited behind a redirect", SSO, (url) => (url === SSO ? { redirectTo: LOGIN } : "hang")],
+  ["is shown", LOGIN, () => "document"],
+  ["is loading", LOGIN, () => "hang"],
+  ["is loading after a redirect", SSO, (url) => (url === SSO ? { redirectTo: LOGIN } : "hang")],
   ["can't be reached", LOGIN, () => ({ errorCode: -105 })],
-])("what the user asks for while another site %s brings the web application back", async (_name, url, answer) => {
+])("a user's request brings the web application back while another site %s", async (_name, url, answer) => {
   const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
   const { page } = await client.openPresentedWindow();
   client.service.answer = answer;
@@ -100,7 +100,7 @@ test.each<[string, string, (url: string) => PageAnswer]>([
   expect([page.getURL(), isAsked()]).toEqual([START_URL, true]);
 });
 
-test("of what people ask for while the page is awaited, the last holds", async () => {
+test("what people ask for while the page loads reaches it in order", async () => {
   const client = openTestClient();
   client.service.isUp = false;
   client.runtime.createMainWindow();
@@ -114,7 +114,7 @@ test("of what people ask for while the page is awaited, the last holds", async (
   expect(asked).toEqual([newProject, ["desktop-shell:navigate", { path: "/desktop?box=one" }]]);
 });
 
-test("Back leads from the web application's first page nowhere, also after a recovery", async () => {
+test("going back from the web application's first page does nothing, also after a recovery", async () => {
   const client = openTestClient();
   const { page } = await client.openPresentedWindow();
   expect(page.goBack()).toBe(false);

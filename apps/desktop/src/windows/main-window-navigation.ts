@@ -14,13 +14,13 @@ export type NavigationPathResolver = (url: string, context: { source: string }) 
 export interface MainWindowNavigationDeps {
   isBootPageUrl(url: string): boolean;
   load: Pick<MainWindowLoad, "loadStartUrl" | "refuseStartUrlLoad">;
-  /** Throws when the address may not leave the client. */
+  /** Throws if the address may not be opened outside the client. */
   openExternalUrl(url: string, source: string): void;
   resolveHandoffPath: NavigationPathResolver;
   resolveInternalPath: NavigationPathResolver;
   resolveStartUrl(): string;
   shouldAllowNavigation(navigation: { currentUrl: string; targetUrl: string }): boolean;
-  /** Neither the boot page nor another site has the router. */
+  /** False for the boot page and other sites, which can't route to a path. */
   showsWebApplication(): boolean;
   state: MainWindowState;
 }
@@ -28,7 +28,7 @@ export interface MainWindowNavigationDeps {
 export interface MainWindowNavigation {
   /** Decides where links, forms, scripts and redirects of the window's page may lead. */
   guard(window: PlatformWindow): void;
-  /** Asks the web application to go to one of its own paths; false when it isn't there to be asked. */
+  /** Asks the web application to go to one of its own paths. False if it isn't ready: the caller then loads it. */
   requestMainWindowNavigation(path: string): boolean;
 }
 
@@ -42,7 +42,7 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
         try {
           openExternalUrl(url, "window-open");
         } catch {
-          // Refused and logged by the opener.
+          // The opener has refused the address, and logged that.
         }
       }
       return { action: "deny" };
@@ -63,13 +63,17 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
       if (verdict === "follow") return;
       refuse(navigation);
       if (verdict === "blocked") warnBlocked("blocked main-window redirect", navigation.url);
-      // The client's own load ended here and nobody else repeats it. Loading at once would go round for ever.
+      // A load that the client itself started counts as failed and is retried later. Loading again at once could
+      // redirect for ever.
       const isOwnLoad = load.refuseStartUrlLoad("start url redirected to an address that the client does not follow");
       if (verdict === "home" && !isOwnLoad) openWorkbench(navigation.url, "main-window-will-redirect");
     });
   }
 
-  /** Where the page before it still loads, say a picture that never arrives, the platform doesn't tell of the end. */
+  /**
+   * Refuses the navigation and notes its end, which Electron doesn't report while the previous page is still loading
+   * something, such as a picture.
+   */
   function refuse(navigation: CancellableNavigation): void {
     navigation.preventDefault();
     state.nextUrl = null;
@@ -87,12 +91,13 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
     return deps.shouldAllowNavigation({ currentUrl, targetUrl: url }) ? "follow" : "blocked";
   }
 
-  /** Replaces a link that the client understands by a move inside the web application. */
+  /** Turns a link that the client understands into a navigation inside the web application. False for other links. */
   function routeInside(url: string, resolvePath: NavigationPathResolver, source: string): boolean {
     const path = resolvePath(url, { source });
     if (path === null || !isDesktopNavigationPath(path)) return false;
     const targetUrl = describeBlockedDesktopUrl(url);
-    // The page that asks is there to be told, while the navigation that ends here still counts as loading.
+    // Doesn't check `isAwaitingPage`: that still counts the refused navigation as loading, although the page that asks
+    // has loaded.
     if (tellWebApplication(path)) {
       console.info(LOG_TAG, "routed main-window navigation", { source, status: "accepted", targetUrl });
     } else {
@@ -107,7 +112,7 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
     return true;
   }
 
-  /** Where the web application sends people after a deleted account or an unknown page. */
+  /** Whether this is the site's home page. People get there after deleting their account, or from an unknown page. */
   function isSiteHome(url: string): boolean {
     const target = URL.parse(url);
     return target?.pathname === "/" && target.origin === URL.parse(deps.resolveStartUrl())?.origin;
@@ -128,9 +133,9 @@ export function createMainWindowNavigation(deps: MainWindowNavigationDeps): Main
   }
 
   function requestMainWindowNavigation(path: string): boolean {
-    // A document that has loaded may still need a while before it listens.
+    // Doesn't tell the page while the overlay waits: a document that has loaded may not listen yet.
     if (!isAwaitingPage(state) && !state.overlay?.isWaiting() && tellWebApplication(path)) return true;
-    // What was asked for earlier would lead the page away again.
+    // Earlier requests that still wait would take the page elsewhere again, so this request has to come after them.
     const isLate = state.waitingEvents.length > 0 && isDesktopNavigationPath(path);
     if (isLate) state.waitingEvents.push(["desktop-shell:navigate", { path }]);
     return false;

@@ -27,7 +27,7 @@ export interface MainWindowPresentationDeps {
   load: MainWindowLoad;
   onUrlChange(url: string): void;
   probeUrl: StartUrlProbe;
-  /** A fresh page has missed everything that was sent before. */
+  /** Sends the current state to a new page, which has missed all earlier events. */
   pushState(): void;
   resolveStartUrl(): string;
   showsWebApplication(): boolean;
@@ -37,11 +37,11 @@ export interface MainWindowPresentationDeps {
 
 export interface MainWindowPresentation {
   cover(window: PlatformWindow, backgroundColor: string): MainWindowNavigationOverlay;
-  /** The page at this address says that it shows something; true when it counts. */
+  /** Called when the page at this address reports that it shows something. Returns whether the report is accepted. */
   report(rendererUrl: unknown): boolean;
 }
 
-/** Knows when the web application has come up in the main window, and what follows from it. */
+/** Notices when the web application has come up, then starts its health check and sends it the current state. */
 export function createMainWindowPresentation(deps: MainWindowPresentationDeps): MainWindowPresentation {
   const { healthCheck, load, state } = deps;
 

@@ -30,7 +30,7 @@ export function createMainWindowServices({ app, getWindowRuntime, net }: MainWin
   /** Opens the web application's own settings when its page offers them, else the local settings window. */
   function ensureSettingsWindow({ section = null }: { section?: string | null } = {}): void {
     const windows = getWindowRuntime();
-    // The offer of a page that has crashed, or is being replaced, stands until the next document withdraws it.
+    // Also checks the page: if it crashes or is being replaced, the flag stays set until the next document resets it.
     const isOffered = settingsNavigationAvailable && !windows.isAwaitingMainWindowPage();
     if (isOffered) windows.requestMainWindowEvent("desktop-shell:request-settings", { section });
     else windows.ensureSettingsWindow();

@@ -12,11 +12,11 @@ export interface MainWindowState extends PageProgress {
   overlay: MainWindowNavigationOverlay | null;
   /** The web application has shown itself in this window at least once. */
   hasPresented: boolean;
-  /** What the user waits for until the web application is there to hear it, in order. */
+  /** Events for what the user asked for, in order, until the web application is there to receive them. */
   waitingEvents: MainWindowEvent[];
-  /** Someone has asked for the window since it was last to close. */
+  /** Someone has asked for the window since its last close request. */
   isWantedAgain: boolean;
-  /** How the last reload went, until the page takes it. */
+  /** How the last reload went, until the page has read this. */
   reloadDiagnostic: NavigationDiagnostic | null;
 }
 

@@ -24,7 +24,7 @@ import { sendWindowEvent } from "./window-events.ts";
 import { getDocumentUrl, getWindowUrl } from "./window-queries.ts";
 import type { WindowRuntimeDeps } from "./window-runtime-deps.ts";
 
-/** How long a page may take to hydrate, sign in and render before its emptiness counts against it. */
+/** How long a page may take to hydrate, sign in and render before an empty page counts as broken. */
 const STARTUP_GRACE_MS = 30_000;
 
 interface MainWindowParts {
@@ -34,7 +34,7 @@ interface MainWindowParts {
   state: MainWindowState;
 }
 
-/** The window that shows the web application: puts its parts together, and makes a new one when the last is gone. */
+/** Manages the window that shows the web application: puts its parts together, and opens a new one if it is gone. */
 export function createMainWindowRuntime(
   deps: Required<WindowRuntimeDeps>,
   { deliverWaitingEvents, finishSettings, pushState, state }: MainWindowParts,
@@ -120,7 +120,7 @@ export function createMainWindowRuntime(
     deps.onMainWindowCreated(window);
 
     // Listeners run in this order: a new document closes the find bar before the overlay covers the window, and the
-    // overlay knows that it is loaded before the events that wait for it go out.
+    // overlay learns that the document has loaded before the page gets the waiting events.
     state.findBar = createFindBar({
       bridgeScriptPath: deps.findBarBridgeScriptPath,
       mainWindow: window,

@@ -26,7 +26,7 @@ export function openNativeMainWindow({
   const initialState = mainWindowStateStore.load();
   const options: WindowOptions = {
     ...initialState.bounds,
-    // Fitted to a small screen, the window is lower than that.
+    // Allows for a window that was fitted to a small screen, and is lower than the usual minimum.
     minHeight: Math.min(MAIN_WINDOW_MIN_HEIGHT, initialState.bounds.height),
     autoHideMenuBar: true,
     backgroundColor,
@@ -39,7 +39,7 @@ export function openNativeMainWindow({
     webPreferences: { ...SANDBOXED_PAGE, preload: mainWindowBridgeScriptPath },
   };
   const window = new BrowserWindow(options);
-  // Before every other listener: a close request saves the bounds first and may then be refused.
+  // Listens before all others, so that a close request saves the window's bounds even if another listener refuses it.
   mainWindowStateStore.manage(window, initialState);
   if (chrome.forceWindowButtonVisibility) window.setWindowButtonVisibility(true);
   return window;

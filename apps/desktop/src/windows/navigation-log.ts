@@ -7,7 +7,7 @@ import {
   type TrackedNavigation,
 } from "./tracked-navigation.ts";
 
-/** What the log says about the main window's way to a new document. */
+/** Log messages about the main window's navigations to a new document. */
 export const navigationLog = {
   shown(navigation: TrackedNavigation): void {
     const { url } = identify(navigation);

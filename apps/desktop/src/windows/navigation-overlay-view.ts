@@ -5,7 +5,7 @@ import type { PlatformViewClass, PlatformWindow } from "../platform/windows.ts";
 import { guardLocalPage } from "../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
 
-/** So that a page that can't live doesn't keep the computer busy. */
+/** The pause before a crashed overlay page loads again: it may crash every time, and keep the computer busy. */
 const REVIVAL_DELAY_MS = 1_000;
 
 /** The page that covers the main window's content while a navigation is on its way. */
@@ -14,9 +14,9 @@ export interface NavigationOverlayView {
   isPage(contents: PlatformWebContents): boolean;
   showPhase(phase: BootPagePhase): void;
   setBackgroundColor(color: string): void;
-  /** Answers whether the overlay came into sight by this call. */
+  /** True if this call made the overlay visible. */
   show(): boolean;
-  /** Gives the keyboard to what the user sees: this page, or again the one that it covered. */
+  /** Gives the keyboard focus to what the user sees: the overlay, or the page below once the overlay is hidden. */
   syncFocus(): void;
   /** Takes over the size and the zoom of what it covers. */
   fit(): void;
@@ -39,7 +39,7 @@ export function createNavigationOverlayView({
   const view = new WebContentsView({
     webPreferences: {
       ...SANDBOXED_PAGE,
-      // It loads anew with every change of the theme, while the user types in the page below.
+      // A reload must not take the focus: a change of the theme reloads the overlay while the user types below it.
       focusOnNavigation: false,
       preload: bridgeScriptPath,
     },
@@ -57,10 +57,10 @@ export function createNavigationOverlayView({
     ["move", "resize", "restore", "maximize", "unmaximize", "enter-full-screen", "leave-full-screen"],
     fit,
   );
-  // Zoom belongs to a page's address, which it has only now.
+  // Sets the zoom again: Chromium stores it for each address, and the page has its address only now.
   page.on("did-navigate", fit);
   mainWindow.on("focus", syncFocus);
-  // Its button can be the only way on.
+  // Loads the overlay's page again after a crash: its button can be the only way to continue.
   page.on("render-process-gone", () => setTimeout(loadStatusPage, REVIVAL_DELAY_MS).unref());
   mainWindow.on("closed", () => {
     if (!page.isDestroyed()) page.close();
@@ -79,7 +79,7 @@ export function createNavigationOverlayView({
     },
     setBackgroundColor(color) {
       view.setBackgroundColor(color);
-      // The page takes its theme from its address.
+      // Loads the page again, since it takes its theme from its address.
       loadStatusPage();
     },
     show() {
@@ -98,7 +98,7 @@ export function createNavigationOverlayView({
   };
 
   function syncFocus(): void {
-    // A page that takes the keyboard brings its window forward.
+    // Leaves a window in the background alone: focusing its page would bring it to the front.
     if (mainWindow.isDestroyed() || page.isDestroyed() || !mainWindow.isFocused()) return;
     if (view.getVisible()) page.focus();
     else if (hasKeyboard) mainWindow.webContents.focus();
@@ -115,7 +115,7 @@ export function createNavigationOverlayView({
   function loadStatusPage(): void {
     if (page.isDestroyed()) return;
     page.loadURL(buildStatusUrl(phase)).catch(() => {
-      // Replaced by a later phase, or closed with the window.
+      // Ignores failures: a later phase replaced the page, or the window closed.
     });
   }
 }

@@ -11,7 +11,7 @@ const reasons = () =>
     .filter(([, event]) => /overlay canceled|presentation unavailable/.test(event))
     .map(([, , fields]) => fields.reason);
 
-test("a slow reload is covered, says what is known of the service and offers a retry that works once", async () => {
+test("the overlay covers a slow reload, tells if the service answers, and offers a retry that works once", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   expect(client.overlay().isShown).toBe(false);
@@ -20,7 +20,7 @@ test("a slow reload is covered, says what is known of the service and offers a r
   client.runtime.reloadWindow(null);
   const { view } = client.overlay();
   expect([view.webContents.zoomFactor, view.webContents.isFocused()]).toEqual([1.5, false]);
-  // Keys would work the page that nobody sees.
+  // Without the focus on the overlay, keys would go to the hidden page.
   window.focus();
   expect(view.webContents.isFocused()).toBe(true);
   const retry = (page: FakePage) => client.runtime.retryMainWindowLoadFromNavigationOverlay(page.platform);
@@ -50,7 +50,7 @@ test("a slow reload is covered, says what is known of the service and offers a r
   expect(window.page.isFocused()).toBe(true);
 });
 
-test("a load that the service has lost begins anew", async () => {
+test("a load that the service never answers starts over", async () => {
   const client = openTestClient();
   const { page } = await client.openPresentedWindow();
   client.service.answer = () => "hang";
@@ -63,7 +63,7 @@ test("a load that the service has lost begins anew", async () => {
   expect([page.getURL(), client.overlay().isShown, reasons()]).toEqual([START_URL, false, ["unanswered"]]);
 });
 
-test("a page's word counts only for its own document, and uncovers it, whatever it still waits for", async () => {
+test("a ready report counts only for its own document, and removes the overlay even during the load", async () => {
   const client = openTestClient();
   client.service.answer = () => "endless document";
   client.runtime.createMainWindow();
@@ -76,7 +76,7 @@ test("a page's word counts only for its own document, and uncovers it, whatever 
   expect(report(START_URL)).toBe(false);
 
   const { page } = client.mainWindow();
-  // Chromium tells nothing of its end while the page before it still loads.
+  // The client stops this navigation. Chromium doesn't report that while the current page still loads.
   page.follow("https://docs.example/");
   client.runtime.requestMainWindowEvent("desktop-auth:request-sign-out");
   expect(client.runtime.requestMainWindowNavigation("/desktop?box=one")).toBe(true);
@@ -88,7 +88,7 @@ test("a page's word counts only for its own document, and uncovers it, whatever 
   expect([client.overlay().isShown, page.getURL()]).toEqual([false, START_URL]);
 
   client.runtime.reloadWindow(null);
-  // The last word of the document that goes.
+  // The old document's last report comes after the reload has begun.
   expect([page.reloads, report(START_URL), client.overlay().isShown]).toEqual([1, false, true]);
 });
 
@@ -110,7 +110,7 @@ test.each([
   ],
   ["has no root", { root: null }, 30_000, "renderer presentation root remained empty through startup grace"],
   ["hangs", { isResponsive: false }, 30_000, "renderer presentation probe timed out"],
-])("a silent document that %s is uncovered or given up in time", async (_name, page, afterMs, reason) => {
+])("the overlay doesn't stay over a document that reports nothing and %s", async (_name, page, afterMs, reason) => {
   const client = openTestClient();
   client.runtime.createMainWindow();
   Object.assign(client.mainWindow().page, page);
@@ -144,7 +144,7 @@ test.each<[string, PageAnswer]>([
   ["https://login.example/", { errorCode: -105 }],
   ["http://localhost:4000/auth/sso", { errorCode: -105 }],
   ["https://login.example/", "hang"],
-])("a sign-in page that can't be reached by %s leaves a way back: %o", async (url, answer) => {
+])("when %s leads to a sign-in page that can't be reached, the overlay offers a way back: %o", async (url, answer) => {
   const client = openTestClient({ shouldAllowMainWindowNavigation: () => true });
   const window = await client.openPresentedWindow();
   window.focus();
@@ -167,14 +167,14 @@ test.each<[string, PageAnswer]>([
   expect([window.page.getURL(), client.overlay().isShown]).toEqual([START_URL, false]);
 });
 
-test("the web application is covered at any address of its own, also where the client would not start it now", async () => {
+test("the overlay covers the web application at all of its addresses, not only its start URL", async () => {
   const client = openTestClient({ isAllowedAppUrl: () => true, shouldAllowMainWindowNavigation: () => true });
   const window = await client.openPresentedWindow();
   window.page.follow("http://127.0.0.1:4000/desktop");
   expect(client.overlay().isShown).toBe(true);
 });
 
-test("a web application that is redirected, or sets its own address while it loads, is presented there", async () => {
+test("a ready report counts after a redirect, and after the web application has changed its own address", async () => {
   const client = openTestClient();
   const [home, box] = [`${START_URL}/home`, `${START_URL}/box`];
   client.service.answer = (url) => (url === START_URL ? { redirectTo: home } : "document");
@@ -190,9 +190,9 @@ test("a web application that is redirected, or sets its own address while it loa
 });
 
 test.each([
-  ["still comes up", false, "renderer static bootstrap did not start"],
+  ["is still starting", false, "renderer static bootstrap did not start"],
   ["has shown itself", true, "renderer DOM is empty"],
-])("a link that opens in the browser leaves a page that %s under watch", async (_name, isPresented, reason) => {
+])("a page that %s keeps its health checks when a link opens in the browser", async (_name, isPresented, reason) => {
   const client = openTestClient();
   client.runtime.createMainWindow();
   await settle();
@@ -207,7 +207,7 @@ test.each([
   expect([client.opened, recovery?.[2].reason]).toEqual([["https://docs.example/"], reason]);
 });
 
-test("a second navigation during a look at the service doesn't end the looking", async () => {
+test("a second navigation during a probe of the service doesn't end the probing", async () => {
   const client = openTestClient({
     mainWindowProbeRequest: () => ({ on: () => {}, end: () => {}, abort: () => {} }) as never,
   });
@@ -223,7 +223,7 @@ test("a second navigation during a look at the service doesn't end the looking",
   expect(client.overlay()).toMatchObject({ isShown: true, phase: "reloading-unreachable" });
 });
 
-test("a navigation that replaces another keeps the overlay up, one that ends in nothing leaves the page before it", async () => {
+test("the overlay stays when a navigation replaces another; if that is stopped, the old page is checked", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   window.page.isResponsive = false;
@@ -231,10 +231,10 @@ test("a navigation that replaces another keeps the overlay up, one that ends in 
   await vi.advanceTimersByTimeAsync(2_000);
   client.service.answer = () => "hang";
   window.page.follow("http://localhost:4000/desktop/two");
-  // The wait goes on: its first look at the service comes five seconds after the first navigation.
+  // The wait goes on: the service is first probed five seconds after the first navigation, not after the second.
   await vi.advanceTimersByTimeAsync(3_000);
   expect(client.overlay().phase).toBe("reloading-slow");
-  // By now the first document would have been given up.
+  // Without the second navigation, the first document would have been given up by now.
   await vi.advanceTimersByTimeAsync(26_000);
   expect([client.overlay().isShown, reasons()]).toEqual([true, []]);
 
@@ -245,7 +245,7 @@ test("a navigation that replaces another keeps the overlay up, one that ends in 
   expect(phaseOf(window.page.getURL())).toBe("recovering");
 });
 
-test("a reload that fails goes to recovery once, however often the failure is told", async () => {
+test("a reload that fails goes to recovery once, however often the failure is reported", async () => {
   const client = openTestClient();
   const window = await client.openPresentedWindow();
   client.service.isUp = false;
@@ -255,7 +255,7 @@ test("a reload that fails goes to recovery once, however often the failure is to
   expect(reasons()).toEqual(["replaced-after-failure", "main frame reload failed (-102)"]);
 });
 
-test("the overlay covers a window that was hidden, and follows the theme", async () => {
+test("the overlay covers a hidden window once it is shown, and follows the theme", async () => {
   const client = openTestClient();
   client.settings.effectiveThemeMode = "dark";
   client.service.answer = () => "hang";

@@ -18,19 +18,19 @@ import {
 } from "./tracked-navigation.ts";
 import { ERR_ABORTED, ERR_TIMED_OUT, getWindowUrl } from "./window-queries.ts";
 
-/** For another site that takes the request and says nothing. */
+/** How long another site may take to answer before the overlay offers the way back. */
 const OTHER_SITE_PATIENCE_MS = 30_000;
 
 /**
  * Covers the main window from the start of a navigation until the web application's new document has shown itself, and
- * where another site can't be reached.
+ * when another site can't be reached.
  */
 export interface MainWindowNavigationOverlay {
-  /** Whether the web application has yet to show itself in the document that is there or on its way. */
+  /** Whether the web application hasn't shown itself yet in the current document, or in the one on its way. */
   isWaiting(): boolean;
-  /** The client has stopped a navigation of the page. */
+  /** Call when the client has refused a navigation of the page. */
   noteRefusal(): void;
-  /** True when the page's word counts for the navigation on its way. */
+  /** The page reports that it shows something. True if the report is accepted. */
   reportRendererPresentationReady(rendererUrl: string): boolean;
   /** Accepted only from the overlay's own page, while it offers the button. */
   retryNow(requestingPage: PlatformWebContents, retry: () => void): boolean;
@@ -46,20 +46,20 @@ export interface FinishedNavigation {
 }
 
 export interface NavigationOverlayDeps {
-  /** Other sites, such as a company's sign-in page, stay uncovered: nothing tells when they are ready. */
+  /** Only the app's pages are covered: nothing tells when other sites, such as a company's sign-in page, are ready. */
   isAllowedAppUrl(url: string): boolean;
   isBootPageUrl(url: string): boolean;
   isOtherSite(url: string): boolean;
   mainWindow: PlatformWindow;
   onNavigationFinished(navigation: FinishedNavigation): void;
-  /** A navigation has ended without a document. The one on screen had shown itself before, and stays. */
+  /** Called when loading ends with a presented document on screen, such as the old one after a refused navigation. */
   onPresentedDocumentKept(): void;
   onPresentationUnavailable(reason: string): void;
   presentationDelayMs: { first: number; final: number };
   probePresentation(): Promise<unknown>;
   probeUrl: StartUrlProbe;
   resolveNavigationKind(): NavigationKind;
-  /** Loads anew, behind the boot page. */
+  /** Loads the web application again, behind the boot page. */
   startOver(): void;
   showsWebApplication(): boolean;
   progress: PageProgress;
@@ -103,23 +103,23 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     } else {
       cancelReplaced();
       otherSiteTimer = setTimeout(() => {
-        // A sign-in page that is there has ways of its own.
+        // If a sign-in page is on screen already, it stays usable, so don't cover it.
         if (isAwaitingPage(progress) && !isOtherSite(getWindowUrl(mainWindow))) strand(url, ERR_TIMED_OUT);
       }, OTHER_SITE_PATIENCE_MS).unref();
     }
   });
-  // A sign-in starts on the web application's address and is redirected to another company's.
   page.on("did-navigate", (_event, url) => {
     clearTimeout(otherSiteTimer);
+    // A sign-in starts at the web application's address, then redirects to another site, which stays uncovered.
     if (isOtherSite(url)) cancelReplaced();
-    // A redirect has led on to another address.
+    // A redirect may have changed the address.
     else if (active && isAllowedAppUrl(url)) retarget(active, url);
     if (isStranded && !active) view.hide();
     isStranded = false;
-    // A document that comes takes the keyboard.
+    // Sets the keyboard focus again: a new document takes it, even below the overlay.
     view.syncFocus();
   });
-  // The web application's router can set its own address before the document is complete.
+  // Follows the web application's router, which can set its own address before the document is complete.
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (active && isMainFrame) active.targetUrl = url;
   });
@@ -131,7 +131,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
   });
   page.on("did-finish-load", finishDocument);
   page.on("did-stop-loading", settle);
-  // The navigation can have begun while the window was hidden.
+  // Covers a navigation that began while the window was hidden.
   mainWindow.on("show", cover);
   mainWindow.on("closed", () => {
     clearTimeout(otherSiteTimer);
@@ -146,7 +146,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
       const isExpected =
         active !== null &&
         !active.failureObserved &&
-        // The document before it can have the same address.
+        // While a navigation is on its way, the old document may still report, and can have the same address.
         progress.nextUrl === null &&
         isSameDocument(rendererUrl, active.targetUrl) &&
         isSameDocument(rendererUrl, getWindowUrl(mainWindow));
@@ -207,7 +207,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     active.reachability = ok ? "reachable" : "unreachable";
     view.showPhase(ok ? "reloading-slow" : "reloading-unreachable");
     navigationLog.reachabilityChecked(active, durationMs, detail);
-    // The service has answered this question, and must have lost the one before it.
+    // Starts over: the service answers the probe, so it must have lost the page's earlier request.
     if (ok && progress.nextUrl !== null && Date.now() - active.requestedAtMs > LONGEST_PROBE_MS) {
       cancel("unanswered");
       deps.startOver();
@@ -223,7 +223,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     }
   }
 
-  /** Nothing loads any more. A link that opened in the browser, say, has left the last document where it was. */
+  /** Call when loading has stopped. The old document may still be there, as after a link that opened in the browser. */
   function settle(): void {
     if (isAwaitingPage(progress)) return;
     if (active && !active.failureObserved && !active.documentFinished) {
@@ -271,7 +271,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     if (active.kind === "reload") {
       requestRecovery(`main frame reload failed (${code})`);
     } else {
-      // Whoever started the first load retries it.
+      // Only notes the failure: `MainWindowLoad` itself retries the first load.
       active.failureObserved = true;
       presentation.stop();
     }
@@ -297,7 +297,7 @@ export function createMainWindowNavigationOverlay(deps: NavigationOverlayDeps): 
     return navigation;
   }
 
-  /** A navigation that replaces the aborted one starts within the same turn and keeps the overlay up. */
+  /** Waits a tick: a navigation that replaces the aborted one has started by then, and keeps the overlay up. */
   function settleSoon(): void {
     abortObserved = true;
     clearTimeout(abortTimer);

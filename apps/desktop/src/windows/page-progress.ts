@@ -6,18 +6,21 @@ export interface PageProgress {
   window: PlatformWindow | null;
   /** The web application has shown itself in the document on screen. */
   isPresented: boolean;
-  /** The page in place of a document that failed: it finishes loading too, and bears the document's address. */
+  /** The window shows Chromium's error page, which also finishes loading and has the failed document's address. */
   showsErrorPage: boolean;
-  /** Where the last navigation leads that has brought no document yet. It may have ended without one. */
+  /** Target of the last navigation, until its document arrives. Can stay set after an aborted navigation. */
   nextUrl: string | null;
 }
 
-/** Where the page is on its way to; null while it stays. */
+/** Where the page is navigating to; null while it stays. */
 export function getNextUrl({ window, nextUrl }: PageProgress): string | null {
   return isWindowLoadingMainFrame(window) ? nextUrl : null;
 }
 
-/** Whether people still wait for a page. One that they use already may load for ever, say a picture that never arrives. */
+/**
+ * Whether people still wait for a page. A page that they already use may go on loading for ever, say because a picture
+ * never arrives.
+ */
 export function isAwaitingPage({ isPresented, nextUrl, window }: PageProgress): boolean {
   return isWindowLoadingMainFrame(window) && (!isPresented || nextUrl !== null);
 }

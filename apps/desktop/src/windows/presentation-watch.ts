@@ -4,7 +4,7 @@ import { type PresentationObservation, parsePresentationObservation } from "./re
 type Inspection = PresentationObservation | "timeout" | "uninspectable";
 
 export interface PresentationWatch {
-  /** Call when a document has finished loading: looks into the page until something shows, or gives it up. */
+  /** Call when a document has finished loading: checks whether the page shows something, at most twice. */
   start(): void;
   stop(): void;
 }
@@ -16,7 +16,7 @@ export function createPresentationWatch({
   onUnavailable,
   probe,
 }: {
-  /** Both counted from the finished document: the first look, and the one that decides. */
+  /** How long after the document has loaded to look into the page for the first time, and for the last. */
   delayMs: { first: number; final: number };
   onPending(bootstrapState: "legacy" | "started"): void;
   onPresented(): void;
@@ -24,9 +24,9 @@ export function createPresentationWatch({
   probe(): Promise<unknown>;
 }): PresentationWatch {
   let timer: NodeJS.Timeout | undefined;
-  // A page answers between two tasks, and on a slow computer the first can take long.
+  // Both the wait before the last look and the time limit for each answer: a busy page starts slowly and answers late.
   const patienceMs = delayMs.final - delayMs.first;
-  // An answer that belongs to an earlier document finds another number here.
+  // Increased for each new look, so that late answers about an earlier document are ignored.
   let generation = 0;
 
   return { start: () => schedule("initial", delayMs.first), stop };

@@ -2,7 +2,7 @@ import { TIMED_OUT, within } from "@orvane/forgebay-core/time-limit";
 import type { ProbeResult, StartUrlProbe } from "./start-url-probe.ts";
 
 const PROBE_DELAY_MS = 5_000;
-/** Whoever needs longer for an answer is slow, but may be there. */
+/** A service that takes longer to answer counts as slow, not yet as unreachable. */
 const QUICK_ANSWER_MS = 1_500;
 
 export interface ReachabilityCheck extends ProbeResult {
@@ -23,7 +23,7 @@ export function createReachabilityWatch({
 }: {
   getTargetUrl(): string | null;
   onChecked(check: ReachabilityCheck): void;
-  /** The answer takes its time. */
+  /** The service hasn't answered quickly, but still may. */
   onSlow(): void;
   probe: StartUrlProbe;
 }): ReachabilityWatch {

@@ -35,7 +35,7 @@ export function reloadMainWindow(
   else void load.begin();
 }
 
-/** False when the page is beyond reloading. */
+/** Returns false if the page can't be reloaded. */
 export function reloadPage({ webContents }: PlatformWindow, ignoreCache: boolean): boolean {
   try {
     if (ignoreCache) webContents.reloadIgnoringCache();

@@ -15,7 +15,7 @@ const HAS_RENDERED_ROOT = `(document.getElementById("root")?.childElementCount ?
 export interface RendererHealthCheck {
   /** Call when the page has presented itself: its time to settle begins now. */
   start(): void;
-  /** Starts it again after a navigation that has ended without a document. */
+  /** Starts the check again after a navigation that has ended without a document. */
   resume(): void;
   stop(): void;
 }
@@ -34,7 +34,7 @@ export function createRendererHealthCheck({
 }): RendererHealthCheck {
   let interval: NodeJS.Timeout | undefined;
   let inFlight = false;
-  // An answer from before the last start or stop finds another number here.
+  // Increased at each start and stop, so that answers from before are ignored.
   let generation = 0;
 
   return {
@@ -78,7 +78,7 @@ export function createRendererHealthCheck({
         minimized: window.isMinimized(),
         loading: isWindowLoadingMainFrame(window),
       });
-      // It can have been minimised or sent elsewhere while the check waited.
+      // The window may have been minimised, or its page sent elsewhere, while the check waited.
       if (isWatched(window)) onUnhealthy("renderer health check timed out");
     } else if (answer !== "healthy") {
       onUnhealthy(answer);
@@ -86,7 +86,7 @@ export function createRendererHealthCheck({
   }
 }
 
-/** A hidden page slows its timers and puts off painting, so its silence means nothing. */
+/** Whether the page has to answer: a hidden one slows its timers and puts off painting, so silence means nothing. */
 function isWatched(window: PlatformWindow): boolean {
   return window.isVisible() && !window.isMinimized() && !isWindowLoadingMainFrame(window);
 }

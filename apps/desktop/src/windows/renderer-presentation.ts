@@ -1,6 +1,6 @@
 import { readRecord } from "@orvane/forgebay-core/read-value";
 
-/** What the web application says about itself on its root element. */
+/** How far the web application has started, as attributes of its root element report it. */
 export interface PresentationObservation {
   bootstrapContractSupported: boolean;
   bootstrapStarted: boolean;
@@ -29,7 +29,7 @@ export function parsePresentationObservation(value: unknown): PresentationObserv
   return { bootstrapContractSupported, bootstrapStarted, presentationReady };
 }
 
-/** Whether a page comes from where the client would load the web application now. */
+/** Whether a page has the origin from which the client would load the web application now. */
 export function isAllowedMainWindowRendererUrl(value: unknown, startUrl: string): boolean {
   if (typeof value !== "string") return false;
   const url = URL.parse(value);

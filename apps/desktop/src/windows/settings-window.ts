@@ -17,9 +17,12 @@ import { revealWindow } from "./window-reveal.ts";
 /** The client's own settings, in a window of their own. There is at most one. */
 export interface SettingsWindow {
   ensure(): PlatformWindow;
-  /** Closes it as the user would, so that its page hands over the last edit. Resolves when it is gone. */
+  /**
+   * Closes it as the user would, so that its page hands over the last edit. Resolves when it is gone, or after three
+   * seconds.
+   */
   close(): Promise<void>;
-  /** False when the given window is another one. */
+  /** False if the given window isn't the settings window. */
   reload(window: PlatformWindow | null, options: { ignoreCache?: boolean }): boolean;
   send(...event: SettingsWindowEvent): void;
 }
@@ -74,7 +77,7 @@ export function createSettingsWindow({
       show: false,
       title: "Desktop app settings",
       ...(parent && { parent }),
-      // On macOS it would open in a space of its own, and leave a black main window behind when it closes.
+      // On macOS, it would otherwise open in a space of its own, and leave a black main window behind when it closes.
       fullscreenable: false,
       autoHideMenuBar: true,
       webPreferences: { ...SANDBOXED_PAGE, preload: bridgeScriptPath },

@@ -7,7 +7,7 @@ export interface ProbeResult {
   detail: string;
 }
 
-/** For a service that takes longer, a load would hardly get anywhere. */
+/** If the service takes longer to answer, a page load would hardly succeed either. */
 export const LONGEST_PROBE_MS = 30_000;
 
 export type StartUrlProbe = (url: string, timeoutMs?: number) => Promise<ProbeResult>;
@@ -36,7 +36,7 @@ export function createStartUrlProbe(request: PlatformNet["request"]): StartUrlPr
     };
     probe.on("response", succeed);
     probe.on("redirect", succeed);
-    // Stays after the answer: aborting a request can raise an error too.
+    // This listener stays after the answer: aborting the request can raise an error, too.
     probe.on("error", reject);
     probe.end();
     return promise.finally(() => clearTimeout(timeout));

@@ -35,7 +35,7 @@ function open(
         on: () => {},
         popup(options) {
           expect(options).toMatchObject({ x: 13, y: 60 });
-          // Also when it is greyed out.
+          // The `click` of a disabled item can be called, too.
           template.find(({ label }) => label === choice)?.click?.(null, null, null);
           setImmediate(() => options?.callback?.());
         },
@@ -54,7 +54,7 @@ test.each([
   ["Clear", {}, { action: "clear" }, []],
   ["Paste", { text: "pwd" }, { action: "paste", text: "pwd" }, ["read", "readText"]],
   ["Paste", { png }, { action: "paste_image", base64: png.toString("base64") }, ["read"]],
-])("choosing %s with %o on the clipboard", async (choice, clipboard, expected, reads) => {
+])("tells the page what was chosen: %s with %o on the clipboard", async (choice, clipboard, expected, reads) => {
   const menu = open(request, choice, { clipboard });
   expect(await menu.answer).toEqual(expected);
   expect([menu.reads, menu.written]).toEqual([reads, choice === "Copy" ? ["ls -l"] : []]);
@@ -86,7 +86,7 @@ test.each([
   [{ ...request, pasteUnavailableReason: "x".repeat(513) }, "paste availability."],
   [{ ...request, x: "10" }, "coordinate."],
   [{ ...request, y: 1_000_001 }, "coordinate."],
-])("the request %o is refused", async (rawRequest, complaint) => {
+])("request %# is refused: invalid $1", async (rawRequest, complaint) => {
   await expect(open(rawRequest, null).answer).rejects.toThrow(`Invalid desktop terminal context menu ${complaint}`);
   await expect(open(rawRequest, null, { isTrusted: false }).answer).rejects.toThrow(
     "Desktop terminal context menu request denied.",

@@ -12,7 +12,7 @@ const MAX_COORDINATE = 1_000_000;
 export interface TerminalContextMenuDeps {
   clipboard: Pick<PlatformClipboard, "read" | "readText" | "writeText">;
   getMainWindow(): PlatformWindow | null;
-  /** Whether the web application itself asks, from the main window's main frame. */
+  /** Whether the request comes from the web application itself, in the main window's main frame. */
   isWebApplication(event: IpcInvokeEvent): boolean;
   Menu: Pick<PlatformMenuClass, "buildFromTemplate">;
 }
@@ -38,10 +38,10 @@ export function createTerminalContextMenu({
       label,
       enabled,
       click() {
-        // Greying an item out keeps the mouse from its action, not everyone else.
+        // A disabled item ignores the mouse, but its `click` can still be called in other ways.
         if (!enabled) return;
         choice = act();
-        // The failure is told once the menu has closed.
+        // Prevents an unhandled rejection: the failure is reported once the menu has closed.
         choice.catch(() => {});
       },
     });
@@ -60,7 +60,7 @@ export function createTerminalContextMenu({
       item("Clear", true, async () => ({ action: "clear" })),
     ];
 
-    // The page measures in pixels of its own, which grow with its zoom.
+    // The page sends CSS pixels, which grow with its zoom.
     const { zoomFactor } = window.webContents;
     const closed = Promise.withResolvers<void>();
     Menu.buildFromTemplate(template).popup({

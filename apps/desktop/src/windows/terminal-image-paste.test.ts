@@ -28,7 +28,7 @@ async function openTerminal({ holdsImage = true, platform = "linux" as NodeJS.Pl
     focus,
     page,
     window,
-    /** Presses a chord and answers whether it pasted; the key then stays away from the page. */
+    /** Presses a chord and returns whether it pasted. The page must not get the key then. */
     async press(chord: string, fields: object = {}) {
       const held = chord.split("+");
       const key = held.at(-1)!;
@@ -73,7 +73,7 @@ test.each([
   expect(await terminal.press(chord)).toBe(false);
 });
 
-test("the keys are the page's own while no terminal of the web application has the focus", async () => {
+test("the page gets the paste keys while no terminal of the web application has the focus", async () => {
   const terminal = await openTerminal();
   const { focus, page, press, window } = terminal;
   window.blur();

@@ -6,7 +6,10 @@ import type { PlatformWindow } from "../platform/windows.ts";
 import { isAllowedDesktopAppUrl } from "../security/desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
 
-/** Pastes an image from the clipboard into a focused terminal with the keys that a terminal else takes for itself. */
+/**
+ * Lets Ctrl+V, on Windows Alt+V, paste an image from the clipboard into the focused terminal. Without an image, the
+ * terminal handles these keys itself.
+ */
 export function installTerminalImagePasteShortcut({
   clipboard,
   platform = process.platform,
@@ -38,8 +41,8 @@ export function installTerminalImagePasteShortcut({
       event.preventDefault();
       page.paste();
     } else {
-      // The clipboard answers later, but a key has to be taken or left at once. So look when the modifier goes down, and
-      // after every key that may have copied something while it is held.
+      // The clipboard is read asynchronously, but `preventDefault` must be called at once. So this checks beforehand:
+      // when the modifier goes down, and at every key pressed with it, which may copy something.
       lookAtClipboard();
     }
   });

@@ -7,12 +7,12 @@ export interface NavigationDiagnostic {
   reachability: "not_checked" | "reachable" | "unreachable";
 }
 
-/** How the client learned that the page shows something: from the page itself, or by looking into it. */
+/** How the client learned that the page shows something: by looking into its document, or from its own report. */
 export type PresentationSource = "legacy-root" | "signal";
 
 export type NavigationKind = "reload" | "startup";
 
-/** The main window's way to a new document of the web application, from its start until the document has shown itself. */
+/** A navigation of the main window to a new document of the web application, until the document has shown itself. */
 export interface TrackedNavigation {
   readonly id: number;
   readonly kind: NavigationKind;
@@ -29,7 +29,10 @@ export function startNavigation(id: number, kind: NavigationKind, targetUrl: str
   return { id, kind, startedAtMs: Date.now(), reachability: "not_checked", probeCount: 0, ...freshDocument(targetUrl) };
 }
 
-/** Another document before the first one was there: the same wait goes on, with its clock and its checks. */
+/**
+ * Another document was requested before the first was there: the same wait goes on, with its start time and probe
+ * count.
+ */
 export function retargetNavigation(navigation: TrackedNavigation, targetUrl: string): void {
   Object.assign(navigation, freshDocument(targetUrl));
 }

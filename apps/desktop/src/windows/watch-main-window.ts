@@ -42,7 +42,7 @@ export function watchMainWindow(window: PlatformWindow, observer: MainWindowObse
     if (reason !== "clean-exit") observer.onPageCrashed(`render process gone: ${reason} (exit ${exitCode})`);
   });
 
-  // A hang that lasts is found by the health check.
+  // Only logs the hang: if it lasts, the health check finds it.
   window.on("unresponsive", () => console.error(LOG_TAG, "main window unresponsive", describeUrl()));
   window.on("responsive", () => console.info(LOG_TAG, "main window responsive", describeUrl()));
 

@@ -3,14 +3,14 @@ import type { PlatformApp } from "../platform/app.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 import type { WindowRuntime } from "./window-runtime.ts";
 
-/** The way to the windows for everything that is built before them. */
+/** Gives access to the windows, also to components that are built before them. */
 export interface WindowAccess {
-  /** Throws until the windows are built, which they are before the platform is ready. */
+  /** Throws until the windows are built, so don't call it before the parts' `whenReady` steps. */
   getWindowRuntime(): WindowRuntime;
-  /** For what comes from outside at any time and may bring up a window. Null while the client can't show one. */
+  /** For links and the like, which come at any time and may bring up a window. Null while the client can't show one. */
   getReadyWindows(): WindowRuntime | null;
   getMainWindow(): PlatformWindow | null;
-  /** Drops what comes before there are windows. */
+  /** Drops events while there are no windows yet. */
   sendMainWindowEvent: SendMainWindowEvent;
 }
 
@@ -31,7 +31,7 @@ export function createWindowAccess(app: Pick<PlatformApp, "isReady">) {
     setWindowRuntime(built: WindowRuntime) {
       windowRuntime = built;
     },
-    /** For a start that has failed: a window that comes up now would have nobody to answer it. */
+    /** For a start that has failed: nothing would answer the pages of a window that comes up now. */
     withholdWindows() {
       isWithheld = true;
     },

@@ -2,7 +2,7 @@ import type { DesktopWindowChromeState } from "../bridge/contract/shell.ts";
 
 export interface MainWindowChromeOptions {
   titleBarStyle: DesktopWindowChromeState["titleBarStyle"];
-  /** Where the close, minimise and zoom buttons stand, in window points; null where the platform draws the title bar. */
+  /** Where the close, minimise and zoom buttons stand, in window points; null if the platform draws the title bar. */
   trafficLightPosition: { x: number; y: number } | null;
   leadingInsetWidth: number;
   forceWindowButtonVisibility: boolean;
@@ -23,7 +23,7 @@ export function resolveMainWindowChromeOptions(platform: NodeJS.Platform, zoomFa
   }
   return {
     titleBarStyle: "hiddenInset",
-    // The buttons keep their size while the page's title bar grows: they follow its middle line.
+    // The page's title bar grows with the zoom, but the buttons don't: centres them in it vertically.
     trafficLightPosition: {
       x: Math.round(MAC_BUTTON_OFFSET * zoomFactor),
       y: Math.round(MAC_BUTTON_OFFSET + ((zoomFactor - 1) * PAGE_TITLE_BAR_HEIGHT) / 2),

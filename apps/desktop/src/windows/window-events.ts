@@ -8,23 +8,23 @@ import type { MainWindowState } from "./main-window-state.ts";
 import { getNextUrl, isAwaitingPage } from "./page-progress.ts";
 import { getDocumentUrl, isWindowUsable } from "./window-queries.ts";
 
-/** Reaches the document that the window shows at this moment; without a window or a page the event is dropped. */
+/** Sends an event to the document that the window shows now. Without a window or a page, the event is dropped. */
 export function sendWindowEvent(window: PlatformWindow | null, ...event: MainWindowEvent | SettingsWindowEvent): void {
   if (!isWindowUsable(window)) return;
   const [channel, ...payload] = event;
   try {
     window.webContents.send(channel, ...payload);
   } catch {
-    // The page is closing; whatever replaces it gets the state pushed anew.
+    // The page is closing; whatever replaces it is sent the state again.
   }
 }
 
 export interface MainWindowEvents {
-  /** Now or never: for state, which a fresh page is told anyway. */
+  /** Sends at once or drops the event: for state, which a new page is sent anyway. */
   sendMainWindowEvent: SendMainWindowEvent;
-  /** For what the user waits for: brings the web application up, also in another site's place, and waits for it. */
+  /** For what the user asked for: shows the web application, even if another site is open, then sends the event. */
   requestMainWindowEvent: SendMainWindowEvent;
-  /** Call when a document has loaded, or has shown itself before that. */
+  /** Call when a document has loaded, and when the web application has shown itself, which can be earlier. */
   deliverWaitingEvents(): void;
 }
 
@@ -42,7 +42,7 @@ export function createMainWindowEvents({
   state: MainWindowState;
 }): MainWindowEvents {
   return {
-    /** A company's sign-in page in the main window has the same bridge in it, but hears nothing of the user's work. */
+    /** A company's sign-in page in this window has the same bridge, but must not get events about the user's work. */
     sendMainWindowEvent(...event) {
       if (showsWebApplication()) sendWindowEvent(state.window, ...event);
     },

@@ -1,6 +1,6 @@
 import type { PlatformWindow } from "../platform/windows.ts";
 
-/** The platform's code for a load that was given up, mostly for another one. */
+/** Chromium's error code for an aborted load, mostly one that another load has replaced. */
 export const ERR_ABORTED = -3;
 export const ERR_TIMED_OUT = -7;
 
@@ -8,12 +8,12 @@ export function isWindowUsable(window: PlatformWindow | null | undefined): windo
   return Boolean(window && !window.isDestroyed());
 }
 
-/** As an address bar would show it: also the target of a load that the client has just begun. Empty without a page. */
+/** The URL for an address bar: also the target of a load that the client has just begun. Empty without a page. */
 export function getWindowUrl(window: PlatformWindow | null): string {
   return askPage(window, "", (page) => page.getURL());
 }
 
-/** The address of the document that hears what is sent to the page. Empty without one. */
+/** The address of the document that receives messages sent to the page. Empty without one. */
 export function getDocumentUrl(window: PlatformWindow | null): string {
   return askPage(window, "", (page) => page.mainFrame.url);
 }

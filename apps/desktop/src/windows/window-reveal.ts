@@ -19,7 +19,7 @@ export function revealWindowOrCreate(window: RevealableWindow | null, createWind
   revealWindow(window);
 }
 
-/** A window that is minimised or hidden takes no focus. */
+/** Restores and shows the window before it gets the focus, which a minimised or hidden window can't take. */
 export function revealWindow(window: RevealableWindow): void {
   keepFromVanishing(window);
   if (window.isMinimized()) window.restore();

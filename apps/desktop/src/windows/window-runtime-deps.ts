@@ -26,7 +26,7 @@ export interface WindowRuntimeDeps {
   settingsWindowHtmlPath: string;
   settingsWindowBridgeScriptPath: string;
 
-  /** Read afresh at each use. */
+  /** Call it for each use: the settings, or a link that opens the client, can change the address. */
   resolveStartUrl(): string;
   buildDesktopSettingsState(): DesktopSettingsState;
   /** Resolves when every change of the settings that was asked for is on disk. */
@@ -46,6 +46,6 @@ export interface WindowRuntimeDeps {
   onMainWindowCreated?(window: PlatformWindow): void;
 
   isQuitting(): boolean;
-  /** Closing the window has ended the quit that asked for it: quit again. */
+  /** Has to quit again: the window refused to close until its page had saved, and that canceled the quit. */
   onMainWindowDestroyedWhileQuitting(): void;
 }

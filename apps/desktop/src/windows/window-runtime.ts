@@ -16,7 +16,7 @@ import type { WindowRuntimeDeps } from "./window-runtime-deps.ts";
 
 export type WindowRuntime = ReturnType<typeof createWindowRuntime>;
 
-/** Owns the client's native windows. Everything else reaches a window through what this returns. */
+/** Owns the main, settings and checkout windows. Other components reach them through what this returns. */
 export function createWindowRuntime(inputs: WindowRuntimeDeps) {
   const deps: Required<WindowRuntimeDeps> = {
     platform: process.platform,
@@ -87,12 +87,12 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     revealWindowOrCreate(state.window, mainWindow.create);
   }
 
-  /** Reloads the settings window when it is meant, and the main window in every other case. */
+  /** Reloads the given window if it is the settings window, and the main window in every other case. */
   function reloadWindow(window: PlatformWindow | null, options: ReloadOptions = {}): void {
     if (!settingsWindow.reload(window, options)) mainWindow.reload(options);
   }
 
-  /** Only the searched page itself may ask. */
+  /** Does nothing and returns false unless the request comes from the main window's page. */
   function setMainWindowFindBarOpen(sender: PlatformWebContents, open: boolean): boolean {
     if (!state.findBar || getUsableMainWindow(state)?.webContents !== sender) return false;
     if (open) state.findBar.open();
@@ -140,7 +140,7 @@ export function createWindowRuntime(inputs: WindowRuntimeDeps) {
     return isPending;
   }
 
-  /** Handed out once. */
+  /** Returns the diagnostic only once. */
   function consumeMainWindowReloadDiagnostic(): NavigationDiagnostic | null {
     const diagnostic = state.reloadDiagnostic;
     state.reloadDiagnostic = null;

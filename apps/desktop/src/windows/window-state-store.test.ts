@@ -41,7 +41,7 @@ test("the next window opens as the last one was left", () => {
   window.maximize();
   window.setFullScreen(true);
   window.normalBounds = { x: 100, y: 50, width: 1200, height: 800 };
-  // The client refuses the close after this, to save the page's work.
+  // The client refuses the close request, so that the page can save its work first.
   window.on("close", (event) => event.preventDefault());
   window.close();
   expect(readFileSync(statePath, "utf8")).toBe(`{
@@ -101,7 +101,7 @@ test.each([
   expect(readFileSync(statePath, "utf8")).toBe(text);
 });
 
-test("a file that can't be replaced costs a warning and leaves no rest behind", () => {
+test("a state file that can't be replaced causes a warning and leaves no temporary file behind", () => {
   mkdirSync(join(statePath, "in-the-way"), { recursive: true });
   const { window } = openManagedWindow();
   window.close();

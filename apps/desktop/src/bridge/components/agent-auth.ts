@@ -8,7 +8,7 @@ import type {
 import { answering, missing } from "./operation.ts";
 
 interface Asker {
-  /** The number of the page's document: the next one begins anew, with a page in the browser. */
+  /** The number of the page's document. A request from a new document restarts the sign-in instead of joining it. */
   askedBy: number;
   onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }

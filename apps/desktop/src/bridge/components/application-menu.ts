@@ -4,7 +4,7 @@ import { missing } from "./operation.ts";
 
 const NO_MENU = "Desktop application menu unavailable.";
 
-/** What the application menu knows of the page. */
+/** What pages tell the application menu. */
 export const applicationMenu = {
   syncSelectedForgebayMenuAlias: missing<(alias: string) => void>(NO_MENU),
   updateSelectedForgebayMenuState: missing<(state: DesktopSelectedForgebayState | null) => void>(NO_MENU),

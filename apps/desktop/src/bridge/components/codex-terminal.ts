@@ -3,7 +3,7 @@ import { answering, missing } from "./operation.ts";
 
 const NO_TERMINAL = "Codex Terminal is unavailable in this desktop build.";
 
-/** Checks what it is sent itself. */
+/** The component itself checks what pages send. */
 export const codexTerminal = {
   isAvailable: answering<() => boolean>(false),
   open: missing<(request: unknown) => Promise<CodexTerminalOpenResult>>(NO_TERMINAL),

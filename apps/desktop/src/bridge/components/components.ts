@@ -32,7 +32,7 @@ import { updater } from "./updater.ts";
 import { userActivity } from "./user-activity.ts";
 import { windows } from "./windows.ts";
 
-/** What pages get while a component is missing. */
+/** What pages get for each component that the client lacks. */
 export const standIns = {
   agentAuth,
   applicationMenu,
@@ -71,16 +71,16 @@ export const standIns = {
   windows,
 };
 
-/** Components that a client has or has not, and pages can tell. */
+/** Optional components. Pages can tell whether the client has them. */
 interface Features {
   computerAccess?: ComputerAccess | null;
   embeddedIde?: EmbeddedIde | null;
 }
 
-/** Everything behind the bridge. */
+/** The components that handlers can call. Stand-ins take the place of those that the client lacks. */
 export type Components = typeof standIns & Features;
 
-/** What one client has of it: each component whole, or not at all. */
+/** The components that a client has, each with all its operations. */
 export type SuppliedComponents = Partial<Components>;
 
 export function completeComponents(supplied: SuppliedComponents): Components {

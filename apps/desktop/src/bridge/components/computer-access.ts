@@ -4,7 +4,7 @@ import type {
   ComputerAccessSettingsState,
 } from "../../computer-access/computer-access-settings-state.ts";
 
-/** Only some builds have it. */
+/** Installed clients have this component only on macOS. */
 export interface ComputerAccess {
   getSettingsState: () => Promise<ComputerAccessSettingsState>;
   requestEnable: () => Promise<ComputerAccessConsent>;

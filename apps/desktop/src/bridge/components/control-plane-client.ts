@@ -5,7 +5,7 @@ import { missing } from "./operation.ts";
 type InitOperation = (request: InitRequest) => unknown;
 
 export interface InitProgressSubscription {
-  /** The latest progress; nothing before the first. */
+  /** The latest progress; undefined until there is any. */
   getCurrentValue(): unknown;
   unsubscribe(): void;
 }

@@ -7,7 +7,7 @@ import type {
 
 type IdeState = Promise<DesktopEmbeddedIdeState> | DesktopEmbeddedIdeState;
 
-/** Only a shell that can lay one page over another has it. */
+/** Only a shell that can show one page on top of another has this component. */
 export interface EmbeddedIde {
   isAvailable: () => boolean;
   show: (request: { target: DesktopEmbeddedIdeTarget; bounds: DesktopEmbeddedIdeBounds }) => IdeState;

@@ -1,6 +1,6 @@
 import { answering } from "./operation.ts";
 
 export const launchUrls = {
-  /** Whether the URL was a hand-off link of the app's own, which the main window now follows. */
+  /** Opens the app's own links to MCP servers in the main window. Returns false for every other URL. */
   openDesktopMcpHandoff: answering<(url: unknown) => boolean>(false),
 };

@@ -7,7 +7,7 @@ import { answering, missing } from "./operation.ts";
 
 type LocalPrepOperation<Answer = AnyLocalPrepSnapshot> = (request: InitRequest) => Promise<Answer>;
 
-/** The service that turns a local project into a bundle. */
+/** The component that turns a local project into a bundle. */
 export const localPrep = {
   /** While this is true, updates wait. */
   hasActiveLocalWork: answering<() => boolean>(false),

@@ -1,7 +1,7 @@
 import type { AppScreenshot, DesktopDownloadRequest } from "../contract/shell.ts";
 import { answering, missing } from "./operation.ts";
 
-/** What the main runtime does for pages with the main window and the user's desktop. */
+/** Settings, downloads and screenshots for the main window's page. */
 export const mainWindowServices = {
   captureMainWindowScreenshot: missing<() => Promise<AppScreenshot>>("Desktop app screenshot capture unavailable."),
   downloadValidatedWorkspaceUrlToDesktop: missing<(request: DesktopDownloadRequest) => Promise<string>>(

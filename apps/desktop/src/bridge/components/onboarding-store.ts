@@ -1,7 +1,7 @@
 import type { DesktopOnboardingState } from "../../settings/onboarding-state.ts";
 import { answering, missing } from "./operation.ts";
 
-/** Where the signed-in account is in its first steps. */
+/** How far the signed-in account has come in the onboarding. */
 export const onboardingStore = {
   getState: answering<() => Promise<DesktopOnboardingState | null>>(null),
   setState: missing<(state: DesktopOnboardingState) => Promise<DesktopOnboardingState>>(

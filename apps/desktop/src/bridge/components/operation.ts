@@ -1,7 +1,7 @@
-// biome-ignore lint/suspicious/noExplicitAny: any operation fits here; each table entry states its own.
+// biome-ignore lint/suspicious/noExplicitAny: must fit every operation; each one declares its own types.
 type Operation = (...args: any[]) => any;
 
-/** An operation that fails with this message in a client without its component. */
+/** The stand-in for an operation whose component the client lacks: fails with this message. */
 export function missing<Call extends Operation>(message: string): Call {
   const standIn: Operation = () => {
     throw new Error(message);
@@ -9,7 +9,7 @@ export function missing<Call extends Operation>(message: string): Call {
   return standIn as Call;
 }
 
-/** An operation that gives this harmless answer in a client without its component. */
+/** The stand-in for an operation whose component the client lacks: returns this harmless answer. */
 export function answering<Call extends Operation>(answer: Awaited<ReturnType<Call>>): Call {
   return (() => answer) as Call;
 }

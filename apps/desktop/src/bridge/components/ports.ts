@@ -11,7 +11,7 @@ import { answering, missing } from "./operation.ts";
 
 const NO_PORTS = "Desktop port forwarding unavailable.";
 
-/** The machine that the page shows: its ports, as one state. */
+/** The state of all ports of the machine that the page shows. */
 export const selectedPorts = {
   getSelectedPortState: missing<() => SelectedPortState>(NO_PORTS),
   setSelectedPortRuntimeContext:
@@ -26,13 +26,13 @@ export const forwardedPorts = {
   unpinAlternatePort: missing<(remotePort: number) => void>(NO_PORTS),
 };
 
-/** The machine that keeps localhost, whichever the page shows. */
+/** The machine whose ports stay on localhost, whichever machine the page shows. */
 export const localhostOwner = {
   refreshLocalhostOwner: missing<(owner: DesktopLocalhostOwner) => Promise<boolean>>(NO_PORTS),
   setLocalhostOwner: missing<(owner: DesktopLocalhostOwner | null) => Promise<unknown>>(NO_PORTS),
 };
 
-/** Addresses that stay the same. */
+/** Stable local addresses for a machine's ports. */
 export const localPreviews = {
   disableSelected: missing<() => Promise<unknown>>(NO_PORTS),
   enableSelected: missing<() => Promise<unknown>>(NO_PORTS),
@@ -41,7 +41,7 @@ export const localPreviews = {
   setSelectedWakeOnRequest: answering<(enabled: boolean) => unknown>(undefined),
 };
 
-/** Ports that wait for an agent's sign-in to call back. A hold ends with the page that asked for it. */
+/** Local ports reserved for the callback of an agent's sign-in to an MCP server, until the page navigates or closes. */
 export const mcpCallbackHolds = {
   hold: missing<(request: unknown, owner: { sender: PlatformWebContents }) => Promise<McpCallbackHoldResult>>(NO_PORTS),
   release: missing<(holdId: string) => unknown>(NO_PORTS),

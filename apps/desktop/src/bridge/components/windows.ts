@@ -7,7 +7,6 @@ import type {
 } from "../contract/shell.ts";
 import { answering, missing } from "./operation.ts";
 
-/** The window runtime. */
 export const windows = {
   buildDesktopWindowActivityState: answering<(window: PlatformWindow | null) => DesktopWindowActivityState>({
     focused: false,

@@ -1,7 +1,7 @@
 import { event, request } from "./channel.ts";
 import { fields, isFiniteNumber } from "./event-readers.ts";
 
-/** Most of `desktopAttachments`. Pages hold handles, never the paths of local files. */
+/** Channels that `desktopAttachments` offers to the page directly. Pages get handles, never paths of local files. */
 export const attachmentChannels = {
   pickFiles: request<() => PickedAttachmentBatch>("desktop-attachments:pick-files"),
   pickFolders: request<() => PickedAttachmentBatch>("desktop-attachments:pick-folders"),
@@ -23,7 +23,7 @@ export const attachmentChannels = {
   revokePickedFile: request<(pickedHandleId: string) => boolean>("desktop-attachments:revoke-picked-file", 1),
 };
 
-/** Lines for which the page bridge first turns the page's file objects into something that can cross. */
+/** Channels for which the page bridge first turns the page's `File` objects into paths or bytes. */
 export const attachmentImportChannels = {
   adoptDroppedFiles: request<(paths: string[]) => PickedAttachmentBatch>("desktop-attachments:adopt-dropped-files", 1),
   adoptDroppedEntries: request<(paths: string[]) => PickedAttachmentBatch>(

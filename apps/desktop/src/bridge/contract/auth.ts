@@ -1,7 +1,7 @@
 import { event, request } from "./channel.ts";
 import { nothing } from "./event-readers.ts";
 
-/** `desktopAuth` */
+/** Channels that `desktopAuth` offers to the page directly. */
 export const authChannels = {
   getTokenStorageItem: request<(key: string) => string | null>("desktop-auth:get-token-storage-item", 1),
   setTokenStorageItem: request<(key: string, value: string) => void>("desktop-auth:set-token-storage-item", 2),
@@ -17,12 +17,12 @@ export const authChannels = {
 };
 
 export const authObject = {
-  /** The page then keeps its tokens under the active one of several accounts. */
+  /** Lets the page offer several accounts. It then stores its tokens under the active account. */
   supportsAccountSwitching: true,
   ...authChannels,
 };
 
-/** The tokens stay in the token store, under the page's keys. */
+/** The keys under which the client stores the new tokens, for the page to read. */
 export interface DesktopBrowserSignInRequest {
   controlPlaneUrl?: string;
   tokenStorageKey: string;

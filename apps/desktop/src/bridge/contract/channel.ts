@@ -1,23 +1,23 @@
 /**
- * The four kinds of line between a page and the main process. A channel is written down once, with one of these
- * functions; the page bridge, the main process and the compiler read it from there.
+ * The four kinds of channel between a page and the main process. A channel is defined once, by one of the
+ * functions below; the page bridge, the main process and the compiler read it from there.
  */
 export type Channel = PageRequest | PageMessage | PageQuestion | PageEvent;
 
-// biome-ignore lint/suspicious/noExplicitAny: any call fits here; the channel's own type keeps its arguments.
+// biome-ignore lint/suspicious/noExplicitAny: must fit every call; each channel declares its own arguments.
 type Call = (...args: any[]) => unknown;
 
 /** The page sends arguments and awaits the answer, or the handler's error. */
 export interface PageRequest<Signature extends Call = Call> {
   readonly kind: "request";
   readonly channel: string;
-  /** How many arguments cross; a page's further ones are left out. */
+  /** How many arguments are sent. Further ones are left out. */
   readonly takes: number;
   /** For the compiler only. */
   readonly signature?: Signature;
 }
 
-/** The page sends arguments and goes on. */
+/** The page sends arguments and doesn't wait for an answer. */
 export interface PageMessage<Signature extends Call = Call> {
   readonly kind: "message";
   readonly channel: string;
@@ -25,7 +25,7 @@ export interface PageMessage<Signature extends Call = Call> {
   readonly signature?: Signature;
 }
 
-/** The page stands still until it has the answer. */
+/** A synchronous request: the page is blocked until it has the answer. */
 export interface PageQuestion<Answer = unknown> {
   readonly kind: "question";
   readonly channel: string;
@@ -39,7 +39,7 @@ export interface PageEvent<Name extends string = string, Heard extends unknown[]
   readonly read: EventReader<Heard, Payload>;
 }
 
-/** Turns a payload into the listener's arguments, or into null when it is malformed and nobody shall hear of it. */
+/** Turns a payload into the listener's arguments, or into null to drop a malformed one. */
 export interface EventReader<Heard extends unknown[], Payload> {
   (payload: unknown): Heard | null;
   /** For the compiler only: what the main process sends. */
@@ -62,7 +62,7 @@ export function question<Answer>(channel: string): PageQuestion<Answer> {
   return { kind: "question", channel, read: (answer) => answer as Answer };
 }
 
-/** A question whose answer counts as yes only when it is exactly true. */
+/** A question that returns true only if the main process answers exactly `true`. */
 export function yesOrNo(channel: string): PageQuestion<boolean> {
   return { kind: "question", channel, read: (answer) => answer === true };
 }

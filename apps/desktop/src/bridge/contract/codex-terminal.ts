@@ -16,7 +16,7 @@ export const codexTerminalChannels = {
   subscribe: event("desktop-codex-terminal:event", asSent<CodexTerminalEvent>()),
 };
 
-/** `desktopCodexTerminal` */
+/** The page finds it as `window.desktopCodexTerminal`. */
 export const codexTerminalObject = { version: 1, ...codexTerminalChannels };
 
 export interface CodexTerminalOpenRequest {
@@ -38,7 +38,7 @@ export interface CodexTerminalOpenResult {
   sessionId: string;
   clientThreadId: string;
   state: CodexTerminalSessionState;
-  /** The session's latest output, up to the event with this sequence number. */
+  /** The session's latest output, up to the event with the number `replaySequence`. */
   replayBase64: string;
   replaySequence: number;
   reused: boolean;
@@ -47,7 +47,7 @@ export interface CodexTerminalOpenResult {
 export type CodexTerminalSessionState =
   "closed" | "disconnected" | "error" | "exited" | "installing" | "opening" | "ready";
 
-/** The limit of open sessions is the one failure that comes as a value: the page offers to close the candidate. */
+/** At the limit of open sessions, the error may name one that the page can offer to close. Other errors are thrown. */
 export type CodexTerminalOpenResponse =
   { ok: true; value: CodexTerminalOpenResult } | { ok: false; error: CodexTerminalLimit };
 

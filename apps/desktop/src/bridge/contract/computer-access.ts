@@ -8,7 +8,10 @@ import { nothing } from "./event-readers.ts";
 
 export const computerAccessAvailability = { isAvailable: yesOrNo("desktop-computer-access:is-available") };
 
-/** `desktopComputerAccess`: pages read the state and narrow the access; widening it takes the computer's own windows. */
+/**
+ * `desktopComputerAccess`: pages can read the state and reduce access. To widen it, the user has to confirm in the
+ * client's own windows.
+ */
 export const computerAccessChannels = {
   getState: request<() => ComputerAccessSettingsState>("desktop-computer-access:get-state"),
   requestEnable: request<() => ComputerAccessConsent>("desktop-computer-access:request-enable"),

@@ -6,7 +6,7 @@ export const DESKTOP_EMBEDDED_IDE_CAPABILITY = "embeddedIdeV1";
 
 export const embeddedIdeAvailability = { isAvailable: yesOrNo("desktop-embedded-ide:is-available") };
 
-/** Without a view to show, the answers are empty. */
+/** In a client that has no embedded IDE, `show` fails and the other answers are empty. */
 export const embeddedIdeChannels = {
   show: request<(request: { target: DesktopEmbeddedIdeTarget; bounds: DesktopEmbeddedIdeBounds }) => IdeState>(
     "desktop-embedded-ide:show",
@@ -24,7 +24,7 @@ export const embeddedIdeChannels = {
   subscribe: event("desktop-embedded-ide:state-changed", asSent<IdeState>()),
 };
 
-/** `desktopEmbeddedIde` */
+/** The page finds it as `window.desktopEmbeddedIde`. */
 export const embeddedIdeObject = { version: 1, ...embeddedIdeChannels };
 
 export interface DesktopEmbeddedIdeTarget {
@@ -33,7 +33,7 @@ export interface DesktopEmbeddedIdeTarget {
   executionInstanceId: string;
 }
 
-/** In the page's own pixels. */
+/** In the page's CSS pixels, before its zoom is applied. */
 export interface DesktopEmbeddedIdeBounds {
   x: number;
   y: number;
@@ -41,7 +41,7 @@ export interface DesktopEmbeddedIdeBounds {
   height: number;
 }
 
-/** Something of the page's that lies over the view's area, or no longer does. */
+/** Tells that an element of the page now covers the editor, or no longer does. */
 export interface DesktopEmbeddedIdeOcclusion {
   id: string;
   occluded: boolean;

@@ -4,15 +4,15 @@ import type { EventReader } from "./channel.ts";
 type Guard<Value> = (value: unknown) => value is Value;
 type Guarded<Guards> = { [Field in keyof Guards]: Guards[Field] extends Guard<infer Value> ? Value : never };
 
-/** The listener hears that it happened, and nothing else. */
+/** For an event without a payload: the listener is called without arguments. */
 export const nothing: EventReader<[], undefined> = () => [];
 
-/** The payload goes to the listener as it came. */
+/** Passes the payload to the listener as it came. */
 export function asSent<Payload>(): EventReader<[payload: Payload], Payload> {
   return (payload) => [payload as Payload];
 }
 
-/** A fresh record of exactly these fields; a payload in which one fails its test is dropped. */
+/** Passes a new object with exactly these fields to the listener. A payload in which one fails its check is dropped. */
 export function fields<Guards extends Record<string, Guard<unknown>>>(
   guards: Guards,
 ): EventReader<[payload: Guarded<Guards>], Guarded<Guards>> {
@@ -27,7 +27,7 @@ export function fields<Guards extends Record<string, Guard<unknown>>>(
   };
 }
 
-/** One field of the payload, by itself. */
+/** Passes only this field's value to the listener. A payload in which it fails its check is dropped. */
 export function field<Name extends string, Value>(
   name: Name,
   isGood: Guard<Value>,

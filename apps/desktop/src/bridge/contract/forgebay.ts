@@ -5,7 +5,7 @@ import { asSent } from "./event-readers.ts";
 import type { Agent } from "./onboarding.ts";
 import type { SelectedPortState } from "./port-state.ts";
 
-/** Most of `desktopForgebay` */
+/** Channels that `desktopForgebay` offers to the page directly. */
 export const forgebayChannels = {
   syncSelectedAlias: request<(alias: string) => true>("desktop-forgebay:sync-selected-alias", 1),
   setSelectedForgebayState: request<(state: DesktopSelectedForgebayState | null) => true>(
@@ -54,7 +54,7 @@ export const forgebayChannels = {
   ),
 };
 
-/** Answers failures as values, which the page's method turns into errors. */
+/** Failures come as values, which the page's method turns into errors. */
 export const forgebayAgentChannels = {
   refreshAgentAuth: request<(request: { agent: Agent; alias: string }) => { ok: true } | { ok: false; error: string }>(
     "desktop-forgebay:refresh-agent-auth",
@@ -62,17 +62,17 @@ export const forgebayAgentChannels = {
   ),
 };
 
-/** What the application menu knows of the selected machine. */
+/** The selected machine's details for the application menu. */
 export interface DesktopSelectedForgebayState {
   alias: string;
   provider: "e2b";
   powerState: "running" | "sleeping" | null;
-  /** The very machine that reset and reboot act on, and its name in the menu. */
+  /** The id of the machine that reset and reboot act on, and its name in the menu. */
   resetTargetInstanceId: string | null;
   resetTargetLabel: string | null;
 }
 
-/** A machine as pages name it. Without rules, the usual ones hold for its ports. */
+/** A machine as pages describe it. Without `portForwarding`, the default rules apply to its ports. */
 export interface PortRuntimeContextQuery extends Omit<DesktopPortRuntimeContext, "portForwarding"> {
   portForwarding?: DesktopPortRuntimeContext["portForwarding"] | null;
 }
@@ -85,7 +85,7 @@ export interface LocalPreviewContextQuery extends PortRuntimeContextQuery {
 export interface LocalhostOwnerQuery {
   context: PortRuntimeContextQuery;
   label: string;
-  /** Where the person has chosen it. */
+  /** The thread in which the person has chosen this machine. */
   clientThreadId: string | null;
 }
 

@@ -31,15 +31,15 @@ import type { AnyLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-sn
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 
-/** As it arrives: pages may lie, so whoever answers reads each field by itself. */
+/** A request as it arrives. Pages may send anything, so each operation checks the fields that it reads. */
 export type InitRequest = Record<string, unknown>;
 
-/** Request and answer are between the page and the service. */
+/** The page and the service agree on request and answer; the client passes them on. */
 const initJob = (channel: string) => request<(request: object) => unknown>(channel, 1);
 const localPrep = <Request extends ProjectRequest, Answer = AnyLocalPrepSnapshot>(channel: string) =>
   request<(request: Request) => Answer>(channel, 1);
 
-/** Most of `desktopInit` */
+/** Channels that `desktopInit` offers to the page directly. */
 export const initChannels = {
   // The service's init job
   preflightProject: initJob("desktop-init:preflight-project"),
@@ -103,7 +103,7 @@ export const localPrepEvents = {
   snapshot: event("desktop-init:local-prep-snapshot", asSent<AnyLocalPrepSnapshot>()),
 };
 
-/** The lines under `desktopInit.subscribeProgress`: one subscription each, told apart by an id of the page's making. */
+/** The channels behind `desktopInit.subscribeProgress`. The page gives each subscription an id of its own. */
 export const initProgressChannels = {
   subscribe: request<(request: DesktopInitProgressSubscriptionRequest) => { ok: true; subscriptionId: string }>(
     "desktop-init:subscribe-progress",

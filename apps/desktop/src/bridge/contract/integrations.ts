@@ -9,7 +9,7 @@ import type { McpOAuthErrorCode } from "../../integrations/mcp-oauth/mcp-oauth-c
 import { request } from "./channel.ts";
 import type { Agent } from "./onboarding.ts";
 
-/** The web application finds these lines in `desktopShell`. */
+/** The web application finds these methods in `desktopShell`. */
 export const awsIdentityCenterChannels = {
   prepareAwsIdentityCenterPkce: request<
     (request: { region: string }) => LoopbackOauthOutcome<LoopbackOauthPrepareResult>
@@ -43,7 +43,7 @@ export const mcpChannels = {
   cancelMcpOauth: request<(request: McpOauthRequest) => boolean>("desktop-mcp:cancel", 1),
 };
 
-/** A flow's expected failures are values with a code; the page has the words for each. */
+/** A flow's expected failures are values with a code; the page has a text for each. */
 export type FlowOutcome<Value, Code> = { ok: true; value: Value } | { ok: false; errorCode: Code };
 type LoopbackOauthOutcome<Value> = FlowOutcome<Value, LoopbackOauthErrorCode>;
 

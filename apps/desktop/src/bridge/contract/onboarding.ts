@@ -8,7 +8,7 @@ import type { DesktopOnboardingState } from "../../settings/onboarding-state.ts"
 import { event, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 
-/** Most of `desktopOnboarding` */
+/** Channels that `desktopOnboarding` offers to the page directly. */
 export const onboardingChannels = {
   getAgentStatus: request<() => DesktopOnboardingAgentStatus>("desktop-onboarding:get-agent-status"),
   setCodingAgentPreference: request<(preference: DesktopCodingAgentPreference) => { updatedAt: number }>(
@@ -61,7 +61,7 @@ export const CODEX_AUTH_METHODS = ["browser", "device_code", "api_key"] as const
 export const CLAUDE_AUTH_METHODS = ["browser", "api_key", "manual_token"] as const;
 export type AgentAuthMethod = (typeof CODEX_AUTH_METHODS)[number] | (typeof CLAUDE_AUTH_METHODS)[number];
 
-/** What a page may ask with; the browser is the method for a page that names none. */
+/** What a page may send. Without a method, the sign-in uses the browser. */
 export interface AgentAuthRefreshQuery {
   agent: Agent;
   method?: AgentAuthMethod;
@@ -109,7 +109,7 @@ export interface DesktopOnboardingAgentStatus {
 export interface DesktopProjectDirectoryValidationRequest {
   alias: string | null;
   selectedPath: string;
-  /** Null selects as the client does by default. */
+  /** Null means the client's default selection. */
   selectedProjectRootEntryRelPaths: readonly string[] | null;
   selectedRepoRelPaths: readonly string[] | null;
 }

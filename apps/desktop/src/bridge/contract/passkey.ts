@@ -1,7 +1,7 @@
 import type { DesktopPasskeyTarget } from "../../passkeys/desktop-passkey-target.ts";
 import { request } from "./channel.ts";
 
-/** `desktopPasskey`: names the machine whose prompts are answered here, and can say no more than that. */
+/** `desktopPasskey`: all that pages can do is name the machine whose passkey prompts this computer answers. */
 export const passkeyChannels = {
   setTarget: request<(target: DesktopPasskeyTarget | null) => true>("desktop-passkey:set-target", 1),
 };

@@ -6,12 +6,12 @@ import type { DesktopPortRuntimeContext } from "@orvane/port-forwarding/desktop-
 
 /** What the page sees of the selected machine's ports. */
 export interface SelectedPortState extends OwnedPortState {
-  /** Missing while it is another machine's. */
+  /** The machine's stable addresses. Missing right after a selection, until they replace the previous machine's. */
   localPreview?: LocalPreviewSelectedState;
 }
 
 export interface OwnedPortState extends DesktopPortState {
-  /** The machine that keeps localhost, if one does. */
+  /** The machine whose ports stay on localhost, if one is chosen. */
   localhostOwner: LocalhostOwnerSummary | null;
 }
 
@@ -23,7 +23,7 @@ export interface DesktopPortState {
   portRuntimeLabel: string | null;
   status: DesktopPortRuntimeStatus;
   error: string | null;
-  /** Those of `entries` that localhost leads to. */
+  /** Those of `entries` that can be reached on localhost. */
   forwards: DesktopPortEntry[];
   entries: DesktopPortEntry[];
 }
@@ -61,10 +61,10 @@ export interface DesktopPortEntry {
 
 export type DesktopPortEntryStatus =
   | "forwarded"
-  /** Another program of the family leads to the very same port of the same machine. */
+  /** Another of Orvane's programs, such as `fgb connect`, already forwards the same port of the same machine. */
   | "forwarded_elsewhere_same_target"
   | "conflict"
-  /** Another forwarded port has the local port, or comes first to it. */
+  /** The client itself uses the local port already, or another forwarded port takes precedence. */
   | "local_policy_collision"
   | "internal"
   | "forwarding_disabled"
@@ -72,7 +72,7 @@ export type DesktopPortEntryStatus =
   | "excluded_by_default"
   | "localhost_kept_elsewhere";
 
-/** Who has the local port that a machine's port wants. */
+/** What already occupies the local port that a machine's port should get. */
 export type DesktopPortHolderKind =
   | "external"
   | "desktop_local_preview"
@@ -96,7 +96,7 @@ export interface LocalhostOwnerSummary
   clientThreadId: string | null;
 }
 
-/** Its stable addresses. */
+/** The selected machine's stable addresses. */
 export interface LocalPreviewSelectedState {
   executionInstanceId: string | null;
   enabled: boolean;

@@ -5,7 +5,9 @@ import type { DesktopSettingsPatch, DesktopSettingsState } from "../../settings/
 import { event, message, request } from "./channel.ts";
 import { asSent } from "./event-readers.ts";
 
-/** The settings window's lines; the web application reaches some of them through `desktopTerminalSettings.editor`. */
+/**
+ * The settings window's channels. The web application can use some of them through `desktopTerminalSettings.editor`.
+ */
 export const settingsChannels = {
   getState: request<() => DesktopSettingsState>("desktop-settings:get-state"),
   getPreviewAssets: request<() => SettingsPreviewAssets | null>("desktop-settings:get-preview-assets"),
@@ -30,7 +32,7 @@ export const settingsNavigationChannels = {
   reportReady: message<(ready: boolean) => void>("desktop-settings:navigation-ready", 1),
 };
 
-/** `desktopTerminalSettings` */
+/** The page finds it as `window.desktopTerminalSettings`. */
 export const terminalSettingsObject = {
   ...terminalSettingsChannels,
   editor: {

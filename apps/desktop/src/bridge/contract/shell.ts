@@ -2,7 +2,7 @@ import { isText } from "@orvane/forgebay-core/read-value";
 import { type EventReader, event, message, question, request } from "./channel.ts";
 import { asSent, field, fieldOf, fields, isBoolean, isFiniteNumber, nothing } from "./event-readers.ts";
 
-/** Most of `desktopShell` */
+/** Channels that `desktopShell` offers to the page directly. */
 export const shellChannels = {
   requestMicrophoneAccess: request<() => boolean>("desktop-shell:request-microphone-access"),
   requestCameraAccess: request<() => boolean>("desktop-shell:request-camera-access"),
@@ -102,7 +102,7 @@ const readSettingsRequest: EventReader<[request: SettingsRequest], SettingsReque
   return [{ section: isText(section) ? section : null }];
 };
 
-/** Lines of `desktopShell` whose page side does more than pass things on. */
+/** Channels that `desktopShell` uses inside its own methods, instead of offering them to the page directly. */
 export const shellExchanges = {
   getUserActivityState: request<() => UserActivityState>("desktop-shell:get-user-activity-state"),
   userActivityChanged: event("desktop-shell:user-activity-changed", fields({ active: isBoolean })),
@@ -119,7 +119,7 @@ export const navigationOverlayChannels = {
   retryNow: request<() => boolean>("desktop-shell:retry-main-window-load"),
 };
 
-/** Where the page's focus is, so that a native key press can paste an image into the terminal. */
+/** Whether a terminal has the page's focus, so that a native key press can paste an image into it. */
 export const terminalFocusChannels = {
   reportTerminalFocus: message<(focused: boolean) => void>("desktop-shell:terminal-image-paste-focus", 1),
 };
@@ -141,12 +141,12 @@ export interface MainWindowReloadDiagnostic {
   reachability: "not_checked" | "reachable" | "unreachable";
 }
 
-/** What the web application needs to know to lay out a title bar of its own. */
+/** The window's properties that the web application needs to lay out a title bar of its own. */
 export interface DesktopWindowChromeState {
   isDevApp: boolean;
   platform: NodeJS.Platform;
   titleBarStyle: "default" | "hiddenInset";
-  /** In window points: the page divides it by its zoom factor. */
+  /** The room that the window's buttons need, in window points: the page divides it by its zoom factor. */
   leadingInsetWidth: number;
   zoomFactor: number;
 }

@@ -26,7 +26,7 @@ export const lifecycleTestingChannels = {
   systemResume: request<() => true>("desktop-testing:lifecycle:system-resume"),
 };
 
-/** `desktopTesting`, for automated runs of the web application in development builds */
+/** `window.desktopTesting`, for automated runs of the web application in development builds. */
 export const testingObject = {
   attachments: attachmentTestingChannels,
   projectSelection: projectSelectionTestingChannels,

@@ -7,8 +7,8 @@ import type {
 } from "../contract/onboarding.ts";
 
 /**
- * Reports a browser sign-in that failed for another reason than being cancelled. The error itself stays here: its text
- * may hold what the user or the provider sent.
+ * Reports a browser sign-in that failed without being cancelled. The report leaves out the error itself, whose text may
+ * hold what the user or the provider sent.
  */
 export function captureDesktopBrowserAgentAuthFailure(
   { captureException }: Components["crashReporting"],

@@ -31,7 +31,7 @@ export function normalizeDesktopCodingAgentPreference(value: unknown): DesktopCo
   return { codex, claudeCode };
 }
 
-/** A key or token counts only for the method that it belongs to. */
+/** Ignores a key or token that the chosen method doesn't use. */
 export function normalizeDesktopOnboardingAgentAuthRefreshRequest(
   value: unknown,
 ): DesktopOnboardingAgentAuthRefreshRequest {
@@ -62,13 +62,13 @@ export function normalizeDesktopOnboardingAgentAuthAcquisitionRequest(
   const invalid = "Invalid desktop agent auth acquisition method.";
   if (agent === "codex") return { agent, method: oneOf(asked, ["browser", "device_code"], invalid) };
   const method = oneOf(asked, ["browser"], invalid);
-  // Pages that don't ask for a login with the full account go on getting a setup token.
+  // Without `claudeLogin`, the page gets a one-year token instead of a full login.
   return request.claudeLogin === true ? { agent, method, claudeLogin: true } : { agent, method };
 }
 
 const INVALID_RESULT = "Invalid desktop agent auth acquisition result.";
 
-/** What leaves the client holds exactly the credentials that the page asked for. */
+/** Gives the page only complete credentials, without further fields. */
 export function normalizeDesktopOnboardingAgentAuthAcquisitionResult(
   value: unknown,
 ): DesktopOnboardingAgentAuthAcquisitionResult {
@@ -109,7 +109,7 @@ function readExchangeIdentity(value: unknown): ClaudeExchangeIdentity {
   };
 }
 
-/** Credentials are kept to the character. */
+/** Doesn't trim: credentials must keep every character. */
 function filledText(value: unknown): string {
   text(value, INVALID_RESULT);
   return value as string;

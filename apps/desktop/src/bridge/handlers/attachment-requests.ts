@@ -38,7 +38,7 @@ export function normalizeDesktopObjectTransferUploadRequest(value: unknown): Des
   };
 }
 
-/** A view stands for the bytes that it shows, not for the buffer under it. */
+/** Returns only the bytes that a typed array covers: its buffer may hold more. */
 function readBytes(value: unknown): ArrayBuffer | Uint8Array {
   if (value instanceof ArrayBuffer) return value;
   if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);

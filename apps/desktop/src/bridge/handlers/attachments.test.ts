@@ -8,7 +8,7 @@ type Attachments = DesktopPageObjects["desktopAttachments"];
 const imported = (file: object) => [{ arrayBuffer: async () => new ArrayBuffer(2), ...file }] as File[];
 
 test.each<[string, (attachments: Attachments) => unknown, unknown]>([
-  ["no drop", (attachments) => attachments.adoptDroppedFiles([]), [["attachments.registerDroppedPaths", []]]],
+  ["an empty drop", (attachments) => attachments.adoptDroppedFiles([]), [["attachments.registerDroppedPaths", []]]],
   ["a blank handle", (attachments) => attachments.readPickedFile(" "), "Invalid picked attachment handle."],
   ["a handle", (attachments) => attachments.revokePickedFile(" h "), [["attachments.revokePickedFile", "h"]]],
   [
@@ -21,11 +21,11 @@ test.each<[string, (attachments: Attachments) => unknown, unknown]>([
     (attachments) => attachments.importBrowserFiles(imported({ arrayBuffer: async () => "text" })),
     "Invalid imported attachment bytes.",
   ],
-])("checks %s", async (_input, call, outcome) => {
+])("checks what pages send: %s", async (_input, call, outcome) => {
   expect(await reachedBy(({ desktopAttachments }) => call(desktopAttachments))).toEqual(outcome);
 });
 
-test("a part of a larger buffer is imported as that part", async () => {
+test("a typed array over a part of its buffer imports only that part", async () => {
   const importBrowserFiles = vi.fn();
   const { ipcOf, page } = openBridge({ components: { attachments: { importBrowserFiles } } });
   const bytes = new Uint8Array([1, 2, 3, 4]).subarray(1, 3);
@@ -33,7 +33,7 @@ test("a part of a larger buffer is imported as that part", async () => {
   expect(importBrowserFiles).toHaveBeenCalledWith([{ name: "", mimeType: "", bytes: new Uint8Array([2, 3]) }]);
 });
 
-test("a dropped file keeps every character of its path, and one without a path stays out", async () => {
+test("a dropped file keeps every character of its path, and one without a path is refused", async () => {
   const registerEntries = vi.fn();
   const bridge = openBridge({ components: { attachments: { registerEntries } } });
   const { desktopAttachments } = bridge.load((file) => file.name);
@@ -47,7 +47,7 @@ test("a dropped file keeps every character of its path, and one without a path s
   expect(() => desktopAttachments.adoptDroppedFiles({} as never)).toThrow("provided as an array of File objects.");
 });
 
-test("each upload hears of its own progress, until it ends", async () => {
+test("each upload's listener gets only that upload's progress, until it ends", async () => {
   type Upload = { onProgress(progress: object): void; pickedHandleId: string };
   const uploads: Upload[] = [];
   const uploadPickedFileToObjectTransfer = async (upload: Upload) => {
@@ -75,7 +75,7 @@ test("each upload hears of its own progress, until it ends", async () => {
   expect(() => uploads[1]!.onProgress({ totalBytes: 10, uploadedBytes: 10 })).not.toThrow();
 });
 
-test("after a reload, the first upload hears nothing of the one before", async () => {
+test("after a reload, the first upload's listener gets no progress of an earlier upload", async () => {
   const progress: ((progress: object) => void)[] = [];
   const uploadPickedFileToObjectTransfer = ({ onProgress }: { onProgress(progress: object): void }) => {
     progress.push(onProgress);

@@ -43,7 +43,7 @@ export function serveAttachments({ components, documentOf, platform, sendEvent, 
         pickedHandleId,
         uploadSession,
         onProgress: ({ totalBytes, uploadedBytes }) => {
-          // The next document numbers its uploads from 1 again, and would take this one for its own.
+          // The next document gets no progress: it counts uploads from 1 again, and would take this one for its own.
           if (documentOf(sender) !== askedBy) return;
           sendEvent(sender, objectTransferChannels.uploadProgress, { totalBytes, uploadedBytes, uploadRequestId });
         },

@@ -31,7 +31,7 @@ function openSignIns() {
   return { attempts, desktopAuth: bridge.load().desktopAuth, page: bridge.page, reloadWindow, showMainWindow };
 }
 
-test("a newer sign-in replaces the older, and the page can find its browser page again", async () => {
+test("a newer sign-in replaces the older, and the page can ask for the address that the browser shows", async () => {
   const { attempts, desktopAuth, reloadWindow, showMainWindow } = openSignIns();
   const first = desktopAuth.signInWithBrowser({ ...keys, controlPlaneUrl: " " });
   const second = desktopAuth.confirmManagedEnvironmentWithBrowser(keys);
@@ -75,11 +75,11 @@ test("a cancelled sign-in is over at once", async () => {
 test.each([
   ["https://other.example/api//?a=1#b", "https://other.example/api"],
   [" http://other.example ", "http://other.example/"],
-])("the control plane at %j is %s", (value, url) => {
+])("the control plane's address %j becomes %s", (value, url) => {
   expect(normalizeDesktopAuthControlPlaneUrl(value)).toBe(url);
 });
 
-test("an address that a page chose does not hold the client up", () => {
+test("an address with very many slashes does not hold the client up", () => {
   const url = `https://other.example${"/".repeat(150_000)}api`;
   expect(normalizeDesktopAuthControlPlaneUrl(url) === url).toBe(true);
 });
@@ -99,6 +99,6 @@ test.each<[string, (auth: Auth) => unknown, unknown]>([
     "Invalid desktop auth control plane URL.",
   ],
   ["a blank key", (auth) => auth.getTokenStorageItem(" "), "Invalid desktop auth storage key."],
-])("checks %s", async (_input, call, outcome) => {
+])("checks what pages send: %s", async (_input, call, outcome) => {
   expect(await reachedBy(({ desktopAuth }) => call(desktopAuth))).toEqual(outcome);
 });

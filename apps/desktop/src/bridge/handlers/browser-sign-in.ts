@@ -5,7 +5,7 @@ import { normalizeDesktopAuthControlPlaneUrl, normalizeDesktopAuthStorageKey } f
 
 interface Attempt {
   controller: AbortController;
-  /** The page that the user's browser shows, for browsers that did not come forward. */
+  /** The address that the user's browser shows. The page can offer it if the browser did not come to the front. */
   openedUrl: string | null;
 }
 
@@ -40,7 +40,8 @@ export function createBrowserSignIn({
         },
       });
       const window = getMainWindow();
-      // Whoever has asked would show the new person. A later document has found nobody, and hears of nothing.
+      // The document that started the sign-in shows the new account itself. If the page was reloaded meanwhile, its new
+      // document found nobody signed in, so reload it.
       if (window && documentOf(window.webContents) !== askedBy)
         windows.reloadWindow(window, { ignoreCache: false, source: "sign-in" });
       windows.showMainWindow();

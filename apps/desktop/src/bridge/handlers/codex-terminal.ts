@@ -3,7 +3,7 @@ import type { BridgeContext } from "../bridge-context.ts";
 import { type CodexTerminalLimit, codexTerminalChannels } from "../contract/codex-terminal.ts";
 import { fieldOf } from "../contract/event-readers.ts";
 
-/** The service checks what pages send. */
+/** Passes on what pages send without checking it: the component does that. */
 export function serveCodexTerminal({ components, senders, serve }: BridgeContext): void {
   const { codexTerminal } = components;
   const followed = new WeakSet<PlatformWebContents>();
@@ -28,7 +28,7 @@ export function serveCodexTerminal({ components, senders, serve }: BridgeContext
     closeAll: () => unanswered(codexTerminal.closeAll()),
   });
 
-  /** A page that goes, as at a reload, says nothing of the terminals that it had in view. */
+  /** Detaches all terminals when the page is reloaded or closed, since the page itself no longer can. */
   function follow(page: PlatformWebContents): void {
     if (followed.has(page)) return;
     followed.add(page);

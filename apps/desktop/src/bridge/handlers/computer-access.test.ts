@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { openBridge } from "../testing/open-bridge.ts";
 
-test("anything but a clear pause needs the user's confirmation", async () => {
+test("a pause request with any value but true asks the user to confirm resuming", async () => {
   const computerAccess = {
     confirmResume: vi.fn(async () => ({ ok: false, reason: "cancelled" })),
     setPaused: vi.fn(async () => {}),
@@ -15,7 +15,7 @@ test("anything but a clear pause needs the user's confirmation", async () => {
   expect(computerAccess.confirmResume).toHaveBeenCalledOnce();
 });
 
-test("an entry to remove is named exactly", async () => {
+test("removing an always-allow entry needs a known scope and an id", async () => {
   const removeAlwaysAllow = vi.fn(async () => {});
   const { desktopComputerAccess } = openBridge({
     components: { computerAccess: { removeAlwaysAllow } as never },
@@ -33,7 +33,7 @@ test("an entry to remove is named exactly", async () => {
   expect(removeAlwaysAllow.mock.calls).toEqual([[{ scope: "project", id: " a " }]]);
 });
 
-test("the web application finds each feature by its name, and nothing of one that the client lacks", () => {
+test("the page gets a list of the client's capabilities, without features that the client lacks", () => {
   const always = [
     ...["integrationOAuthCompletionHandoff", "mcpOauthCompanion", "awsIdentityCenterPkceLoopbackV2"],
     ...["googleCloudPkceLoopbackV1", "projectPortForwardingPolicy", "projectInstanceTypeSelection"],

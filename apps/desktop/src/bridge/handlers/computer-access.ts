@@ -13,7 +13,7 @@ export function serveComputerAccess({ components: { computerAccess }, serve }: B
       getState: () => computerAccess.getSettingsState(),
       requestEnable: () => computerAccess.requestEnable(),
       turnOff: () => computerAccess.turnOff(),
-      // Whatever is not a clear pause has to pass the user's own confirmation.
+      // Anything but `true` counts as resuming, which the user has to confirm.
       setPaused: async (paused) =>
         paused === true ? void (await computerAccess.setPaused(true)) : computerAccess.confirmResume(),
       removeAlwaysAllow: (entry) => computerAccess.removeAlwaysAllow(normalizeAlwaysAllowKey(entry)),

@@ -21,7 +21,7 @@ test("shows a machine's IDE at whole pixels", async () => {
 
 test.each<[string, unknown, string]>([
   ["a list", [], "Invalid embedded IDE request."],
-  ["two faults, the provider first", { target: { alias: "" }, bounds: {} }, "supports only E2B forgebays."],
+  ["no provider, reported before a blank alias", { target: { alias: "" }, bounds: {} }, "supports only E2B forgebays."],
   ["a blank alias", { target: { ...target, alias: " " }, bounds }, "Invalid embedded IDE alias."],
   ["a long alias", { target: { ...target, alias: "a".repeat(257) }, bounds }, "Invalid embedded IDE alias."],
   [
@@ -29,16 +29,20 @@ test.each<[string, unknown, string]>([
     { target, bounds: { ...bounds, width: 100_000.2 } },
     "Invalid embedded IDE bounds.",
   ],
-  ["a coordinate in words", { target, bounds: { ...bounds, x: "1" } }, "Invalid embedded IDE bounds."],
+  ["a coordinate as text", { target, bounds: { ...bounds, x: "1" } }, "Invalid embedded IDE bounds."],
   ["a missing coordinate", { target, bounds: { x: 1, y: 1, width: 1 } }, "Invalid embedded IDE bounds."],
-  ["no number", { target, bounds: { ...bounds, y: Number.NaN } }, "Invalid embedded IDE bounds."],
-])("refuses %s", async (_case, request, message) => {
+  [
+    "a coordinate that isn't a number",
+    { target, bounds: { ...bounds, y: Number.NaN } },
+    "Invalid embedded IDE bounds.",
+  ],
+])("refuses an invalid request: %s", async (_case, request, message) => {
   const { desktopEmbeddedIde, embeddedIde } = openIde();
   await expect(desktopEmbeddedIde.show(request as never)).rejects.toThrow(message);
   expect(embeddedIde.show).not.toHaveBeenCalled();
 });
 
-test("a shell without views answers emptily, whatever it is asked", async () => {
+test("a client without the embedded IDE refuses to show one, and gives empty answers otherwise", async () => {
   const { desktopEmbeddedIde, desktopRuntime } = openBridge().load();
   await expect(desktopEmbeddedIde.show(null as never)).rejects.toThrow("Embedded IDE is unavailable.");
   expect(await desktopEmbeddedIde.setBounds("nonsense" as never)).toBeUndefined();

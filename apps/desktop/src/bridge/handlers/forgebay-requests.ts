@@ -58,7 +58,7 @@ export function normalizeDesktopLocalPreviewRuntimeContext(value: unknown): Desk
   return { ...context, powerState: readPowerState(powerState), sleepPending: sleepPending === true };
 }
 
-/** Null releases the owner that is kept. */
+/** Null makes localhost follow the selected machine again. */
 export function normalizeDesktopLocalhostOwnerRequest(value: unknown): DesktopLocalhostOwner | null {
   return value === null ? null : requireLocalhostOwner(value);
 }

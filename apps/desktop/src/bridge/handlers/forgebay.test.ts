@@ -52,7 +52,7 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
     [["selectedPorts.setSelectedPortRuntimeContext", accepted, notAware]],
   ],
   [
-    "a context that isn't aware in so many words",
+    "a `localhostOwnerAware` that isn't exactly true",
     (forgebay) => forgebay.setPortRuntimeContext(null, { localhostOwnerAware: "yes" } as never),
     [["selectedPorts.setSelectedPortRuntimeContext", null, notAware]],
   ],
@@ -94,7 +94,7 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
   ["port 65536", (forgebay) => forgebay.approveAlternatePort(65_536), "Invalid desktop remote port."],
   ["half a port", (forgebay) => forgebay.approveAlternatePort(80.5), "Invalid desktop remote port."],
   [
-    "a text for a switch",
+    "a text in place of a boolean",
     (forgebay) => forgebay.setLocalPreviewEnabled("true" as never),
     "Local preview enabled state must be a boolean.",
   ],
@@ -108,17 +108,17 @@ test.each<[string, (forgebay: Forgebay) => unknown, unknown]>([
       ],
     ],
   ],
-])("checks %s", async (_input, call, outcome) => {
+])("checks what pages send: %s", async (_input, call, outcome) => {
   expect(await reachedBy(({ desktopForgebay }) => call(desktopForgebay))).toEqual(outcome);
 });
 
-test("refreshing an agent's credentials answers or fails with the sign-in's own words", async () => {
+test("refreshing an agent's credentials succeeds, or fails with the sign-in's own message", async () => {
   const refreshDesktopAgentAuth = vi.fn(async (_request: object): Promise<unknown> => ({ expiresAt: 5 }));
   const { desktopForgebay } = openBridge({ components: { agentAuth: { refreshDesktopAgentAuth } } }).load();
   const request = { agent: "codex", alias: "box" } as const;
 
   expect(await desktopForgebay.refreshAgentAuth(request)).toBe(true);
-  // A page that is loaded anew counts as another one.
+  // `askedBy` is the number of the page's document, which changes with each reload.
   const signIn = { agent: "codex", method: "browser", apiKey: null, askedBy: expect.any(Number) };
   expect(refreshDesktopAgentAuth).toHaveBeenCalledWith(signIn);
   refreshDesktopAgentAuth.mockRejectedValue(new Error("No browser."));

@@ -39,7 +39,7 @@ export function serveForgebay({ components, documentOf, serve }: BridgeContext):
       ),
     setLocalhostOwner: (owner) => done(localhostOwner.setLocalhostOwner(normalizeDesktopLocalhostOwnerRequest(owner))),
     refreshLocalhostOwner: (owner) => localhostOwner.refreshLocalhostOwner(requireLocalhostOwner(owner)),
-    // Checked by the holds, which end with the page that asked.
+    // `mcpCallbackHolds` checks the request, and frees the port when the page that asked navigates or closes.
     holdMcpCallbackPort: (request, { sender }) => mcpCallbackHolds.hold(request, { sender }),
     releaseMcpCallbackPort: (holdId) => done(mcpCallbackHolds.release(text(holdId, "Invalid MCP callback hold."))),
     setLocalPreviewRuntimeContext: (context) =>
@@ -68,7 +68,7 @@ export function serveForgebay({ components, documentOf, serve }: BridgeContext):
   serve(forgebayAgentChannels, {
     refreshAgentAuth: async (query, { sender }) => {
       try {
-        // The sign-in is for the whole account: the machine only says where it was missed.
+        // Ignores the machine's alias: the sign-in is for the whole account.
         const { agent } = normalizeDesktopAgentAuthRefreshRequest(query);
         const request = normalizeDesktopOnboardingAgentAuthRefreshRequest({ agent });
         await agentAuth.refreshDesktopAgentAuth({ ...request, askedBy: documentOf(sender) });

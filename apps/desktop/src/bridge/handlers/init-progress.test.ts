@@ -4,7 +4,7 @@ import { openBridge } from "../testing/open-bridge.ts";
 
 const job = { jobId: "j", projectFingerprint: "f", projectId: "p" };
 
-/** The service's live subscriptions, each opened when the test lets it. */
+/** The service's live subscriptions. A subscription opens only when the test calls `open`. */
 function openProgress({ currentValue }: { currentValue?: unknown } = {}) {
   const live = new Set<Parameters<SubscribeInitProgress>[0]>();
   const waiting: (() => void)[] = [];
@@ -30,7 +30,7 @@ function openProgress({ currentValue }: { currentValue?: unknown } = {}) {
   };
 }
 
-test("a page hears of its job until it stops listening", async () => {
+test("a page gets its job's progress until it unsubscribes", async () => {
   const { live, load, open, page } = openProgress({ currentValue: null });
   const heard: unknown[] = [];
   const stop = load().desktopInit.subscribeProgress(job, (progress) => heard.push(progress));
@@ -47,7 +47,7 @@ test("a page hears of its job until it stops listening", async () => {
   await vi.waitFor(() => expect(live.size).toBe(0));
 });
 
-test("whoever takes the web application's place in the window hears nothing of its job", async () => {
+test("another site that takes the web application's place in the window gets no progress of its job", async () => {
   const { live, open, page, subscribe } = openProgress();
   const subscribed = subscribe("a");
   await open();
@@ -60,10 +60,10 @@ test("whoever takes the web application's place in the window hears nothing of i
 
 test.each<[string, (progress: ReturnType<typeof openProgress>) => unknown, number]>([
   ["the page unsubscribes", ({ unsubscribe }) => unsubscribe("a"), 0],
-  ["the page goes", ({ page }) => page.destroy(), 0],
-  ["the page is loaded anew", ({ page }) => page.emit("did-navigate"), 0],
+  ["the page closes", ({ page }) => page.destroy(), 0],
+  ["the page is reloaded", ({ page }) => page.emit("did-navigate"), 0],
   ["the page subscribes again under the same id", ({ subscribe }) => void subscribe("a"), 1],
-])("no subscription is left over when %s while it is being opened", async (_case, interrupt, left) => {
+])("if %s while it is still subscribing, no unused subscription stays open", async (_case, interrupt, left) => {
   const progress = openProgress({ currentValue: {} });
   const first = progress.subscribe("a");
   await interrupt(progress);
@@ -74,7 +74,7 @@ test.each<[string, (progress: ReturnType<typeof openProgress>) => unknown, numbe
   expect(progress.page.listenerCount("destroyed")).toBe(left);
 });
 
-test("the listener hears why there is no progress", async () => {
+test("the listener is told why there is no progress", async () => {
   const listener = vi.fn();
   openBridge()
     .load()

@@ -51,8 +51,9 @@ export function serveInitProgress({ components, sendEvent, serve }: BridgeContex
 type Follower = ReturnType<typeof createFollower>;
 
 /**
- * A document's interest in one job. It may end while the service still prepares the subscription. The next document counts
- * its own from 1 again, and would take what comes for another one.
+ * Follows one job for a document, and ends with that document: the next one numbers its subscriptions from 1 again, and
+ * would mistake late events for its own. If the follower ends before the service has opened the subscription, `hold`
+ * closes the subscription.
  */
 function createFollower(page: PlatformWebContents, onEnd: () => void) {
   let following = true;

@@ -4,7 +4,7 @@ import { reachedBy } from "../testing/reached-by.ts";
 
 const repo = { alias: "app", projectId: "app-1", repoRoot: "/app" };
 
-test.each([[null], ["text"], [5], [[]]])("%j is no init request", async (request) => {
+test.each([[null], ["text"], [5], [[]]])("refuses %j as an init request", async (request) => {
   expect(await reachedBy(({ desktopInit }) => desktopInit.preflightProject(request as never))).toBe(
     "Invalid desktop init request.",
   );
@@ -17,7 +17,7 @@ test("a page can't make the database check skip the connection", async () => {
   ]);
 });
 
-test("only the user's dialog names the env file to add", async () => {
+test("the env file to add comes from the user's dialog, not from the page", async () => {
   const addEnvFile = vi.fn(async () => ({ phase: "awaiting_setup_review" }) as never);
   const pickFiles = vi.fn(async () => [] as string[]);
   const { desktopInit } = openBridge({ components: { localPrep: { addEnvFile } }, pickFiles }).load();
@@ -31,7 +31,7 @@ test("only the user's dialog names the env file to add", async () => {
   expect(addEnvFile).toHaveBeenCalledWith({ ...request, sourcePath: "/home/me/.env" });
 });
 
-test("a client without a component says so", async () => {
+test("a request fails with a clear message if the client lacks the component for it", async () => {
   const { desktopInit } = openBridge().load();
   await expect(desktopInit.preflightProject({})).rejects.toThrow("Desktop init preflight unavailable.");
 });

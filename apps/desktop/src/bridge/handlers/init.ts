@@ -71,7 +71,7 @@ export function serveInit({ components, getMainWindow, pickFiles, platform, serv
   }
 }
 
-/** The operation checks the rest, and answers the page. */
+/** Checks only that the request is an object. The operation checks the fields, and answers the page. */
 function passTo<Answer>(operation: (request: InitRequest) => Answer): (value: unknown) => Answer {
   return (value) => operation(normalizeDesktopInitRequest(value));
 }

@@ -1,7 +1,7 @@
 import type { LoopbackOauthAuthorizeRequest } from "../../integrations/loopback-oauth/create-desktop-loopback-oauth.ts";
 import { record, text } from "../checks.ts";
 
-/** The checks of a sign-in at an outside provider, whose name stands in every message. */
+/** Checks the requests of a sign-in at a provider, whose name appears in the error messages. */
 export function createLoopbackOauthRequests(provider: "AWS" | "Google Cloud") {
   const invalid = (label: string) => `Invalid desktop ${provider} ${label}.`;
   const flowId = (value: unknown) => text(value, invalid("flow id"), 128);

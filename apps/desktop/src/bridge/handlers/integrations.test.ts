@@ -21,9 +21,13 @@ test.each<[string, (shell: Shell) => unknown, unknown]>([
     (shell) => shell.authorizeAwsIdentityCenterPkce(attempt),
     [["awsIdentityCenter.authorize", { ...attempt, attemptId: "a" }]],
   ],
-  ["a longer one", (shell) => shell.authorizeAwsIdentityCenterPkce(tooLong), "Invalid desktop AWS authorization URL."],
   [
-    "one at Google",
+    "a longer address",
+    (shell) => shell.authorizeAwsIdentityCenterPkce(tooLong),
+    "Invalid desktop AWS authorization URL.",
+  ],
+  [
+    "a longer address at Google",
     (shell) => shell.authorizeGoogleCloudPkce(tooLong),
     "Invalid desktop Google Cloud authorization URL.",
   ],
@@ -33,15 +37,15 @@ test.each<[string, (shell: Shell) => unknown, unknown]>([
     "Invalid desktop AWS region.",
   ],
   [
-    "no cancellation",
+    "an invalid cancellation",
     (shell) => shell.cancelGoogleCloudPkce([] as never),
     "Invalid desktop Google Cloud cancellation request.",
   ],
-])("checks %s", async (_input, call, outcome) => {
+])("checks what pages send: %s", async (_input, call, outcome) => {
   expect(await reachedBy(({ desktopShell }) => call(desktopShell))).toEqual(outcome);
 });
 
-test("a flow's own failures are answers, others are errors", async () => {
+test("a flow's own failures are returned as values, others are thrown", async () => {
   const prepare = vi.fn();
   const { desktopShell } = openBridge({ components: { awsIdentityCenter: { prepare } } }).load();
   const texts = { errorName: "AwsError", messages: {} as LoopbackOauthErrorTexts["messages"] };

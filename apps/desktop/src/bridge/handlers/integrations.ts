@@ -60,7 +60,7 @@ async function outcomeOf<Value>(run: () => Promise<Value>): Promise<FlowOutcome<
   }
 }
 
-/** Says which agent and what kind of failure, and nothing else of the request. */
+/** Reports the agent and the kind of failure, and nothing else of the request. */
 function captureDesktopMcpAuthorizationFailure(
   { captureException }: Components["crashReporting"],
   errorCode: McpOAuthErrorCode | "unknown",

@@ -20,7 +20,7 @@ test.each<[string, (onboarding: Onboarding) => unknown, unknown]>([
     "At least one desktop coding agent must be enabled.",
   ],
   [
-    "a preference in words",
+    "a preference as text",
     (onboarding) => onboarding.setCodingAgentPreference({ codex: true, claudeCode: "true" as never }),
     "Invalid desktop coding-agent preference.",
   ],
@@ -65,7 +65,7 @@ test.each<[string, (onboarding: Onboarding) => unknown, unknown]>([
     (onboarding) => onboarding.cancelAgentAuth({ agent: "other" as never }),
     "Invalid desktop onboarding agent.",
   ],
-])("checks %s", async (_input, call, outcome) => {
+])("checks what pages send: %s", async (_input, call, outcome) => {
   expect(await reachedBy(({ desktopOnboarding }) => call(desktopOnboarding))).toEqual(outcome);
 });
 
@@ -85,7 +85,7 @@ test.each<[string, object, unknown]>([
     { agent: "claude", method: "manual_token", claudeCodeOauthToken: "t", anthropicApiKey: null },
   ],
   ["Claude by device code", { agent: "claude", method: "device_code" }, "Invalid desktop Claude Code auth method."],
-])("signs in %s", async (_case, query, outcome) => {
+])("signs in, or says what is wrong: %s", async (_case, query, outcome) => {
   const refreshDesktopAgentAuth = vi.fn(async () => "signed in");
   const { desktopOnboarding } = openBridge({ components: { agentAuth: { refreshDesktopAgentAuth } } }).load();
   const signIn = desktopOnboarding.refreshAgentAuth(query as never);
@@ -110,10 +110,10 @@ test.each<[string, object, object | null]>([
   ],
   ["a Claude token", claude, claude],
   ["a full Claude login", { ...claude, tokenResponse: { ...login, id: 1 } }, { ...claude, tokenResponse: login }],
-  ["a Claude login without its answer", { ...claude, tokenResponse: null }, null],
+  ["a Claude login without its token response", { ...claude, tokenResponse: null }, null],
   ["a Claude login that has expired", { ...claude, tokenResponse: { ...login, expires_in: 0 } }, null],
-  ["a Claude token of nobody", { ...claude, exchangeIdentity: {} }, null],
-])("hands the page %s, and nothing besides", async (_case, result, handed) => {
+  ["a Claude token without its account", { ...claude, exchangeIdentity: {} }, null],
+])("gives the page only complete credentials, without further fields: %s", async (_case, result, handed) => {
   const components = { agentAuth: { acquireDesktopAgentAuth: async () => result } };
   const { desktopOnboarding } = openBridge({ components }).load();
   const acquisition = desktopOnboarding.acquireAgentAuth({ agent: "claude", method: "browser" });
@@ -131,7 +131,7 @@ test.each([
   ],
   ["a cancelled sign-in", "browser", Object.assign(new Error("secret"), { name: "AbortError" }), null],
   ["a refused key", "api_key", new Error("secret"), null],
-])("reports %s?", async (_case, method, failure, reported) => {
+])("reports only failed browser sign-ins that weren't cancelled: %s", async (_case, method, failure, reported) => {
   const captureException = vi.fn();
   const refreshDesktopAgentAuth = () => Promise.reject(failure);
   const { desktopOnboarding } = openBridge({

@@ -10,7 +10,7 @@ function openBroker() {
   return { desktopPasskey: load().desktopPasskey, page, received: () => setTarget.mock.calls.map(([value]) => value) };
 }
 
-test("the target ends with the page that named it", async () => {
+test("the passkey target is cleared when the page that set it navigates or closes", async () => {
   const { desktopPasskey, page, received } = openBroker();
   expect(await desktopPasskey.setTarget(target)).toBe(true);
   page.emit("did-start-navigation", { isMainFrame: false, isSameDocument: false });
@@ -32,7 +32,7 @@ test("the page can withdraw its target", async () => {
   expect(received()).toEqual([accepted, null, null]);
 });
 
-test("a refused target leaves nothing that could fail later", async () => {
+test("a refused target leaves no listeners on the page", async () => {
   const { load, page } = openBridge();
   await expect(load().desktopPasskey.setTarget(target)).rejects.toThrow("Desktop passkey forwarding unavailable.");
   expect(page.eventNames()).toEqual([]);
@@ -43,7 +43,7 @@ test.each<[string, unknown, string]>([
   ["a target with an origin", { ...target, origin: "https://shop.example" }, "Invalid desktop passkey target fields."],
   ["a target of another provider", { ...target, provider: "other" }, "Invalid desktop passkey target identity."],
   ["a blank machine", { ...target, instanceId: " " }, "Invalid desktop passkey target identity."],
-])("refuses %s", async (_case, value, message) => {
+])("refuses an invalid target: %s", async (_case, value, message) => {
   const { desktopPasskey, received } = openBroker();
   await expect(desktopPasskey.setTarget(value as never)).rejects.toThrow(message);
   expect(received()).toEqual([]);

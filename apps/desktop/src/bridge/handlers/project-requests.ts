@@ -9,7 +9,7 @@ export function normalizeDesktopProjectDirectoryPath(value: unknown): string {
   return path;
 }
 
-/** A bare text is the path. */
+/** Instead of a request, pages may send only the path. */
 export function normalizeDesktopProjectDirectoryValidationRequest(
   value: unknown,
 ): DesktopProjectDirectoryValidationRequest {
@@ -22,7 +22,7 @@ export function normalizeDesktopProjectDirectoryValidationRequest(
       typeof request.selectedPath === "string" ? request.selectedPath : request.path,
     ),
     selectedRepoRelPaths: repos?.map((path) => path.trim()) ?? null,
-    // As they are: macOS keeps a folder's own icon in a file whose name ends with a line end.
+    // Not trimmed: macOS keeps a folder's own icon in a file whose name ends with a carriage return.
     selectedProjectRootEntryRelPaths: readSelection(
       request.selectedProjectRootEntryRelPaths,
       "Invalid desktop project selected root entry paths.",
@@ -30,7 +30,7 @@ export function normalizeDesktopProjectDirectoryValidationRequest(
   };
 }
 
-/** Leaves the alias as it was typed: its rules are the validation's own. */
+/** Leaves the alias as it was typed, so that the validation can judge exactly that. */
 export function normalizeDesktopProjectAliasValidationRequest(value: unknown): { alias: string } {
   const invalid = "Invalid desktop project alias validation request.";
   const alias = typeof value === "string" ? value : record(value, invalid).alias;

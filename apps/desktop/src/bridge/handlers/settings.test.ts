@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { openBridge } from "../testing/open-bridge.ts";
 
-/** Settings whose writes wait for the test, as behind a slow disk. */
+/** Settings whose writes finish only when the test runs them, as on a slow disk. */
 function openSettings() {
   let document: Record<string, unknown> = { app: { appearance: { themeMode: "system" }, browser: {} }, terminal: {} };
   const queue: (() => void)[] = [];
@@ -22,7 +22,7 @@ function openSettings() {
   return { broadcastDesktopSettingsState, desktopTerminalSettings, queue, read: () => document };
 }
 
-test("a new theme keeps what others change meanwhile, and is told once it is saved", async () => {
+test("a new theme keeps other changes made meanwhile, and is announced once it is saved", async () => {
   const { broadcastDesktopSettingsState, desktopTerminalSettings, queue, read } = openSettings();
   const patch = { section: "appBrowser", values: { passkeyForwarding: true } } as const;
   const saved = [desktopTerminalSettings.editor.update(patch), desktopTerminalSettings.setAppThemeMode("light")];
@@ -35,7 +35,7 @@ test("a new theme keeps what others change meanwhile, and is told once it is sav
   expect(broadcastDesktopSettingsState).toHaveBeenCalledTimes(2);
 });
 
-test("nothing is told of a change that failed", async () => {
+test("a change that failed isn't announced", async () => {
   const { broadcastDesktopSettingsState, desktopTerminalSettings, queue } = openSettings();
   await expect(desktopTerminalSettings.setAppThemeMode("LIGHT" as never)).rejects.toThrow(
     "Invalid desktop app theme mode.",

@@ -41,7 +41,7 @@ export function serveSettings({ components, senders, serve }: BridgeContext): vo
     setAppThemeMode: (value) => {
       const themeMode = oneOf(value, DESKTOP_APP_THEME_MODES, "Invalid desktop app theme mode.");
       const patch = { section: "appAppearance", values: { themeMode } };
-      // Built when the write's turn comes, so that changes still in the queue stay.
+      // Writes wait for their turn. Applying the patch only then keeps the changes of earlier writes.
       return announced(
         settings.saveDesktopSettings((current: DesktopSettings) => applyDesktopSettingsPatch(current, patch)),
       );
@@ -55,7 +55,7 @@ export function serveSettings({ components, senders, serve }: BridgeContext): vo
         if (senders.isMainWindowPage(event)) mainWindowServices.setSettingsNavigationAvailable(ready === true);
       },
     },
-    // Every document of the main window withdraws the offer of the one before it.
+    // Other sites' pages may report, too: each new document first withdraws the previous one's settings dialog.
     { alsoFor: { reportReady: anyone } },
   );
 

@@ -67,20 +67,20 @@ test.each<[string, (shell: Shell) => unknown, unknown]>([
   ["a relative path", (shell) => shell.showItemInFolder("a.txt"), "The downloaded file path is invalid."],
   ["a path with a NUL", (shell) => shell.showItemInFolder("/a\0"), "The downloaded file path is invalid."],
   [
-    "a reload with a time before all times",
+    "a reload with a negative time",
     (shell) => shell.requestSystemResumeRecoveryReload({ ...reload, requestedAtMs: -1 }),
     "Invalid system resume recovery reload timestamp.",
   ],
   [
-    "a reload that leaves its failure open",
+    "a reload without a failure code",
     (shell) => shell.requestSystemResumeRecoveryReload({ ...reload, failureCode: undefined as never }),
     "Invalid system resume recovery reload context.",
   ],
-])("checks %s", async (_input, call, outcome) => {
+])("checks what pages send: %s", async (_input, call, outcome) => {
   expect(await reachedBy(({ desktopShell }) => call(desktopShell))).toEqual(outcome);
 });
 
-test("a recovery reload keeps to the fields that it may log", async () => {
+test("a recovery reload logs only the fields that it knows", async () => {
   const reloadWindow = vi.fn();
   const log = vi.spyOn(console, "info").mockImplementation(() => {});
   const { load, mainWindow } = openBridge({ components: { windows: { reloadWindow } } });
@@ -103,7 +103,7 @@ test("a hand-off link stays in the window; other links go to the browser", async
   expect(openValidatedExternalUrlOrThrow).toHaveBeenCalledWith("https://example.com/", "desktop-shell");
 });
 
-test("the terminal bell does only what it is asked", async () => {
+test("the terminal bell beeps and draws attention only if asked to", async () => {
   const beep = vi.fn();
   const requestDesktopTerminalBellAttention = vi.fn();
   const { desktopShell } = openBridge({

@@ -101,7 +101,7 @@ export function serveShell({ components, platform, senders, serve, systemPlatfor
         windows.completeMainWindowBeforeCloseFlush({ ok: ok === true, requestId, sender });
       },
     },
-    // The page that the window waits for may be one of others.
+    // `completeMainWindowBeforeCloseFlush` checks that the answer comes from the page that was asked.
     { alsoFor: { completeFlushBeforeClose: anyone } },
   );
 

@@ -8,7 +8,7 @@ function openPickers(runtimeProfile: "dev" | "prod") {
   return { ...bridge, attachments, projectSelection };
 }
 
-test("an automated run's choices serve one dialog each", async () => {
+test("each choice of an automated run replaces one dialog", async () => {
   const { attachments, load, mainWindow, projectSelection } = openPickers("dev");
   const { desktopAttachments, desktopOnboarding, desktopTesting } = load();
 
@@ -26,7 +26,7 @@ test("an automated run's choices serve one dialog each", async () => {
   expect(picked).toEqual(["/p", null]);
 });
 
-test("an installed client has no such choices", async () => {
+test("an installed client doesn't let automated runs choose files", async () => {
   const { ipcOf, load, page } = openPickers("prod");
   page.mainFrame.url = "https://app.orvane.example/desktop";
   expect(load().desktopTesting).toBeUndefined();

@@ -9,7 +9,7 @@ import {
 import { normalizeDroppedAttachmentPaths } from "./attachment-requests.ts";
 import { normalizeDesktopProjectDirectoryPath } from "./project-requests.ts";
 
-/** Lets automated runs of the web application choose files without dialogs, and put the computer to sleep. */
+/** Lets automated runs of the web application choose files without dialogs, and simulate the computer's sleep. */
 export function serveTesting({ components, serve, testing }: BridgeContext): void {
   const { attachments, lifecycle } = components;
 

@@ -5,7 +5,7 @@ test.each([
   ["a ready update", { isReady: true, isPreparing: false }, true],
   ["no update", { isReady: false, isPreparing: false }, false],
   ["a ready update during local setup work", { isReady: true, isPreparing: true }, false],
-])("%s: does the client quit to install it?", async (_case, { isReady, isPreparing }, quits) => {
+])("quits only for a ready update without local setup work: %s", async (_case, { isReady, isPreparing }, quits) => {
   vi.spyOn(console, "info").mockImplementation(() => {});
   const requestAppQuit = vi.fn();
   const requestQuitAndInstall = vi.fn(() => isReady);

@@ -17,7 +17,7 @@ const ALWAYS = [
   "microphoneDictationV1",
   "publishedMediaDownloadsV1",
   "workspaceTransferDownloadsV1",
-  // The page then runs no update check of its own.
+  // Tells the page not to check for updates itself.
   "desktopUpdaterSupervisedV1",
 ];
 

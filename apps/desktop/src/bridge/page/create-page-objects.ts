@@ -27,9 +27,9 @@ export interface PageBridge {
 /** What the web application finds on its `window`. */
 export type DesktopPageObjects = ReturnType<typeof createPageObjects>;
 
-/** Everything that a document of the main window knows of the client. Made once, at its start. */
+/** Creates the objects through which a document of the main window uses the client. Called once, when it loads. */
 export function createPageObjects({ getPathForFile, ipc, window }: PageBridge) {
-  // The document before this one may have offered a settings dialog of its own.
+  // Withdraws the settings dialog that the previous document may have offered.
   pageObject(settingsNavigationChannels, ipc).reportReady(false);
   reportTerminalFocus(ipc, window);
   const computerAccess = pageObject(computerAccessAvailability, ipc).isAvailable();

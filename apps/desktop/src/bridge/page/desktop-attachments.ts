@@ -34,7 +34,7 @@ export function createDesktopAttachments(ipc: PageIpc, getPathForFile: (file: Fi
     return files.map((file) => {
       const path = getPathForFile(file);
       if (!path) throw new Error("Dropped attachment is not a local file.");
-      // Blanks at its ends belong to the name.
+      // Not trimmed: a name can begin or end with blanks.
       return path;
     });
   }

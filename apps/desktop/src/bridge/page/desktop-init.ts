@@ -46,7 +46,7 @@ function followInitProgress(ipc: PageIpc) {
   let nextNumber = 1;
 
   return {
-    /** Tells the progress of one job as it changes, or `{ error }`. */
+    /** Calls the listener with each new progress of one job, or with `{ error }`. */
     subscribeProgress(
       request: Omit<DesktopInitProgressSubscriptionRequest, "subscriptionId">,
       listener: ProgressListener,

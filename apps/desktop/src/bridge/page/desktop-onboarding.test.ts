@@ -8,7 +8,7 @@ const code: DesktopAgentAuthProgressEvent = {
   userCode: "ABCD",
 };
 
-test("a view that opens during a Codex sign-in shows its code; after the sign-in it is gone", async () => {
+test("a view that opens during a Codex sign-in shows its code, but one that opens afterwards doesn't", async () => {
   const { promise: finished, resolve: finish } = Promise.withResolvers<void>();
   const refreshDesktopAgentAuth = async (request: object) => {
     (request as { onProgress(event: object): void }).onProgress(code);
@@ -29,9 +29,9 @@ test("a view that opens during a Codex sign-in shows its code; after the sign-in
 });
 
 test.each([
-  ["done", true, 0],
-  ["too late", false, 1],
-])("a cancellation that is %s", async (_case, canceled, replays) => {
+  ["is gone once the sign-in is cancelled", true, 0],
+  ["is still shown if the cancellation comes too late", false, 1],
+])("a sign-in's code %s", async (_case, canceled, replays) => {
   const cancelDesktopAgentAuth = async () => ({ canceled });
   const { load, page } = openBridge({ components: { agentAuth: { cancelDesktopAgentAuth } } });
   const { desktopOnboarding } = load();

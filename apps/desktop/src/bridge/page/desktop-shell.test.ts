@@ -8,9 +8,9 @@ const fail = () => {
 test.each<[string, (() => unknown)[], boolean]>([
   ["nobody has work to save", [], true],
   ["all is saved", [() => {}, async () => true], true],
-  ["one could not save", [() => {}, async () => false], false],
-  ["one fails", [fail, () => {}], false],
-])("tells the closing window whether it may go: %s", async (_case, listeners, ok) => {
+  ["a listener could not save", [() => {}, async () => false], false],
+  ["a listener throws", [fail, () => {}], false],
+])("reports whether all work was saved before the window closes: %s", async (_case, listeners, ok) => {
   const completeMainWindowBeforeCloseFlush = vi.fn(() => true);
   const { load, page } = openBridge({ components: { windows: { completeMainWindowBeforeCloseFlush } } });
   const { desktopShell } = load();
@@ -26,7 +26,7 @@ test.each<[string, (() => unknown)[], boolean]>([
   for (const spy of spies) expect(spy).toHaveBeenCalledOnce();
 });
 
-test("listeners hear well-formed events only, with the fields they were promised", () => {
+test("listeners get only well-formed events, with exactly the fields that are declared", () => {
   const { load, page } = openBridge();
   const { desktopShell } = load();
   const heard: unknown[] = [];
@@ -47,7 +47,7 @@ test("listeners hear well-formed events only, with the fields they were promised
   expect(heard).toEqual([[{ occurredAtMs: 5 }], [false], []]);
 });
 
-test("one faulty listener does not keep others from hearing", () => {
+test("a listener that throws does not keep others from being called", () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { load, page } = openBridge();
   const { desktopShell } = load();
@@ -58,7 +58,7 @@ test("one faulty listener does not keep others from hearing", () => {
   expect(listener).toHaveBeenCalledWith({ path: "/desktop" });
 });
 
-test("settings open in the page while it listens for them", () => {
+test("reports whether the page can show the settings, and passes on which section to open", () => {
   const setSettingsNavigationAvailable = vi.fn();
   const { load, page } = openBridge({ components: { mainWindowServices: { setSettingsNavigationAvailable } } });
   const listener = vi.fn();
@@ -70,7 +70,7 @@ test("settings open in the page while it listens for them", () => {
   expect(setSettingsNavigationAvailable.mock.calls).toEqual([[false], [true], [false]]);
 });
 
-test("the user's activity is told from the start", async () => {
+test("a new listener first gets the user's current activity", async () => {
   const getUserActivityState = () => ({ active: true, idleSeconds: 1 });
   const { load, page } = openBridge({ components: { userActivity: { getUserActivityState } } });
   const { desktopShell } = load();

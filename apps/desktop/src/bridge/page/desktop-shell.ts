@@ -15,7 +15,7 @@ export function createDesktopShell(ipc: PageIpc) {
     subscribeSettingsRequested,
   };
 
-  /** Tells the present state at once, then every change. */
+  /** Calls the listener with the current state first, then with every change. */
   function subscribeUserActivity(listener: (state: UserActivityState) => void): Unsubscribe {
     if (!isListener(listener)) return neverSubscribed;
     let open = true;

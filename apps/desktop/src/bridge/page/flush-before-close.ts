@@ -2,7 +2,7 @@ import { shellExchanges } from "../contract/shell.ts";
 import { createSubscriptions, isListener, neverSubscribed, type Unsubscribe } from "./listeners.ts";
 import { type PageIpc, pageObject } from "./page-object.ts";
 
-/** Saves pending work before the window closes. False, or an error, says that it could not. */
+/** Saves pending work before the window closes. Returns false, or throws, if it can't. */
 type FlushListener = () => unknown;
 
 /** Answers the main process before a window closes, also for a page that has nothing to save. */

@@ -1,9 +1,9 @@
-// biome-ignore lint/suspicious/noExplicitAny: each set of listeners states its own kind.
+// biome-ignore lint/suspicious/noExplicitAny: must fit every listener; each set declares its own type.
 type AnyListener = (...args: any[]) => unknown;
 
 export type Unsubscribe = () => void;
 
-/** Calls one of the page's listeners; one that throws must not keep the next from hearing. */
+/** Calls one of the page's listeners; if it throws, the next must still be called. */
 export function tell<Listener extends AnyListener>(listener: Listener, ...args: Parameters<Listener>): void {
   try {
     listener(...args);
@@ -12,7 +12,7 @@ export function tell<Listener extends AnyListener>(listener: Listener, ...args: 
   }
 }
 
-/** Listeners of the page, each with what belongs to its subscription. */
+/** Listeners of the page, each with the details of its subscription. */
 export function createSubscriptions<Listener extends AnyListener, Details = undefined>() {
   const subscriptions = new Set<{ listener: Listener; details: Details }>();
   return { add, current: () => [...subscriptions] };
@@ -26,7 +26,7 @@ export function createSubscriptions<Listener extends AnyListener, Details = unde
   }
 }
 
-/** What a page gets for something that can't be called. */
+/** What a page gets when its listener isn't a function. */
 export const neverSubscribed: Unsubscribe = () => {};
 
 export function isListener(value: unknown): value is AnyListener {

@@ -1,7 +1,7 @@
 import type { Channel, PageEvent, PageMessage, PageQuestion, PageRequest } from "../contract/channel.ts";
 import { isListener, neverSubscribed, tell, type Unsubscribe } from "./listeners.ts";
 
-/** The page's end of every line, as the shell offers it to a bridge script. */
+/** The part of Electron's `ipcRenderer` that page objects use. */
 export interface PageIpc {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
@@ -26,7 +26,7 @@ export type PageObject<Members> = {
             : Members[Name];
 };
 
-/** Makes the object that a page uses: a method for each channel, groups as objects of their own, constants as they are. */
+/** Makes the object that a page uses: a method for each channel, an object for each group, constants as they are. */
 export function pageObject<Members extends object>(members: Members, ipc: PageIpc): PageObject<Members> {
   const entries = Object.entries(members).map(([name, member]) => {
     if (typeof member !== "object") return [name, member];

@@ -1,6 +1,6 @@
 import { fieldOf } from "../contract/event-readers.ts";
 
-/** Turns a failure that came as a value back into an error. */
+/** Returns the value of a successful answer. Throws if the answer carries an error, or is invalid. */
 export function unwrap<Value>(answer: unknown, readValue: (answer: object) => [Value] | null, invalid: string): Value {
   if (typeof answer === "object" && answer !== null) {
     const { ok, error } = answer as { ok?: unknown; error?: unknown };

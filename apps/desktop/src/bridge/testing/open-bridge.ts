@@ -13,7 +13,7 @@ export const SETTINGS_PAGE = "/app/src/settings-window/index.html";
 
 type Listener = (event: unknown, payload: unknown) => void;
 
-/** A page without a browser: the bridge's two ends face each other over it. */
+/** A page without a browser. It connects the bridge's two ends. */
 export class FakePage extends EventEmitter {
   readonly id: number;
   readonly mainFrame: { url: string; parent: null };
@@ -41,10 +41,10 @@ export class FakePage extends EventEmitter {
   }
 }
 
-/** Tests name the operations that matter to them; the client supplies each component whole. */
+/** Tests pass only the operations that they need, while the client passes whole components. */
 export type ComponentParts = { [Name in keyof Components]?: Partial<Components[Name]> };
 
-/** Registers the bridge over fake windows, and hands out both ends. */
+/** Registers the bridge over fake windows, and returns both ends. */
 export function openBridge({
   components = {},
   pickFiles = async () => [],
@@ -92,12 +92,12 @@ export function openBridge({
     ipcOf,
     mainWindow,
     page,
-    /** What the web application would find on its window. */
+    /** The objects that the web application would find on `window`. */
     load: (getPathForFile: (file: File) => string = () => ""): DesktopPageObjects =>
       createPageObjects({ getPathForFile, ipc: ipcOf(page), window: {} as Window }),
   };
 
-  /** The bridge as a page has it. Only the main frame gets a bridge script, so another frame speaks for itself. */
+  /** The IPC of a page's bridge script. It sends from the main frame, unless a test passes another one. */
   function ipcOf(sender: FakePage, senderFrame: object | null = { ...sender.mainFrame }): PageIpc {
     const event = () => ({ sender: sender as unknown as PlatformWebContents, senderFrame }) as IpcInvokeEvent;
     return {

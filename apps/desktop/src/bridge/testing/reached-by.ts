@@ -3,8 +3,8 @@ import type { DesktopPageObjects } from "../page/create-page-objects.ts";
 import { type ComponentParts, openBridge } from "./open-bridge.ts";
 
 /**
- * Lets a page make a call, and answers which operations of which components it reached, with their arguments. A call
- * that failed gives its message instead, and must not have reached any.
+ * Makes a call from a page, and returns which operations of which components it reached, with their arguments. If the
+ * call is refused, returns the error message, and makes sure that no operation was reached.
  */
 export async function reachedBy(call: (page: DesktopPageObjects) => unknown): Promise<unknown[][] | string> {
   const calls: unknown[][] = [];

@@ -8,7 +8,7 @@ export interface ComputerAccessRunResult {
   stderr: string;
   truncated: boolean;
   outputBytes: number;
-  /** Where the service keeps the full output, when the two texts don't have it all. */
+  /** Where the service keeps the full output, if `stdout` and `stderr` don't have all of it. */
   outputStorageId: string | null;
   durationMs: number;
 }

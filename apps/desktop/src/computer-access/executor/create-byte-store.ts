@@ -1,12 +1,15 @@
 const SMALLEST = 4_096;
 
 export interface ByteStore {
-  /** Keeps as much as there is room for, and says how much that was. */
+  /** Keeps as many bytes as there is room for, and returns how many that were. */
   add(chunk: Uint8Array, room?: number): number;
   read(): Buffer;
 }
 
-/** The first bytes of an output, in as much memory as they need: a list of chunks could be a list of single letters. */
+/**
+ * Keeps the first bytes of an output in one growing buffer. A list of its chunks would take far more memory, since a
+ * chunk may be a single letter.
+ */
 export function createByteStore(limit: number): ByteStore {
   let bytes = Buffer.alloc(0);
   let length = 0;

@@ -61,7 +61,7 @@ export function createComputerAccessExecutor({
       const end = await runShellCommand({ command, cwd, env, log, shell, signal, timeoutMs });
       return finish(signal.aborted ? "stopped" : "completed", end);
     } catch (error) {
-      // Its text can quote the command.
+      // Logs only the code: the error's message can quote the command.
       log(logLine("desktop_computer_access_spawn_failed", { error: (error as NodeJS.ErrnoException).code }));
       return { outcome: "failed", failureReason: "spawn_failed", fullOutput: null, result: null };
     } finally {
@@ -85,14 +85,14 @@ export function readLoginShell(): string {
   try {
     return userInfo().shell || "/bin/zsh";
   } catch {
-    // An account that the system's list doesn't have.
+    // The user has no entry in the system's user database.
     return "/bin/zsh";
   }
 }
 
 async function isFolder(path: string): Promise<boolean> {
   try {
-    // A network drive that has gone may never answer.
+    // A disconnected network drive may never answer.
     return (await withTimeout(stat(path), FOLDER_TIMEOUT_MS, "")).isDirectory();
   } catch {
     return false;

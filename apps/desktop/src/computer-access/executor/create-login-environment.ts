@@ -12,14 +12,14 @@ export interface LoginEnvironmentDeps {
 const CAPTURE_TIMEOUT_MS = 10_000;
 const CAPTURE_BYTES = 4 * 1024 ** 2;
 const MARKER = "__ORVANE_COMPUTER_ACCESS_ENV__";
-/** Settings of the client, its family and its shell, which would lead an agent's programs astray. */
+/** Variables meant for the client itself. They could confuse the programs that agents run. */
 const OWN_VARIABLE = /^(?:ELECTRON|FORGEBAY|ORVANE)_/;
 
-/** The environment that the person's own terminal would have: a client that starts from the dock has next to none. */
+/** The environment of the person's own terminal: a client started from the dock inherits almost no variables. */
 export function createLoginEnvironment(deps: LoginEnvironmentDeps) {
   let captured: NodeJS.ProcessEnv | null = null;
   return {
-    /** The signal ends the wait, with whatever there is. */
+    /** If the signal aborts before the login shell has answered, resolves at once with the client's own environment. */
     async resolve(signal: AbortSignal): Promise<NodeJS.ProcessEnv> {
       if (captured) return captured;
       const environment = parseLoginEnvironment(await captureEnvironment(deps, signal).catch(() => ""));
@@ -33,7 +33,7 @@ export function createLoginEnvironment(deps: LoginEnvironmentDeps) {
   };
 }
 
-/** Null without any variable behind the marker. Whatever start-up files print comes before it. */
+/** Reads the variables after the marker; what start-up files print comes before it. Null if there are none. */
 export function parseLoginEnvironment(output: string): NodeJS.ProcessEnv | null {
   const start = output.indexOf(MARKER);
   if (start < 0) return null;
@@ -52,7 +52,7 @@ function removeOwnVariables(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return Object.fromEntries(kept);
 }
 
-/** What the shell has printed when it ends, when its time is up or when the signal fires. */
+/** Resolves with the shell's output as soon as the shell ends, its time is up or the signal aborts. */
 async function captureEnvironment(
   { baseEnvironment: env, home: cwd, log, shell }: LoginEnvironmentDeps,
   signal: AbortSignal,
@@ -65,7 +65,7 @@ async function captureEnvironment(
     (end) => end !== TIMED_OUT,
     () => false,
   );
-  // A start-up file may wait for an answer. What one has left running beside the ended shell may go on.
+  // Kills a shell that hangs, for example in a start-up file. If it has ended, its background processes go on.
   if (!hasEnded) group.kill();
   group.release();
   group.child.stdout?.destroy();

@@ -2,9 +2,9 @@ import { StringDecoder } from "node:string_decoder";
 import { createByteStore } from "./create-byte-store.ts";
 import { fitUtf8 } from "./fit-utf8.ts";
 
-/** What goes back to the agent at once. */
+/** How much output the agent gets with the result. */
 export const COMPUTER_ACCESS_INLINE_OUTPUT_BYTES = 65_536;
-/** What is kept for it to look up. */
+/** How much output the service keeps for the agent to look up. */
 export const COMPUTER_ACCESS_TOTAL_OUTPUT_BYTES = 5_242_880;
 
 const TRUNCATION_MARKER = Buffer.from("\n[Output truncated at 5 MB.]\n");
@@ -13,14 +13,14 @@ const FULL_CAPTURE_BYTES = COMPUTER_ACCESS_TOTAL_OUTPUT_BYTES - TRUNCATION_MARKE
 export interface CapturedOutput {
   stdout: string;
   stderr: string;
-  /** Whether even the full output lacks something. */
+  /** Whether even `fullOutput` is cut. */
   truncated: boolean;
   outputBytes: number;
-  /** Null when the two texts have everything. */
+  /** The output of both streams, up to 5 MB. Null if `stdout` and `stderr` already have everything. */
   fullOutput: Buffer | null;
 }
 
-/** Keeps the beginning of what a command prints, however much that is. */
+/** Keeps the beginning of a command's output, and counts the rest. */
 export function createOutputCapture() {
   const full = createByteStore(FULL_CAPTURE_BYTES);
   const inline = { stdout: createInlineText(), stderr: createInlineText() };
@@ -34,13 +34,13 @@ export function createOutputCapture() {
       inlineRoom -= inline[stream].add(chunk, inlineRoom);
     },
 
-    /** `lastWords` stand at the end of standard error, whatever else there is. */
+    /** Appends `lastWords` to standard error, even if output must be cut to make room. */
     read(lastWords = ""): CapturedOutput {
       const room = COMPUTER_ACCESS_INLINE_OUTPUT_BYTES - lastWords.length;
       const texts = { stdout: inline.stdout.read(), stderr: inline.stderr.read() };
       const stdout = fitUtf8(texts.stdout, room);
       const stderr = fitUtf8(texts.stderr, room - Buffer.byteLength(stdout));
-      // Bytes that are no text take more room as text, so that less than the inline limit can be too much as well.
+      // Invalid UTF-8 grows when it is decoded: even output below the inline limit can become too long.
       const lacksText = stdout !== texts.stdout || stderr !== texts.stderr;
       const truncated = outputBytes > FULL_CAPTURE_BYTES;
       const hasMore = lacksText || outputBytes > COMPUTER_ACCESS_INLINE_OUTPUT_BYTES;
@@ -59,7 +59,7 @@ function createInlineText() {
       isCut ||= kept < chunk.length;
       return kept;
     },
-    // The decoder keeps back a character that the cut went through.
+    // The decoder leaves out a character that was cut in half.
     read: () => (isCut ? new StringDecoder("utf8").write(store.read()) : store.read().toString()),
   };
 }

@@ -31,7 +31,7 @@ function createExecutor(environment: NodeJS.ProcessEnv = {}) {
 const run = (command: string, options: object = {}) =>
   createExecutor().run({ command, cwd: null, timeoutMs: 60_000, ...options }).done;
 
-/** A process that a test leaves behind on purpose, by the number that it prints or writes. */
+/** Watches a process that a test leaves running on purpose, and kills it after the test. */
 function follow(pid: string | undefined): { isAlive(): boolean } {
   const id = Number(pid);
   expect(id).toBeGreaterThan(1);
@@ -55,20 +55,20 @@ test("a command runs as in the person's own terminal, without the client's varia
   const executor = createExecutor({ ORVANE_X: "x", ELECTRON_X: "x", DESK: "oak" });
   const command = 'echo "$GREETING $DESK [$FORGEBAY_TOKEN$ORVANE_X$ELECTRON_X]"; pwd; cat; tty; exit 3';
   const { outcome, result } = await executor.run({ command, cwd: "/usr", timeoutMs: 60_000 }).done;
-  // The process that the start-up file has left running holds the shell's output open.
+  // The command has completed, although a process that the start-up file started still holds the output open.
   expect(follow(readFileSync(join(home, "left-behind"), "utf8")).isAlive()).toBe(true);
   expect(outcome).toBe("completed");
   expect(result).toMatchObject({ stdout: "a\nb=c oak []\n/usr\nnot a tty\n", stderr: "", exitCode: 3, signal: null });
   expect(log).not.toHaveBeenCalled();
 });
 
-test("a command may be longer than any argument of a program", async () => {
+test("a command may be longer than the system's limit for one argument", async () => {
   const text = "aé€😀".repeat(50_000);
   const { result } = await run(`echo $0 $#; wc -c <<"END"\n${text}\nEND\nexit 3`);
   expect(result).toMatchObject({ stdout: "/bin/bash 0\n500001\n", stderr: "", exitCode: 3 });
 });
 
-test("a start-up file that waits for an answer costs a command ten seconds, and only its settings", async () => {
+test("a start-up file that hangs delays a command by ten seconds, and its variables are missing", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   writeFileSync(join(home, ".bash_profile"), "echo $$ > waiting; sleep 60");
@@ -86,7 +86,7 @@ test("a start-up file that waits for an answer costs a command ten seconds, and 
   expect(await stopped.done).toEqual({ outcome: "stopped", fullOutput: null, result: null });
 });
 
-test("a command that ignores its end is made to, with everything that it has started", async () => {
+test("a command that ignores SIGTERM is killed, with everything that it has started", async () => {
   const command = "trap '' TERM; (trap '' TERM; sleep 60) & echo $!; yes | head -c 65536; wait; wait";
   const { fullOutput, outcome, result } = await run(command, { timeoutMs: 400 });
   expect(outcome).toBe("completed");
@@ -97,14 +97,14 @@ test("a command that ignores its end is made to, with everything that it has sta
   expect(follow(result!.stdout.split("\n")[0]).isAlive()).toBe(false);
 });
 
-test("what goes on in the background outlives its request, and a late stop", async () => {
+test("a background process survives the end of its command, and a stop after that", async () => {
   const { done, stop } = createExecutor().run({ command: "sleep 60 & echo $!", cwd: null, timeoutMs: 2_500 });
   const background = follow((await done).result?.stdout);
   stop();
   expect(background.isAlive()).toBe(true);
 });
 
-test("a stopped command reports what it did until then", async () => {
+test("a stopped command reports its output so far", async () => {
   const { done, stop } = createExecutor().run({
     command: "echo a; touch began; sleep 60",
     cwd: null,
@@ -118,7 +118,7 @@ test("a stopped command reports what it did until then", async () => {
   });
 });
 
-test("what can't begin says why, and leaves nothing behind", async () => {
+test("a command that can't start says why, and leaves no process behind", async () => {
   const missing = await run("touch ran", { cwd: "~/src" });
   expect(missing.outcome).toBe("completed");
   expect(missing.result).toMatchObject({ exitCode: 1, stderr: `cd: ${home}/src: No such file or directory\n` });
@@ -128,10 +128,10 @@ test("what can't begin says why, and leaves nothing behind", async () => {
   await vi.waitFor(() => expect(listChildren()).not.toContain("read -r group"));
 });
 
-test("a command ends with a client that is killed", async ({ signal }) => {
+test("a running command ends when the client is killed", async ({ signal }) => {
   const program = `
     const { createComputerAccessExecutor } = await import("${import.meta.resolve("./create-computer-access-executor.ts")}");
-    // Told once the command's keeper knows what to end.
+    // Prints once the keeper process knows the command's process group.
     const powerSaveBlocker = { start: () => setImmediate(() => console.log("Started.")) && 1, stop() {} };
     const executor = createComputerAccessExecutor({ home: process.env.HOME, log() {}, powerSaveBlocker, shell: "/bin/bash" });
     const command = "trap '' TERM; echo $$ > running; while true; do sleep 1; done";

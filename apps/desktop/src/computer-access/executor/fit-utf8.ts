@@ -1,4 +1,4 @@
-/** The longest beginning of a text that fits into so many bytes, and splits no character. */
+/** The longest prefix of a text that fits into `maxBytes` without splitting a character. */
 export function fitUtf8(text: string, maxBytes: number): string {
   if (Buffer.byteLength(text) <= maxBytes) return text;
   const bytes = Buffer.from(text);

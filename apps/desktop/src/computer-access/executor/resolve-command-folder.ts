@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 
-/** Where a command runs: in the home folder, or from there. */
+/** The folder in which a command runs. Relative paths start at the home folder, which is also the default. */
 export function resolveCommandFolder(folder: string | null, home: string): string {
   if (folder === null || folder === "~") return home;
   return resolve(home, folder.startsWith("~/") ? `./${folder.slice(2)}` : folder);

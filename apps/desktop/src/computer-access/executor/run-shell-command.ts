@@ -5,12 +5,12 @@ import { type ProcessGroupOptions, type ProgramEnd, startProcessGroup } from "./
 export interface ShellCommand extends Omit<ProcessGroupOptions, "stderr"> {
   command: string;
   shell: string;
-  /** Ends the command with everything that it has started. */
+  /** Aborting it ends the command and everything that the command has started. */
   signal: AbortSignal;
   timeoutMs: number;
 }
 
-/** Linux starts no program with a longer one. */
+/** Linux's limit for a single argument. */
 const LONGEST_ARGUMENT_BYTES = 131_071;
 
 /** Resolves when the shell has ended. Rejects when it can't be started. */
@@ -25,7 +25,7 @@ export async function runShellCommand({
   const output = createOutputCapture();
   let isCollecting = true;
   for (const name of ["stdout", "stderr"] as const) {
-    // Read to the last, also when it no longer counts: what goes on in the background must not get stuck.
+    // Keeps reading after the shell has ended: a full pipe would block what runs on in the background.
     group.child[name]?.on("data", (chunk: Buffer) => isCollecting && output.add(name, chunk));
   }
 
@@ -50,10 +50,10 @@ export async function runShellCommand({
 
 function buildShellArguments(shell: string, command: string): string[] {
   if (process.platform !== "linux" || Buffer.byteLength(command) <= LONGEST_ARGUMENT_BYTES) return ["-c", command];
-  // A character takes up to four bytes.
+  // At up to four bytes a character, each piece stays below the limit.
   const pieces = command.match(/.{1,32000}/gsu)!;
   const whole = pieces.map((_, index) => `\${${index + 1}}`).join("");
-  // The command itself gets no arguments, as any other.
+  // `set --` clears the arguments, so that the command sees none, as usual.
   return ["-c", `eval "set --; ${whole}"`, shell, ...pieces];
 }
 

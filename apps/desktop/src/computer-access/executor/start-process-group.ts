@@ -6,14 +6,14 @@ import { logLine } from "../log-line.ts";
 export interface ProcessGroup {
   child: ChildProcessByStdio<null, Readable, Readable | null>;
   /**
-   * Resolves when the program has ended and its outputs are closed, or two seconds later when others hold them open.
-   * Rejects when it can't be started.
+   * Resolves when the program has ended and its outputs are closed, or two seconds after its end if background
+   * processes keep them open. Rejects when it can't be started.
    */
   ended: Promise<ProgramEnd>;
-  /** Asks every process of the group to end, and makes those that are still there after two seconds. */
+  /** Sends SIGTERM to every process of the group, and SIGKILL two seconds later. */
   end(): void;
   kill(): void;
-  /** What is left of the group may outlive the client. */
+  /** Lets what is left of the group outlive the client. */
   release(): void;
 }
 
@@ -32,21 +32,21 @@ export interface ProcessGroupOptions {
 const PIPE_DRAIN_MS = 2_000;
 
 /**
- * Hears which group it keeps, then waits for the end of its input, which comes with the client's, however that ends. From
- * then on nobody could see or stop what the group does.
+ * Runs in a keeper process: reads the group's id, then waits until the client ends or is killed, which closes the
+ * script's input. Then it ends the group, which nobody could see or stop any more.
  */
 const KEEPER_SCRIPT = 'read -r group || exit; read -r _; kill -s TERM -- "-$group"; sleep 2; kill -s KILL -- "-$group"';
 
 /**
- * Starts a program that can be ended with everything that it starts itself. It has no terminal, so that nothing waits at
- * one.
+ * Starts a program in a process group, so that it can be ended with everything that it starts. The group has no
+ * terminal and no input, so that its programs don't wait for somebody to type.
  */
 export function startProcessGroup(
   program: string,
   args: readonly string[],
   { cwd, env, log, stderr = "pipe" }: ProcessGroupOptions,
 ): ProcessGroup {
-  // First, so that a client that is killed meanwhile leaves nothing behind.
+  // Started before the program, which would go on without a keeper if the client were killed in between.
   const keeper = startKeeper();
   let child: ChildProcess;
   try {

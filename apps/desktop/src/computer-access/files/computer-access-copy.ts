@@ -1,11 +1,11 @@
 import type { CopyableItem } from "../computer-access-copy-inspection.ts";
 
-/** What the agent gets to know of its copy. */
+/** What the agent is told about its copy. */
 export interface ComputerAccessCopyResult extends Pick<CopyableItem, "fileCount" | "itemKind" | "name"> {
   kind: "get";
   /** The service hands the copy over under this id. */
   transferId: string;
-  /** Of what was uploaded: a folder's archive. */
+  /** The size of the uploaded file; for a folder, that is its archive. */
   sizeBytes: number;
   sha256: string;
   durationMs: number;

@@ -5,7 +5,7 @@ import { findOwnTemporaryFolder } from "@orvane/forgebay-core/find-own-temporary
 import { isForeignPlace, requireOwnFolder } from "@orvane/forgebay-core/own-folder";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 
-/** No copy takes that long. */
+/** A file this old is left over from a killed client: no copy takes that long. */
 const STALE_COPY_AGE_MS = 3_600_000;
 
 /** Where copies lie until they are uploaded: usually among the system's temporary files. */
@@ -15,14 +15,14 @@ export function findCopiesFolder(): string {
   return isForeignPlace(usual) ? join(findOwnTemporaryFolder(), name) : usual;
 }
 
-/** Copies can hold keys, and everyone may write where temporary files go. */
+/** Makes the folder private: copies can hold keys, and everyone may write to the system's temporary folder. */
 export async function ensureCopiesFolder(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: PRIVATE_FILE.folderMode });
   await requireOwnFolder(path);
   await chmod(path, PRIVATE_FILE.folderMode);
 }
 
-/** A client that was killed has left them. Younger ones may belong to another that is running. */
+/** Removes old copies, which a killed client has left. Newer ones may belong to another running client. */
 export async function removeStaleCopies(folder: string): Promise<void> {
   try {
     await requireOwnFolder(folder);
@@ -31,6 +31,6 @@ export async function removeStaleCopies(folder: string): Promise<void> {
       if ((await stat(path)).mtimeMs < Date.now() - STALE_COPY_AGE_MS) await rm(path, { force: true });
     }
   } catch {
-    // There is none, or another client has been faster.
+    // Ignores a failure: the folder is missing or isn't ours, or another client was faster.
   }
 }

@@ -38,7 +38,7 @@ export interface CopyUploadSession {
 
 export type ComputerAccessFiles = ReturnType<typeof createComputerAccessFiles>;
 
-/** Looks at what agents want copies of, and hands them over. */
+/** Inspects what agents want copies of, and uploads the copies. */
 export function createComputerAccessFiles({
   forkWorker,
   home = homedir(),
@@ -51,22 +51,22 @@ export function createComputerAccessFiles({
   void removeStaleCopies(findCopiesFolder());
   return { copy, inspect };
 
-  /** Rejects when something is there and can't be read. */
+  /** Rejects when the path exists but can't be read. */
   function inspect(rawPath: string): Promise<ComputerAccessCopyInspection> {
     return runFileStep("inspect", { rawPath, home, userDataPath }, { forkWorker, timeoutMs });
   }
 
-  /** Never rejects. Copies what was inspected, and nothing that has come to lie in its place. */
+  /** Never rejects. Copies only what was inspected, not what may have replaced it since. */
   async function copy({ inspection, signal }: { inspection: CopyableItem; signal: AbortSignal }): Promise<CopyOutcome> {
     const startedAt = performance.now();
     const { fileCount, itemKind, name, realPath } = inspection;
     const ending = itemKind === "folder" ? ".tar.gz" : "";
-    // Another user can take its usual name at any time.
+    // Looked up each time, since another user can take the folder's usual name at any time.
     const tempDir = findCopiesFolder();
     const outputPath = join(tempDir, randomUUID() + ending);
     const blocker = powerSaveBlocker.start("prevent-app-suspension");
     const discard = () => removeFile(outputPath);
-    // At once, since the client may be about to end.
+    // Deletes the copy right away, since the client may be about to quit.
     signal.addEventListener("abort", discard, { once: true });
     let explain: (error: unknown) => CopyFailureReason = readFailureReason;
     let session: CopyUploadSession | null = null;
@@ -101,7 +101,7 @@ export function createComputerAccessFiles({
   }
 }
 
-/** Why something that is there couldn't be read. */
+/** Why a file or folder that exists couldn't be read. */
 export function readFailureReason(error: unknown): "read_denied" | "read_failed" {
   const code = readCode(error);
   return code === "EPERM" || code === "EACCES" ? "read_denied" : "read_failed";
@@ -111,7 +111,7 @@ function removeFile(path: string): void {
   try {
     rmSync(path, { force: true });
   } catch {
-    // Its folder has gone.
+    // Ignores a failure: the folder may belong to another user by now.
   }
 }
 

@@ -4,13 +4,13 @@ import type { FileSteps, StepReply, StepRequest } from "./file-steps.ts";
 import { inspectCopy } from "./worker/inspect-copy.ts";
 import { prepareCopy } from "./worker/prepare-copy.ts";
 
-// Electron would take every *.asar file that people copy for a folder.
+// Makes Electron treat *.asar files as files, not as folders.
 process.noAsar = true;
 
 const steps: FileSteps = { inspect: inspectCopy, prepare: prepareCopy };
 const { parentPort } = process as unknown as { parentPort: PlatformParentPort };
 
-// Ending in order also ends the programs that a step has started.
+// Runs the exit handlers, which end the programs that a step has started. SIGTERM alone would skip them.
 process.on("SIGTERM", () => process.exit(1));
 parentPort.on("message", async ({ data }) => parentPort.postMessage(await answer(data as StepRequest)));
 

@@ -2,7 +2,7 @@ import type { ComputerAccessCopyInspection } from "../computer-access-copy-inspe
 import type { InspectArguments } from "./worker/inspect-copy.ts";
 import type { PrepareArguments, PreparedCopy } from "./worker/prepare-copy.ts";
 
-/** What the worker does, each in a process of its own. */
+/** The steps that the worker can run, each in a process of its own. */
 export interface FileSteps {
   inspect(args: InspectArguments): Promise<ComputerAccessCopyInspection>;
   prepare(args: PrepareArguments): Promise<PreparedCopy>;
@@ -20,6 +20,6 @@ interface StepFailure {
   id: string;
   ok: false;
   error: string;
-  /** The system's word, such as "EPERM" where macOS keeps programs out of a folder. */
+  /** The system's error code, such as "EPERM" when macOS denies access to a folder. */
   code: string | null;
 }

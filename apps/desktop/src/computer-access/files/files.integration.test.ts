@@ -50,7 +50,7 @@ function write(path: string, content = "x"): string {
   return file;
 }
 
-/** The service's side: it takes everything, unless a test says otherwise. */
+/** Uploads to a fake service, which accepts everything unless a test says otherwise. */
 function createFiles(change: Partial<CopyTransfers> = {}, options: { stepTimeoutMs?: number } = {}) {
   const session = { transferId: "t1", uploadStrategy: "single_put" };
   let arrived = Buffer.alloc(0);
@@ -108,7 +108,7 @@ test("a file and a folder arrive as they are", async () => {
   expect(listing).toContain("./deep/.env");
 });
 
-test.each(["src/notes", "src"])("what has taken the place of %s since the person saw it stays here", async (path) => {
+test.each(["src/notes", "src"])("nothing is copied if %s has been replaced since the person saw it", async (path) => {
   const files = createFiles();
   write("src/notes", "notes");
   write("keys/notes", "secret");
@@ -119,7 +119,7 @@ test.each(["src/notes", "src"])("what has taken the place of %s since the person
   expect(files.transfers.createUploadSession).not.toHaveBeenCalled();
 });
 
-test.each(["src/notes", "src"])("what has grown too large in %s since the person saw it stays here", async (path) => {
+test.each(["src/notes", "src"])("%s isn't copied if it has grown too large since the person saw it", async (path) => {
   const files = createFiles();
   const notes = write("src/notes", "notes");
   const inspection = await inspectItem(files, `~/${path}`);
@@ -130,7 +130,7 @@ test.each(["src/notes", "src"])("what has grown too large in %s since the person
   expect(await copy(files, inspection)).toMatchObject({ outcome: "completed" });
 });
 
-test("a stop counts at any time, and the service hears of a transfer that it ends", async () => {
+test("a copy can be stopped at any time, and the service is told when that ends an upload", async () => {
   const stop = new AbortController();
   const failUpload = vi.fn(async () => {});
   const stopped = { outcome: "stopped", failureReason: null, result: null };
@@ -166,7 +166,7 @@ test("a stop also ends the programs that pack the copy", async () => {
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
 });
 
-test("each failure has its reason", async () => {
+test("a failed copy says why it failed", async () => {
   const fail = async () => {
     throw Object.assign(new Error("No."), { code: "EPERM" });
   };
@@ -177,13 +177,13 @@ test("each failure has its reason", async () => {
   expect(await explain(createFiles({ completeUpload: fail }))).toBe("upload_unavailable");
   expect(await explain(createFiles({}, { stepTimeoutMs: 1 }))).toBe("timed_out");
   expect(log.mock.calls[0]).toEqual(['desktop_computer_access_copy_failed error="No."']);
-  // Someone else may own the folder, or lead elsewhere with it.
+  // If the folder for copies is a symlink, nothing is copied, and no old file in the symlink's target is deleted.
   rmSync(tempDir, { recursive: true });
   symlinkSync(home, tempDir);
   utimesSync(inspection.realPath, 0, 0);
   expect(await explain(createFiles())).toBe("read_failed");
   expect(existsSync(inspection.realPath)).toBe(true);
-  // Where everyone may write, that must not keep the person from copies.
+  // In a temporary folder that all users share, another user may have taken the path: copies work all the same.
   vi.stubEnv("HOME", home);
   chmodSync(dirname(tempDir), 0o1777);
   expect(await explain(createFiles())).toBeNull();

@@ -5,7 +5,6 @@ import type { PlatformUtilityProcessChild } from "../../platform/system.ts";
 import type { FileSteps, StepReply } from "./file-steps.ts";
 
 export interface FileStepOptions {
-  /** Starts the worker. */
   forkWorker(): PlatformUtilityProcessChild;
   signal?: AbortSignal;
   timeoutMs: number;
@@ -16,8 +15,8 @@ export const STEP_TIMED_OUT = "step_timed_out";
 const EXIT_TIMEOUT_MS = 2_000;
 
 /**
- * Has a process of its own look at files or copy them: a drive that doesn't answer must not stop the client. Whatever the
- * outcome, the process has ended by then.
+ * Runs one step in a process of its own, so that a drive that doesn't answer can't block the client. Ends the process
+ * before the promise settles.
  */
 export async function runFileStep<Type extends keyof FileSteps>(
   type: Type,

@@ -5,9 +5,9 @@ import type { ComputerAccessRequest } from "../computer-access-request.ts";
 export interface ApprovalChoices {
   /** What "Allow" does. */
   primary: "copy" | "run";
-  /** Whether the forgebay that asks may be allowed more than this request. */
+  /** Whether the card offers to allow the forgebay's later requests, too. */
   canAllowForgebay: boolean;
-  /** What the service's settings always allow, as long as this computer hasn't confirmed it. */
+  /** The scope of the service's "always" setting, if the person hasn't confirmed it at this computer yet. */
   existingAlwaysScope: "forgebay" | "project" | null;
 }
 
@@ -26,7 +26,7 @@ export function describeApprovalChoices({
   };
 }
 
-/** Whatever the card's page says, only an answer that it offered counts. */
+/** Accepts only answers that the card offered, whatever its page sends. */
 export function readApprovalAnswer(value: unknown, choices: ApprovalChoices): ComputerAccessApprovalAnswer {
   const { action, duration, scope } = (value ?? {}) as Record<string, unknown>;
   if (action === "deny" || action === "turn_off_forgebay") return { action };

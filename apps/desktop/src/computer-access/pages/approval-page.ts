@@ -4,7 +4,7 @@ import type { ApprovalChoices } from "./approval-choices.ts";
 
 export interface ApprovalPage {
   request: ComputerAccessRequest;
-  /** What a copy would take along; null for a command. */
+  /** The file or folder to copy; null for a command. */
   inspection: CopyableItem | null;
   email: string;
   queuedCount: number;
@@ -12,7 +12,7 @@ export interface ApprovalPage {
   formatTime(time: number): string;
 }
 
-/** The card shows the least first, but for what the person decided elsewhere: the details have that to confirm. */
+/** The card opens in its short view, unless there is an "always" setting to confirm: that is in the details. */
 export function firstView({ choices }: ApprovalPage): "card" | "full" {
   return choices.existingAlwaysScope ? "full" : "card";
 }

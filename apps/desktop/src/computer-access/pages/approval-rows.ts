@@ -6,10 +6,10 @@ import { findRealPlace } from "./find-real-place.ts";
 import { Markup, markup } from "./markup.ts";
 
 interface Rows {
-  /** Of what the agent asks for. */
+  /** What `text` is: "Command", "File" or "Folder". */
   label: string;
   text: string;
-  /** What the person must know before an answer. */
+  /** Rows that even the short view has, since the person must know them before answering. */
   subject: Markup;
   details: Markup;
 }
@@ -17,14 +17,14 @@ interface Rows {
 const CHUNK_LINES = 200;
 const BY_AGENT = markup`<small>(written by the agent)</small>`;
 
-/** All that the request says, in the order of its weight. */
+/** The request's rows, the most important first. */
 export function approvalRows(page: ApprovalPage, view: "card" | "full"): Markup {
   const { email, inspection, request } = page;
   const { forgebayName, projectName, threadTitle } = request.display;
   const isFull = view === "full";
   const { label, text, subject, details } =
     request.operation === "run" ? commandRows(request, isFull) : copyRows(request, inspection);
-  // The text can be very long. The page has it once, and takes it along to the view that it shows.
+  // The text can be very long, so the page has it only once and moves it to the view that it shows.
   return markup`<dl id="${view}-facts">
 <div class="subject"><dt>${label}</dt><dd>${view === firstView(page) && block(text)}</dd></div>
 ${subject}
@@ -69,12 +69,12 @@ function row(label: string, value: Markup | string | number): Markup {
 function block(text: string): Markup {
   const { lineCount } = describeDisplayText(text);
   const shown = lineCount > 1 ? numberLines(text, lineCount) : displayText(text);
-  // A page leaves out the first line break in a <pre>.
+  // HTML drops a line break right after <pre>. The template adds one, so that the text keeps its own.
   return markup`<pre style="--numbers: ${String(lineCount).length + 3}ch">
 ${shown}</pre>`;
 }
 
-/** Each line has its end within it, so that the whole is still the text. */
+/** Each span includes its line break, so that the spans together are exactly the text. */
 function numberLines(text: string, count: number): Markup[] {
   const lines = text.split("\n");
   const endsAtLast = lines.length - count;
@@ -85,7 +85,10 @@ function numberLines(text: string, count: number): Markup[] {
   return count > CHUNK_LINES ? inChunks(numbered) : numbered;
 }
 
-/** Chromium lays out only those in sight: with a hundred thousand lines, the card would take too long to come up. */
+/**
+ * Chromium lays out only the chunks in sight. With a hundred thousand single lines, the card would take too long to
+ * appear.
+ */
 function inChunks(lines: Markup[]): Markup[] {
   return Array.from({ length: Math.ceil(lines.length / CHUNK_LINES) }, (_, index) => {
     const first = index * CHUNK_LINES;

@@ -14,7 +14,7 @@ export function confirmForgebayStep({ display }: ComputerAccessRequest): Markup 
   });
 }
 
-/** Asks whether this computer shall follow what the service's settings always allow. */
+/** Asks the person to confirm the service's "always" setting for this computer. */
 export function confirmExistingStep(
   { display, setting }: ComputerAccessRequest,
   scope: "forgebay" | "project",

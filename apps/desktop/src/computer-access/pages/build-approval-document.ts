@@ -9,7 +9,7 @@ import { type Markup, markup } from "./markup.ts";
 const WARNING_SIGN = markup`<svg viewBox="0 0 16 16" aria-hidden="true"><path d="M8 2l6.5 12h-13zM8 6.5v3.5M8 12v.2"/></svg>`;
 const RUN_TITLE = "Run this command on your computer?";
 
-/** The approval card: what an agent asks for, and all that the person can say to it. */
+/** The approval card: what an agent asks for, and every answer that the person can give. */
 export function buildApprovalDocument(page: ApprovalPage): string {
   const { choices, formatTime, request } = page;
   const { canAllowForgebay, existingAlwaysScope } = choices;

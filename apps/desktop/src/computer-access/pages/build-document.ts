@@ -2,7 +2,7 @@ import { buildQuestionPage } from "../../question-windows/build-question-page.ts
 import { type Markup, markup } from "./markup.ts";
 import { PAGE_STYLE } from "./page-style.ts";
 
-/** Has screen readers say a section's question, and what it is about, with its first button. */
+/** Makes screen readers announce the section's question and facts when its first button gets the focus. */
 export function questionOf(id: string): Markup {
   return markup` role="alertdialog" aria-labelledby="${id}-question" aria-describedby="${id}-facts"`;
 }

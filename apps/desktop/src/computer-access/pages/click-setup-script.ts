@@ -3,9 +3,9 @@ import { BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 export type PageClick = { step: string } | { action?: string; duration?: string; scope?: string };
 
 /**
- * Gives a page `nextClick`, which resolves with the person's next choice, and `armButtons`, for whoever has changed what
- * the person sees: clicks count again after a while. With `false` they count for nothing until its next call. The page has
- * no scripts of its own.
+ * Adds two functions to the page, which has no scripts of its own. `nextClick` resolves with the person's next choice.
+ * Call `armButtons` after every visible change: it makes the page ignore clicks for a short time, or, with `false`,
+ * until the next call.
  */
 export const CLICK_SETUP_SCRIPT = `(${installClicks})(${BUTTON_DELAY_MS})`;
 
@@ -24,7 +24,7 @@ function installClicks(delayMs: number): void {
     document.body.classList.add("arming");
     clearTimeout(timer);
     cancelAnimationFrame(frame);
-    // A busy computer draws late: the time begins with the frame after the one that has the change.
+    // A busy computer draws late, so the delay starts only after the frame that has the change.
     if (isStill)
       frame = requestAnimationFrame(() => {
         frame = requestAnimationFrame(startTimer);
@@ -38,7 +38,7 @@ function installClicks(delayMs: number): void {
     new Promise((resolve) => {
       answer = resolve;
     });
-  // An event bears the time at which the person's hand moved, however late it comes. A key that is held down repeats.
+  // `timeStamp` is when the person pressed, however late the event arrives. A held key's repeats aren't new presses.
   for (const press of ["mousedown", "keydown"]) {
     addEventListener(
       press,
@@ -53,7 +53,8 @@ function installClicks(delayMs: number): void {
   });
   document.addEventListener("click", (event) => {
     const target = (event.target as Element).closest<HTMLElement>("[data-action], [data-step]");
-    // The press that brings the focus comes before it. One that follows closely was meant for what had the focus before.
+    // The press that focuses the window comes before the focus event, and counts. A press shortly after the event
+    // doesn't: it may have been meant for the window that had the focus before.
     const isMeant = pressedAt >= armedAt && (pressedAt <= focusedAt || pressedAt >= focusedAt + delayMs);
     const isPersons = event.isTrusted && navigator.userActivation.isActive && isMeant;
     if (!target || !isPersons || !answer) return;
@@ -64,7 +65,7 @@ function installClicks(delayMs: number): void {
     for (const section of document.querySelectorAll("section")) section.hidden = section.id !== step;
     const shown = document.getElementById(step);
     shown?.querySelector(".subject dd")?.append(document.querySelector("pre")!);
-    // The pressed button is out of sight, and with it the keyboard's place.
+    // The pressed button is hidden now, so the keyboard focus needs a new place.
     const next =
       shown?.querySelector<HTMLElement>("[aria-expanded]") ?? shown?.querySelector<HTMLElement>("[data-step]");
     next?.focus({ preventScroll: true });

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 
-/** Where a copy really comes from, when the path that the agent wrote only leads there. */
+/** The real path of the item to copy, or null if that is the path that the agent wrote. */
 export function findRealPlace(path: string, realPath: string): string | null {
   const written = path === "~" || path.startsWith("~/") ? homedir() + path.slice(1) : path;
   return resolve(written) === realPath ? null : realPath;

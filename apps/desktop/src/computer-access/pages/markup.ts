@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../foundation/escape-html.ts";
 
-/** Text that is HTML. */
+/** Text that is already HTML, so `markup` doesn't escape it. */
 export class Markup {
   readonly html: string;
 
@@ -12,8 +12,9 @@ export class Markup {
 type Insert = Markup | string | number | false | null | Insert[];
 
 /**
- * HTML in which everything inserted is shown as text, unless it is `Markup` itself. Write "&hellip;" and the like: the
- * build can't escape these texts, and one character beyond ASCII doubles the memory that the program's text takes.
+ * Builds HTML and escapes every inserted value except `Markup`. Write "&hellip;" and the like for characters beyond
+ * ASCII: the build can't escape them in these templates, and a single one doubles the memory that the bundle's source
+ * takes.
  */
 export function markup(texts: TemplateStringsArray, ...inserts: Insert[]): Markup {
   return new Markup(String.raw({ raw: texts }, ...inserts.map(render)));

@@ -26,7 +26,7 @@ const keys: CopyableItem = {
 };
 const always = (source: "forgebay" | "project") => ({ ...run.setting, level: "always", source });
 
-/** The words in one of the card's views, a bar before each row and button. */
+/** The text of one of the card's views, with a "|" before each row and button. */
 function read(request: ComputerAccessRequest, view: string, inspection: CopyableItem | null = null): string {
   const choices = describeApprovalChoices({ request, alwaysAllowConfirmed: false });
   const page = buildApprovalDocument({
@@ -41,13 +41,13 @@ function read(request: ComputerAccessRequest, view: string, inspection: Copyable
 test.each<[string, string, RegExp[], RegExp[]]>([
   ["a command", read(run, "card"), [/Command ls \|Reason &lt;script&gt;alert/, /2 more waiting/], [/Lines|Folder/]],
   [
-    "its details",
+    "a command's details",
     read(run, "full"),
     [/Folder Your home folder/, /Timeout 90 seconds/, /From tidewatch in Harbor &amp; Sons \|/],
     [],
   ],
   ["keys", read(get("~/.ssh"), "card", keys), [/Copy this folder/, /can hold keys or passwords/], [/Leads to/]],
-  ["a link to them", read(get("~/notes/.ssh"), "card", keys), [/Leads to \S+\/\.ssh/], []],
+  ["a link to keys", read(get("~/notes/.ssh"), "card", keys), [/Leads to \S+\/\.ssh/], []],
   [
     "a Template box",
     read({ ...run, display: { ...display, sourceRole: "primary" } }, "confirm-forgebay"),
@@ -55,7 +55,7 @@ test.each<[string, string, RegExp[], RegExp[]]>([
     [],
   ],
   [
-    "what must be asked each time",
+    "a command that must be allowed each time",
     read({ ...run, display: { ...display, alwaysAllowAvailable: false } }, "full"),
     [/\|Turn off for this forgebay/],
     [/3 hours|Always allow/],
@@ -66,12 +66,12 @@ test.each<[string, string, RegExp[], RegExp[]]>([
     [/tidewatch is set to always allow/, /\|Confirm on this computer&hellip;/],
     [/\|Always allow/],
   ],
-])("the card says what the person must know of %s", (_name, text, present, absent) => {
+])("the card says what the person must know about %s", (_name, text, present, absent) => {
   for (const words of present) expect(text).toMatch(words);
   for (const words of absent) expect(text).not.toMatch(words);
 });
 
-test("only what the card offered is an answer", () => {
+test("only answers that the card offered are accepted", () => {
   const confirmable = { ...run, setting: always("project") };
   const choices = describeApprovalChoices({ request: confirmable, alwaysAllowConfirmed: false });
   const allow = { action: "allow_always", scope: "project", duration: "3h" };

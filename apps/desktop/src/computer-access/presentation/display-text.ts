@@ -1,5 +1,5 @@
 export interface DisplayTextDescription {
-  /** Joined, they are the text with a token for each hidden character. */
+  /** Joined, they are the text with an escape such as "\u{200B}" for each hidden character. */
   parts: DisplayTextPart[];
   hasEscapes: boolean;
   lineCount: number;
@@ -11,9 +11,9 @@ export interface DisplayTextPart {
 }
 
 /**
- * Controls, format characters, lone surrogates, and every separator but the line feed, the tab and the plain space. Also
- * letters and symbols that draw nothing, and variation selectors without a character to change: a row of them can hold any
- * text.
+ * Controls, format characters, lone surrogates, and every separator except the line feed, the tab and the plain space.
+ * Also invisible letters and symbols, and variation selectors without a character to modify: a series of them can
+ * encode any text.
  */
 const HIDDEN_CHARACTER =
   /([[\p{Cc}\p{Cf}\p{Cs}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]--[\n\t \p{Variation_Selector}]]|(?<=^|[\n\t \p{Variation_Selector}])\p{Variation_Selector})/v;
@@ -38,7 +38,7 @@ export function previewDisplayText(text: string, maxLength = 60): string {
     .join("");
   if (preview.length <= maxLength && others.length === 0) return preview;
   const kept = preview.slice(0, Math.max(1, maxLength - 1));
-  // The cut may have left half of an emoji.
+  // Removes half of an emoji, which the cut may have left.
   return `${kept.replace(/\p{Cs}$/u, "").trimEnd()}…`;
 }
 

@@ -18,7 +18,7 @@ test.each([
   ["a\u3164b\u2800c\u{e0100}\u{e0101} \ufe00", "a", "{3164}", "b", "{2800}", "c\u{e0100}", "{E0101}", " ", "{FE00}"],
   ["a\tb c\nd", "a\tb c\nd"],
   [""],
-])("hidden characters show, one token for each: %j", (text, ...parts) => {
+])("shows each hidden character as a token of its own: %j", (text, ...parts) => {
   const { hasEscapes, parts: described } = describeDisplayText(text);
   expect(described.map(({ kind, value }) => (kind === "escape" ? value.replace("\\u", "") : value))).toEqual(parts);
   expect(hasEscapes).toBe(parts.some((part) => part.startsWith("{")));
@@ -31,7 +31,7 @@ test.each([
   ["a\rb", 1],
   ["a\n\u200b\nb", 3],
   [`${"\n".repeat(300_000)}a`, 300_001],
-])("lines are counted as they run (%#)", (text, lineCount) => {
+])("lines are counted without the empty ones at the end (%#)", (text, lineCount) => {
   expect(describeDisplayText(text).lineCount).toBe(lineCount);
 });
 
@@ -44,11 +44,11 @@ test.each([
   ["x".repeat(48), "x".repeat(48)],
   [`${"x".repeat(46)} yz`, `${"x".repeat(46)}…`],
   [`${"x".repeat(46)}😀y`, `${"x".repeat(46)}…`],
-])("a preview is one line that hides nothing: %j", (text, preview) => {
+])("previews a text as one line that shows hidden characters and marks what is cut: %j", (text, preview) => {
   expect(previewDisplayText(text, 48)).toBe(preview);
 });
 
-test("time-outs and sizes read as on the phone", () => {
+test("time-outs and sizes are worded as on the person's phone", () => {
   expect([0, 500, 1_500, 59_500, 90_000, 120_000, 3_600_000].map(formatComputerTimeout)).toEqual([
     "0 seconds",
     "1 second",
@@ -70,7 +70,7 @@ test("time-outs and sizes read as on the phone", () => {
   expect(describeCopySize({ itemKind: "file", fileCount: 1, sizeBytes: 7 })).toBe("7 bytes");
 });
 
-test("the person reads what a request can lead to", () => {
+test("the texts say what a request can lead to", () => {
   const copy = { operation: "get", forgebayName: "tidewatch" } as const;
   expect(describeComputerRequestRisk({ ...copy, sourceRole: "primary" })).toContain("this project's Template box");
   expect(describeComputerRequestRisk({ ...copy, sourceRole: "thread" })).toContain("saved on tidewatch, where");

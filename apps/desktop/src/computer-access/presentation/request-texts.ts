@@ -6,7 +6,7 @@ export interface CopyWarning {
   text: string;
 }
 
-/** These texts stand on the person's phone as well, word for word. */
+/** The person's phone shows the same texts, word for word. */
 export function describeComputerRequestRisk({
   forgebayName,
   operation,

@@ -19,7 +19,7 @@ export interface ComputerAccessMenuInput {
   state: ComputerAccessMenuState;
 }
 
-/** Null while no agent could ask for anything. */
+/** Null unless computer access is on or paused. */
 export function buildComputerAccessMenu({
   alwaysAllowCount,
   onAlwaysAllow,

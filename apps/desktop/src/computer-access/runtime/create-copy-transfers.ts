@@ -7,7 +7,7 @@ export interface CopyTransfersDeps {
   uploadFile: CopyTransfers["uploadFile"];
 }
 
-/** Hands copies over as the service does with other files. */
+/** Uploads copies through the service's usual file transfers. */
 export function createCopyTransfers({ controlPlaneClient, uploadFile }: CopyTransfersDeps): CopyTransfers {
   const { callComputerAccess } = controlPlaneClient;
   return {

@@ -1,9 +1,9 @@
 import type { PlatformNotification, PlatformNotificationClass } from "../../platform/menus.ts";
 import type { ComputerAccessNotifications } from "../service/computer-access-notifications.ts";
 
-/** Requests go on where the system shows no notifications. */
+/** Where the system has no notifications, requests work without them. */
 export function createNotifications(Notification: PlatformNotificationClass): ComputerAccessNotifications {
-  // A collected notification no longer reports its click.
+  // Keeps notifications from being garbage-collected: they would no longer report clicks.
   const shown = new Set<PlatformNotification>();
   return {
     show({ body, onClick = () => {}, onStop = () => {}, stopLabel, title }) {

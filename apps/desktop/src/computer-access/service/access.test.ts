@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { runRequest, setUpService } from "./testing.ts";
 
-test("computer access is on once the person agrees, and all of it is gone once it is off", async () => {
+test("turning on needs the person's consent, and turning off removes everything that was allowed", async () => {
   const computer = setUpService({ enabled: false });
   const { service, state, windows } = computer;
   await service.start();
@@ -34,7 +34,7 @@ test("computer access is on once the person agrees, and all of it is gone once i
   expect(computer.subscriptions.map(({ isOpen }) => isOpen)).toEqual([false]);
 });
 
-test("the window's account alone is turned on", async () => {
+test("computer access is turned on only for the account that the window named", async () => {
   const computer = setUpService({ enabled: false });
   computer.windows.confirmEnable.mockImplementationOnce(async () => {
     computer.viewer.userId = "tomas";
@@ -44,7 +44,7 @@ test("the window's account alone is turned on", async () => {
   expect(computer.callsOf("register")).toEqual([]);
 });
 
-test("turned off is off at once, and stays on when it is turned on again while the service is still told", async () => {
+test("turning off takes effect at once, and doesn't undo a later turn-on while the service is slow", async () => {
   const computer = setUpService();
   await computer.start();
   const forgotten = Promise.withResolvers<object>();
@@ -65,19 +65,19 @@ test("turned off is off at once, and stays on when it is turned on again while t
 test.each([
   ["pause", { paused: true }],
   ["turn-off", { enabledUserId: null }],
-])("a %s waits for nothing that was asked for before it", async (how, saved) => {
+])("a %s doesn't wait for earlier changes", async (how, saved) => {
   const computer = setUpService();
   const { answers, service, state } = computer;
   await computer.start();
   answers.getViewer = () => new Promise(() => {});
-  // Two clicks, since the service is slow.
+  // The person clicks twice, since the service is slow.
   void service.setPaused(false);
   void service.setPaused(false);
   void (how === "pause" ? service.setPaused(true) : service.turnOff());
   await vi.waitFor(async () => expect(await state.get()).toMatchObject(saved));
 });
 
-test("whatever is on its way when computer access ends has no effect any more", async () => {
+test("what is still under way when computer access is paused or turned off has no effect", async () => {
   const computer = setUpService();
   const viewer = Promise.withResolvers<object>();
   await computer.state.enable({ userId: "mira", email: null });
@@ -85,7 +85,7 @@ test("whatever is on its way when computer access ends has no effect any more", 
   const starting = computer.service.start();
   await vi.waitFor(async () => expect(await computer.state.get()).toMatchObject({ enabledUserId: "mira" }));
   const pausing = computer.service.setPaused(true);
-  // Neither waits for the service, which may not answer for long.
+  // Neither the start nor the pause waits for the service, which may take long to answer.
   await starting;
   await vi.waitFor(async () => expect((await computer.state.get()).paused).toBe(true));
   viewer.resolve(computer.viewer);
@@ -104,7 +104,7 @@ test("whatever is on its way when computer access ends has no effect any more", 
   await vi.waitFor(() => expect(unsubscribe).toHaveBeenCalledOnce());
 });
 
-test("a pause ends only with the person's word, and what a killed client left has its end also then", async () => {
+test("only the person ends a pause, and a killed client's requests are ended even during a pause", async () => {
   const computer = setUpService();
   await computer.state.enable({ userId: "mira", email: "mira@example" });
   await computer.state.setPaused(true);
@@ -125,7 +125,7 @@ test("a pause ends only with the person's word, and what a killed client left ha
   expect(computer.service.getMenuState().status).toBe("on");
 });
 
-test("a pause that couldn't be stored ends, too", async () => {
+test("a pause that couldn't be saved can be ended, too", async () => {
   const computer = setUpService();
   await computer.start();
   const setPaused = vi.spyOn(computer.state, "setPaused").mockRejectedValueOnce(new Error("The disk is full."));
@@ -136,7 +136,7 @@ test("a pause that couldn't be stored ends, too", async () => {
   expect(computer.service.getMenuState().status).toBe("on");
 });
 
-test("the service hears of a pause as soon as it can be reached", async () => {
+test("the service is told about a pause as soon as it can be reached", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const computer = setUpService();
@@ -151,7 +151,7 @@ test("the service hears of a pause as soon as it can be reached", async () => {
   expect(computer.calls).toHaveLength(2);
 });
 
-test("without the service it tries again, later and later", async () => {
+test("while the service can't be reached, the client retries with growing delays", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const computer = setUpService();
@@ -170,7 +170,7 @@ test("without the service it tries again, later and later", async () => {
   }
   expect(computer.log).toHaveBeenLastCalledWith('desktop_computer_access_connect_failed attempt=6 error="Offline."');
 
-  // A list that can't be followed is no reason to look as if it were.
+  // While the list of requests can't be subscribed to, the status isn't "on".
   computer.answers.getViewer = online;
   computer.controlPlane.subscribeComputerRequests.mockRejectedValueOnce(new Error("Offline."));
   await expect(computer.service.reconnect()).rejects.toThrow("Offline.");
@@ -181,10 +181,10 @@ test("without the service it tries again, later and later", async () => {
 
 test.each([
   ["agents have turned to another computer", { active: false, activeComputerName: "Laptop" }, "moved", "mira", false],
-  ["another computer has forgotten this one", { active: false, activeComputerName: "" }, "off", null, false],
-  ["the account may no longer use it", { available: false }, "not_available", "mira", true],
-  ["another account answers", { viewerUserId: "tomas" }, "account_mismatch", "mira", true],
-])("when %s, what waits here goes", async (_what, change, status, enabledUserId, isOpen) => {
+  ["computer access has been turned off elsewhere", { active: false, activeComputerName: "" }, "off", null, false],
+  ["the account may no longer use computer access", { available: false }, "not_available", "mira", true],
+  ["the service answers for another account", { viewerUserId: "tomas" }, "account_mismatch", "mira", true],
+])("when %s, waiting requests are dropped", async (_what, change, status, enabledUserId, isOpen) => {
   const computer = setUpService();
   await computer.start();
   await computer.allowlist.setPairedPhone({ userId: "mira", pairingId: "p1", now: 1 });
@@ -199,12 +199,12 @@ test.each([
   expect(computer.subscriptions[0]!.isOpen).toBe(isOpen);
   expect(computer.callsOf("deny")).toEqual([]);
   if (status === "moved") expect((await computer.service.getSettingsState()).movedTo).toBe("Laptop");
-  // News for the right account brings it back, with a new card.
+  // The next update for the right account brings the request back, on a new card.
   computer.list(requests);
   await vi.waitFor(() => expect(computer.cards).toHaveLength(isOpen ? 1 : 0));
 });
 
-test("another account's computer access stays as it is", async () => {
+test("turning off makes no calls with another account's sign-in", async () => {
   const computer = setUpService();
   computer.viewer.userId = "tomas";
   await computer.start();
@@ -214,7 +214,7 @@ test("another account's computer access stays as it is", async () => {
   expect((await computer.state.get()).enabledUserId).toBeNull();
 });
 
-test("whoever has signed in during a pause withdraws their own permission", async () => {
+test("someone who signs in during a pause can withdraw their own permissions", async () => {
   const computer = setUpService();
   await computer.start();
   const entry = { scope: "forgebay", id: "forgebay-1", name: "tidewatch", templateBox: false, endsAt: null } as const;
@@ -230,7 +230,7 @@ test("whoever has signed in during a pause withdraws their own permission", asyn
 const offer = { pairingId: "p1", name: "Pocket", code: "417", expiresAt: Number.MAX_SAFE_INTEGER };
 const phone = { pairingId: "p1", name: "Pocket" };
 
-test("a phone counts once the person has allowed it here", async () => {
+test("a phone can approve requests once the person has allowed it here", async () => {
   const computer = setUpService();
   await computer.start();
   computer.list([], { phonePairing: offer });
@@ -248,7 +248,7 @@ test("a phone counts once the person has allowed it here", async () => {
   expect(computer.log).not.toHaveBeenCalled();
 });
 
-test("a phone that isn't allowed hears so, and one that has given up needs no answer", async () => {
+test("a declined phone is told so, and a replaced or expired offer gets no answer", async () => {
   const computer = setUpService();
   await computer.start();
   computer.list([], { phonePairing: offer });

@@ -13,20 +13,20 @@ export interface AccessSwitchDeps {
   backend: BackendCalls;
   connection: ReturnType<typeof createConnection>;
   decisions: Pick<RequestDecisions, "takeListed">;
-  /** Tells the service about this computer. */
+  /** Details about this computer for the service. */
   describeComputer(): { appVersion: string; platform: "darwin" | "linux"; shell: string };
-  /** Null when nobody is signed in, or nobody can say who. */
+  /** Null when nobody is signed in, or the account can't be looked up. */
   findViewer(): Promise<ComputerAccessViewer | null>;
   onChange(): void;
   readComputerName(): Promise<string>;
   session: ComputerAccessSession;
   state: DesktopComputerAccessState;
-  /** One change after the other: a turn-off that still tells the service must not end what was turned on since. */
+  /** Runs one change after the other: a turn-off that is still telling the service must not undo a later turn-on. */
   turns: Turns;
   windows: Pick<ComputerAccessWindows, "confirmEnable" | "confirmResume">;
 }
 
-/** Turns computer access on and off. Whatever ends it does so at once, and the service hears of it afterwards. */
+/** Turns computer access on and off. Turning off and pausing take effect at once; the service is told afterwards. */
 export function createAccessSwitch(deps: AccessSwitchDeps) {
   const { allowlist, backend, connection, decisions, describeComputer, findViewer, onChange } = deps;
   const { readComputerName, session, state, turns, windows } = deps;
@@ -39,7 +39,7 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
     const isConfirmed = await windows.confirmEnable({ email: viewer.email ?? "", computerName: name });
     if (!isConfirmed) return { ok: false, reason: "cancelled" };
     return turns.take(async () => {
-      // The person has agreed for the account that the window named.
+      // Another account may be signed in by now, but the person agreed only for the one that the window named.
       if ((await findViewer())?.userId !== viewer.userId) return { ok: false, reason: "cancelled" };
       await backend.call("register", { name, ...describeComputer() });
       await state.enable({ userId: viewer.userId, email: viewer.email });
@@ -55,7 +55,7 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
     let forgetting = Promise.resolve();
     await connection.end(async () => {
       userId = (await state.get()).enabledUserId;
-      // In this order, permissions never outlast the access that they are for.
+      // Clears the permissions first, so that they don't outlast the access if the client is killed in between.
       forgetting = runAll(allowlist.clear, state.disable);
       await forgetting.catch(() => {});
       session.status = "off";
@@ -63,10 +63,10 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
       requestIds = decisions.takeListed();
       onChange();
     });
-    // Later, since the service may take its time: by then this is off, whatever happens.
+    // Tells the service last, since it may be slow: computer access is off already, whatever happens.
     await turns.take(async () => {
       const isOnAgain = session.status !== "off";
-      // For another account the service would do it there.
+      // If another account is signed in by now, these calls would affect that account.
       if (isOnAgain || !userId || (await findViewer())?.userId !== userId) return;
       for (const requestId of requestIds) await backend.tell("deny", { requestId, reason: "denied" });
       await backend.tell("forget");
@@ -82,13 +82,13 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
         onChange();
       }
       await state.setPaused(paused);
-      // Tells the service as well: agents needn't wait for a paused computer.
+      // `connect` also tells the service about a pause, so that agents don't wait for a paused computer.
       await connection.connect();
     });
   }
 
   async function confirmResume(): Promise<ComputerAccessConsent> {
-    // A pause that couldn't be stored holds all the same.
+    // A pause also counts when it couldn't be saved.
     if (session.status !== "paused" && !(await state.get()).paused) return { ok: true };
     if (!(await windows.confirmResume())) return { ok: false, reason: "cancelled" };
     await setPaused(false);
@@ -96,7 +96,7 @@ export function createAccessSwitch(deps: AccessSwitchDeps) {
   }
 }
 
-/** A page may ask many times for the window that is already open. */
+/** Calls made during a run share its result: a page may ask again while the window is still open. */
 function shareRun<Result>(run: () => Promise<Result>): () => Promise<Result> {
   let running: Promise<Result> | null = null;
   return () => {

@@ -14,7 +14,10 @@ export interface AlwaysAllowDeps {
 
 type Scope = "forgebay" | "project";
 
-/** Requests that need no question. It takes both the service's setting and a confirmation given at this computer. */
+/**
+ * Decides which requests run without asking the person. The service's setting must be "always", and the person must
+ * have confirmed it at this computer.
+ */
 export function createAlwaysAllow({ allowlist, backend, getViewer, now }: AlwaysAllowDeps) {
   return { allows, isConfirmed, remember };
 
@@ -22,7 +25,7 @@ export function createAlwaysAllow({ allowlist, backend, getViewer, now }: Always
     return request.setting.level === "always" && (await isConfirmed(request));
   }
 
-  /** Whether the person has confirmed here whatever the setting is for. */
+  /** Whether the person has confirmed the setting at this computer. */
   async function isConfirmed(request: ComputerAccessRequest): Promise<boolean> {
     const { source } = request.setting;
     const userId = getViewer()?.userId;
@@ -31,7 +34,7 @@ export function createAlwaysAllow({ allowlist, backend, getViewer, now }: Always
     return (await allowlist.findAlwaysAllow({ userId, scope: source, id, now: now() })) !== null;
   }
 
-  /** The confirmation counts from this call on, so that whoever turns off computer access later takes it back. */
+  /** Queues the confirmation before the first `await`, so that turning off computer access later removes it. */
   async function remember(
     request: ComputerAccessRequest,
     { duration, scope }: Extract<ComputerAccessApprovalAnswer, { action: "allow_always" }>,
@@ -61,8 +64,8 @@ export function createAlwaysAllow({ allowlist, backend, getViewer, now }: Always
 }
 
 /**
- * Whether what was allowed at one request's card goes for the other, too. A forgebay's own setting comes before its
- * project's.
+ * Whether a permission given on one request's card also covers the other request. A forgebay's own setting overrides
+ * its project's.
  */
 export function sharesPermission(scope: Scope, shown: ComputerAccessRequest, other: ComputerAccessRequest): boolean {
   const isSame = findScopeId(shown, scope) === findScopeId(other, scope);

@@ -6,12 +6,12 @@ export interface ApprovalQueueDeps {
   /** Opens the card for the request as it is at this moment. */
   ask(handling: RequestHandling, signal: AbortSignal): Promise<ComputerAccessApprovalAnswer>;
   isListed(request: ComputerAccessRequest): boolean;
-  /** Hears only answers that still count; `shown` is what the card had on it. */
+  /** Called only for answers that still count; `shown` is the request as the card showed it. */
   onAnswer(handling: RequestHandling, shown: ComputerAccessRequest, answer: ComputerAccessApprovalAnswer): void;
   onChange(): void;
 }
 
-/** One card at a time, in the order in which the requests came. */
+/** Shows one card at a time, in the order in which the requests came. */
 export function createApprovalQueue({ ask, isListed, onAnswer, onChange }: ApprovalQueueDeps) {
   let waiting: RequestHandling[] = [];
   let open: { handling: RequestHandling; controller: AbortController } | null = null;
@@ -51,7 +51,7 @@ export function createApprovalQueue({ ask, isListed, onAnswer, onChange }: Appro
       );
       open = null;
       onChange();
-      // Else the phone was faster, or the request is gone.
+      // In any other phase, the answer comes too late: the phone was faster, or the request is gone.
       if (handling.phase === "window") onAnswer(handling, shown, answer);
     }
   }

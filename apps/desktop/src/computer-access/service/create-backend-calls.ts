@@ -12,7 +12,7 @@ export interface ComputerAccessViewer {
   computerAccessAvailable: boolean;
 }
 
-/** What the log calls the failure of a call. */
+/** The calls that `tell` can make, each with the event that it logs if the call fails. */
 const FAILURES = {
   acknowledge: "acknowledge_failed",
   claim: "claim_failed",
@@ -36,23 +36,23 @@ export interface BackendCallsDeps {
 
 export type BackendCalls = ReturnType<typeof createBackendCalls>;
 
-/** How computer access speaks with the service, and what it writes into the log. */
+/** The calls that computer access makes to the service, and its log events. */
 export function createBackendCalls({ controlPlane, log, state }: BackendCallsDeps) {
   return { call, logEvent, lookUpViewer, tell };
 
-  /** In the name of this computer. */
+  /** Adds this computer's id to the arguments. */
   async function call(name: ComputerAccessFunctionName, args: object = {}): Promise<unknown> {
     const { computerId } = await state.get();
     return controlPlane.callComputerAccess(name, { computerId, ...args });
   }
 
-  /** For what the client can't help: a failure is logged, and the answer is null. */
+  /** For calls whose failure the client can do nothing about: logs it and returns null. */
   async function tell(
     name: keyof typeof FAILURES,
     args: { requestId?: string; [member: string]: unknown } = {},
   ): Promise<{ answer: unknown } | null> {
     try {
-      // A setting belongs to the account, not to this computer.
+      // Leaves out this computer's id: a setting belongs to the account.
       const calling = name === "setSetting" ? controlPlane.callComputerAccess(name, args) : call(name, args);
       return { answer: await calling };
     } catch (error) {

@@ -9,14 +9,14 @@ import type { createPhonePairing } from "./create-phone-pairing.ts";
 import type { RequestDecisions } from "./create-request-decisions.ts";
 import { type ComputerAccessPendingUpdate, parsePendingUpdate } from "./pending-update.ts";
 
-/** What is known of the account and of this computer's part in it. */
+/** The state of computer access, and the signed-in account. */
 export interface ComputerAccessSession {
   status: ComputerAccessSettingsState["status"];
-  /** The account that the connection is for. */
+  /** The signed-in account, once it is looked up. Computer access may have been turned on for another account. */
   viewer: ComputerAccessViewer | null;
-  /** The computer that agents turn to in place of this one. */
+  /** The computer that agents now use instead of this one. */
   movedTo: string | null;
-  /** The account's phone, as the service has it. */
+  /** The account's paired phone, as the service reports it. */
   phone: ComputerAccessPendingUpdate["phone"];
 }
 
@@ -29,28 +29,28 @@ export interface ConnectionDeps {
   pairing: Pick<ReturnType<typeof createPhonePairing>, "close" | "follow">;
   session: ComputerAccessSession;
   state: Pick<DesktopComputerAccessState, "disable" | "get">;
-  /** Everything that turns computer access on or off takes one. */
+  /** Runs everything that turns computer access on or off, one step after the other. */
   turns: Turns;
 }
 
 const CONNECT_RETRY_MS = [5_000, 15_000, 30_000, 60_000];
 
-/** Follows what the service has for this computer, for as long as its person wants that. */
+/** Follows the service's updates for this computer while computer access is on. */
 export function createConnection(deps: ConnectionDeps) {
   const { allowlist, backend, controlPlane, decisions, onChange, pairing, session, state, turns } = deps;
-  /** Whatever belongs to an earlier attempt has no say any more. */
+  /** Aborted by every disconnect, so that what is left of an earlier attempt has no effect. */
   let attempt = new AbortController();
   let subscription: { unsubscribe(): void } | null = null;
   let failedAttempts = 0;
   let retryTimer: NodeJS.Timeout | undefined;
   const checkedForInterrupted = new Set<string>();
-  /** Agents wait for a computer until the service knows that it is paused. */
+  /** Whether the service knows of the pause. Until it does, agents wait for this computer. */
   let isPauseKnown = false;
-  /** Ends that wait for their turn. Whatever was asked for before them has no say any more. */
+  /** Calls of `end` that wait for their turn. A `connect` that was queued before them does nothing. */
   let pendingEnds = 0;
   let isClosed = false;
   return {
-    /** In a turn. */
+    /** Call it only within a step of `turns`. */
     connect,
     disconnect,
     /** Disconnects at once, and runs the step in its turn. */
@@ -62,14 +62,14 @@ export function createConnection(deps: ConnectionDeps) {
         return step();
       });
     },
-    /** For good. */
+    /** Disconnects for good. */
     close(): void {
       isClosed = true;
       disconnect();
     },
   };
 
-  /** Takes effect at once. What runs goes on, everything else that was on its way is dropped. */
+  /** Takes effect at once. Running requests go on; everything else under way is dropped. */
   function disconnect(): void {
     attempt.abort();
     attempt = new AbortController();
@@ -92,7 +92,8 @@ export function createConnection(deps: ConnectionDeps) {
     if (signal.aborted) return;
     if (!enabledUserId) return setStatus("off");
     if (paused) setStatus("paused");
-    // What an earlier run left unfinished still has someone waiting for it.
+    // Even a paused computer connects until the service knows of the pause, and has ended the requests that an earlier
+    // run left unfinished: agents still wait for those.
     if (paused && session.viewer && isPauseKnown && checkedForInterrupted.has(computerId)) return;
 
     const viewer = (paused && session.viewer) || (await lookUpViewer(signal));
@@ -105,7 +106,7 @@ export function createConnection(deps: ConnectionDeps) {
     if (viewer.userId !== enabledUserId) return setStatus(paused ? "paused" : "account_mismatch");
     if (!checkedForInterrupted.has(computerId)) {
       checkedForInterrupted.add(computerId);
-      // Leaves before any claim of this run.
+      // Sent before this run claims anything, so that it ends only requests of earlier runs.
       void backend.tell("endInterrupted");
     }
     if (paused) {
@@ -115,7 +116,7 @@ export function createConnection(deps: ConnectionDeps) {
 
     session.status = "on";
     isPauseKnown = false;
-    // The service may not have heard of it while this computer was offline.
+    // Reports that there is no pause: the service may have missed its end while this computer was offline.
     void backend.tell("setPaused", { paused: false });
     await subscribe(computerId, signal);
   }
@@ -189,14 +190,14 @@ export function createConnection(deps: ConnectionDeps) {
     }
   }
 
-  /** Agents turn to another computer, or to none: nothing that was allowed here holds any longer. */
+  /** Agents now use another computer, or none: nothing that was allowed here is valid any longer. */
   async function leave(activeComputerName: string): Promise<void> {
     disconnect();
     const { signal } = attempt;
     session.movedTo = activeComputerName || null;
     setStatus(activeComputerName ? "moved" : "off");
     await turns.take(async () => {
-      // Turned on again meanwhile.
+      // Changes nothing if computer access has been turned on again meanwhile.
       if (signal.aborted) return;
       await allowlist.clear();
       if (!activeComputerName) await state.disable();

@@ -50,8 +50,8 @@ export interface ComputerAccessMenuState {
 }
 
 /**
- * Lets agents ask for commands and files of this computer, and the person decide. Pages may read the state and narrow the
- * access; all that widens it takes a click in a window of the client's own.
+ * Lets agents ask to run commands and copy files here, and lets the person decide. Pages may read the state and
+ * restrict the access; only the person can extend it, in the client's own windows and menus.
  */
 export function createDesktopComputerAccessService({
   allowlist,
@@ -139,7 +139,7 @@ export function createDesktopComputerAccessService({
 
     start: () => turns.take(connection.connect),
 
-    /** For another account. */
+    /** Connects again, as the account that is now signed in. */
     async reconnect(): Promise<void> {
       running.stopCopies();
       connection.disconnect();
@@ -147,7 +147,7 @@ export function createDesktopComputerAccessService({
       await turns.take(connection.connect);
     },
 
-    /** For the end of the client: also stops what runs. */
+    /** For when the client quits: also stops running requests. */
     stop(): void {
       connection.close();
       running.stopAll();
@@ -201,7 +201,7 @@ export function createDesktopComputerAccessService({
     async turnOffPhoneApproval(): Promise<void> {
       const viewer = getViewer() ?? (await findViewer());
       if (!viewer) return;
-      // From here on its approvals no longer count, whatever the service says.
+      // From here on, the phone's approvals no longer count, whatever the service says.
       await allowlist.clearPairedPhone();
       await backend.tell("turnOffPhoneApproval");
       changed();
@@ -221,7 +221,7 @@ export function createDesktopComputerAccessService({
     return backend.lookUpViewer().catch(() => null);
   }
 
-  /** Only a phone that was allowed at this computer, and that the account still has. */
+  /** The pairing id of the phone that was allowed at this computer, if the account still has that phone. */
   async function findPairedPhone(): Promise<string | null> {
     const pairingId = session.viewer && (await allowlist.pairedPhoneFor(session.viewer.userId));
     return pairingId && pairingId === session.phone?.pairingId ? pairingId : null;

@@ -18,7 +18,7 @@ export interface PhonePairingDeps {
 /** Asks at this computer whether a phone may approve requests: the service alone can't pair one. */
 export function createPhonePairing({ allowlist, backend, getViewer, isOn, now, onChange, windows }: PhonePairingDeps) {
   let open: { pairingId: string; controller: AbortController } | null = null;
-  /** No offer is shown twice, also when the service repeats one that is answered. */
+  /** The offer that was shown last: the service may repeat it after the person has answered. */
   let shownPairingId: string | null = null;
   return { close, follow };
 
@@ -41,7 +41,7 @@ export function createPhonePairing({ allowlist, backend, getViewer, isOn, now, o
     const own = { pairingId, controller };
     open = own;
     shownPairingId = pairingId;
-    // Then the phone has stopped waiting, and no news comes of it.
+    // Closes the window when the offer expires: the phone stops waiting, and the service sends no update about it.
     const timer = setTimeout(() => controller.abort(), Math.min(Math.max(0, expiresAt - now()), LONGEST_TIMER_MS));
     let isAllowed: boolean;
     try {
@@ -56,7 +56,7 @@ export function createPhonePairing({ allowlist, backend, getViewer, isOn, now, o
       await backend.tell("declinePhonePairing", { pairingId });
       return;
     }
-    // First here, so that its approvals count as soon as the service has paired it.
+    // Saved before the service is told, so that the phone's approvals count as soon as it is paired.
     await allowlist.setPairedPhone({ userId: viewer.userId, pairingId, now: now() });
     onChange();
     await backend.tell("confirmPhonePairing", { pairingId });

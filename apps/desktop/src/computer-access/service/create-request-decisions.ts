@@ -19,7 +19,7 @@ export interface RequestDecisionsDeps {
   backend: BackendCalls;
   bounceDock(): void;
   files: Pick<ComputerAccessFiles, "inspect">;
-  /** The phone whose approvals count, by its pairing. */
+  /** The pairing id of the phone whose approvals count. */
   findPairedPhone(): Promise<string | null>;
   getViewer(): ComputerAccessViewer | null;
   notifications: ComputerAccessNotifications;
@@ -42,10 +42,10 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
   const { alwaysAllow, backend, bounceDock, files, findPairedPhone, getViewer, notifications, onChange } = deps;
   const { powerMonitor, runs, windows } = deps;
   const handled = new Map<string, RequestHandling>();
-  /** What the service lists as pending. */
+  /** Ids of the requests that the service lists as pending. */
   let listed = new Set<string>();
   let refusedUnread = new Set<string>();
-  /** Claims without an answer, which may still reach the service. */
+  /** Requests whose claim got no answer: it may have reached the service all the same. */
   const unclearClaims = new Set<string>();
   const queue = createApprovalQueue({
     async ask(handling, signal) {
@@ -55,12 +55,12 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       const answer = await windows.requestApproval({ request, inspection, email, alwaysAllowConfirmed, signal });
       if (answer.action !== "allow_always" || handling.phase !== "window") return answer;
       try {
-        // Here, while no other card is open: it may answer the next ones, too.
+        // Saved before the next card opens, since the permission may cover that request, too.
         await alwaysAllow.remember(request, answer);
         return answer;
       } catch (error) {
         backend.logEvent("always_allow_failed", { error });
-        // The person has allowed this request in any case.
+        // Runs the request all the same: the person has allowed it, even if the permission couldn't be saved.
         return { action: "run" };
       }
     },
@@ -94,7 +94,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       settleUnclearClaims();
     },
 
-    /** Lets go of everything that doesn't run yet. Listed again, it starts over. */
+    /** Drops every request that isn't running yet. If it is listed again, it starts over. */
     drop(): void {
       queue.clear();
       for (const [requestId, handling] of handled) {
@@ -104,7 +104,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       }
     },
 
-    /** Forgets the list, and gives what doesn't run of it. */
+    /** Clears the list, and returns the ids of the requests on it that aren't running. */
     takeListed(): string[] {
       const requestIds = [...listed].filter((requestId) => handled.get(requestId)?.phase !== "running");
       listed = new Set();
@@ -127,7 +127,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
   }
 
   function update(handling: RequestHandling, request: ComputerAccessRequest): void {
-    // What was inspected and shown stays what is asked for: the service may not put something else in its place.
+    // Keeps the payload that was inspected and shown: the service must not replace it.
     const { operation, payload } = handling.request;
     handling.request = { ...request, operation, payload } as ComputerAccessRequest;
     if (request.phoneApprovedAt !== null && isWaitingForApproval(handling)) {
@@ -135,7 +135,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
     }
   }
 
-  /** A failure of the client's own must not leave the agent waiting. */
+  /** Runs a step. If it fails, refuses the request, so that the agent isn't left waiting. */
   async function guard(handling: RequestHandling, step: () => Promise<void>): Promise<void> {
     try {
       await step();
@@ -151,7 +151,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
     const isAllowed = await alwaysAllow.allows(request);
     if (!isAllowed && isLocked() && !(await findPairedPhone())) return refuse(handling, { reason: "away" });
     if (!isLive(handling)) return;
-    // Unanswered it stays with the service, which has a limit of its own.
+    // If the service can't be reached, drops the request: the service ends it by itself after some time.
     if (!(await backend.tell("acknowledge", { requestId, needsApproval: !isAllowed }))) return end(handling);
     if (request.operation === "get") {
       const found = await inspectRequest(request, { backend, files });
@@ -161,7 +161,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       if (!isAllowed) await reportInspection(requestId, found, backend);
     }
     if (!isLive(handling)) return;
-    // Asked again: a look at a large folder takes long enough to change one's mind, either way.
+    // Checked again: inspecting a large folder takes a while, and the permission may have changed meanwhile.
     if (await alwaysAllow.allows(handling.request)) {
       if (isLive(handling)) await approve(handling, handling.request, "always_allow");
     } else {
@@ -171,7 +171,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
 
   async function seekApproval(handling: RequestHandling): Promise<void> {
     const phone = await findPairedPhone();
-    // From here on nothing waits, or an approval or an unlocked screen could slip through.
+    // No `await` from here on, or an approval or an unlock could go unnoticed.
     if (!isLive(handling)) return;
     if (!listed.has(handling.request.requestId)) return end(handling);
     if (isApprovedByPhone(handling, phone)) return approve(handling, handling.request, "phone");
@@ -183,12 +183,12 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
 
   async function followPhone(handling: RequestHandling): Promise<void> {
     const phone = await findPairedPhone();
-    // Whoever has said yes meanwhile was first.
+    // Another approval may have come first.
     if (!isWaitingForApproval(handling) || !isApprovedByPhone(handling, phone)) return;
     await approve(handling, handling.request, "phone");
   }
 
-  /** Each approval counts once: the service may want another one. */
+  /** Each approval counts once: after a claim, the service may ask for a new one. */
   function isApprovedByPhone({ request, usedPhoneApproval }: RequestHandling, phone: string | null): boolean {
     const { phoneApprovedAt, phoneApprovedPairingId, requestId } = request;
     if (phoneApprovedAt === null || phoneApprovedAt === usedPhoneApproval) return false;
@@ -231,7 +231,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
     }
   }
 
-  /** What waits behind the card has its answer as well. */
+  /** Also approves the waiting requests that the new permission covers. */
   function allowFromNowOn(
     handling: RequestHandling,
     shown: ComputerAccessRequest,
@@ -245,7 +245,7 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
     return ended;
   }
 
-  /** The first yes takes the request, before anything waits: two must never run it twice. */
+  /** The first approval takes the request before any `await`, so that a second one can't run it again. */
   async function approve(
     handling: RequestHandling,
     request: ComputerAccessRequest,
@@ -264,11 +264,14 @@ export function createRequestDecisions(deps: RequestDecisionsDeps) {
       return seekApproval(handling);
     }
     end(handling);
-    // The claim before this one has counted after all.
+    // This refusal shows that the earlier claim did reach the service: the agent still waits for its result.
     if (outcome === "refused" && wasUnclear) await runs.complete(requestId);
   }
 
-  /** A claim whose answer got lost may have counted all the same, and then nobody would run the request. */
+  /**
+   * A claim whose answer got lost may have reached the service all the same. Once the request is no longer listed,
+   * reports it as stopped, since nobody would run it.
+   */
   function settleUnclearClaims(): void {
     for (const requestId of unclearClaims) {
       if (listed.has(requestId)) continue;

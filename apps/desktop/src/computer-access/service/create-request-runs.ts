@@ -22,7 +22,7 @@ export interface RequestRunsDeps {
   running: ReturnType<typeof createRunningRequests>;
 }
 
-/** What the agent gets to know. */
+/** What the agent is told. */
 interface Completion {
   outcome: "completed" | "failed" | "stopped";
   result: ComputerAccessCopyResult | ComputerAccessRunResult | null;
@@ -33,15 +33,15 @@ const STOPPED: Completion = { outcome: "stopped", result: null, failureReason: n
 
 export type RequestRuns = ReturnType<typeof createRequestRuns>;
 
-/** Does what someone has allowed, once, and tells the agent how it went, whatever happens. */
+/** Runs each approved request once, and tells the agent how it ended, even if it failed. */
 export function createRequestRuns(deps: RequestRunsDeps) {
   const { backend, executor, fetchImpl, files, notifications, openThread, running } = deps;
   const claimed = new Set<string>();
   return { complete, execute };
 
   /**
-   * Runs the request as the person has seen it. Answers "needs_approval" when the service wants another word, "refused"
-   * when it came too late, and "unclear" when nobody knows whether the service now counts on this computer.
+   * Runs the request as the person has seen it. Returns "needs_approval" when the service wants a new approval,
+   * "refused" when the request has ended, and "unclear" when the claim got no answer but may have reached the service.
    */
   async function execute(
     handling: RequestHandling,
@@ -66,11 +66,11 @@ export function createRequestRuns(deps: RequestRunsDeps) {
       }
       return "refused";
     }
-    // One word is good for one run, also when the service hands a request over twice.
+    // One approval allows one run, even if the service hands a request over twice.
     if (claimed.has(requestId)) return "ended";
     claimed.add(requestId);
     if (!isLive(handling)) {
-      // Paused or turned off meanwhile. The agent would wait for what never runs.
+      // Paused or turned off meanwhile. Without a result, the agent would keep waiting.
       await complete(requestId, STOPPED);
       return "ended";
     }
@@ -120,7 +120,7 @@ export function createRequestRuns(deps: RequestRunsDeps) {
     return files.copy({ inspection, signal: stop.signal });
   }
 
-  /** Without it, the agent still has the beginning. */
+  /** Null when the upload fails: the agent still gets the beginning of the output. */
   async function keepOutput(requestId: string, output: Buffer): Promise<string | null> {
     try {
       const uploadUrl = readText(asRecord(await backend.call("outputUploadUrl", { requestId }))?.uploadUrl);

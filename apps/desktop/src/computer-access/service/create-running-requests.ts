@@ -2,7 +2,7 @@ import type { ComputerAccessRequest } from "../computer-access-request.ts";
 import type { ComputerAccessNotifications, ShownNotification } from "./computer-access-notifications.ts";
 import { describeRunning } from "./request-wording.ts";
 
-/** What is over sooner needs nobody's attention. */
+/** Requests that end sooner aren't shown. */
 const RUNNING_NOTICE_DELAY_MS = 1_000;
 
 export interface RunningRequestsDeps {
@@ -14,7 +14,7 @@ export interface RunningRequestsDeps {
 interface RunningRequest {
   request: ComputerAccessRequest;
   stop(): void;
-  /** Once it is shown, the menu has the request too. */
+  /** Null until the request has run for a second. From then on, the menu lists the request, too. */
   notification: ShownNotification | null;
   timer: NodeJS.Timeout;
 }
@@ -41,7 +41,10 @@ export function createRunningRequests({ notifications, onChange, openThread }: R
 
     stop: (requestId: string): void => running.get(requestId)?.stop(),
 
-    /** What one account has allowed may not arrive in the next one. Commands end by themselves, and send nothing there. */
+    /**
+     * For a change of accounts: a copy that one account has allowed must not be uploaded to the next one. Commands go
+     * on until they end by themselves.
+     */
     stopCopies(): void {
       for (const { request, stop } of running.values()) if (request.operation === "get") stop();
     },

@@ -3,10 +3,10 @@ import type { GetRequest } from "../computer-access-request.ts";
 import { type ComputerAccessFiles, readFailureReason } from "../files/create-computer-access-files.ts";
 import type { BackendCalls } from "./create-backend-calls.ts";
 
-/** Why a request doesn't run, as the agent gets to know it. */
+/** Why a request doesn't run, as the agent is told. */
 export interface Refusal {
   reason: "away" | "blocked_path" | "denied" | "failed" | "not_found" | "too_large";
-  /** For "failed". */
+  /** Set only if the reason is "failed". */
   failureReason?: "read_denied" | "read_failed";
 }
 
@@ -24,7 +24,7 @@ export async function inspectRequest(
   }
 }
 
-/** Lets the phone show the same size and warnings. */
+/** Tells the service the size and the warnings, so that the phone can show them, too. */
 export async function reportInspection(
   requestId: string,
   { cloudOnlyCount, fileCount, itemKind, sensitive, sizeBytes }: CopyableItem,

@@ -1,19 +1,19 @@
 import { asRecord, isRecord, type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { ComputerAccessRequest } from "../computer-access-request.ts";
 
-/** What the service says whenever something changes that this computer should know. */
+/** What the service sends whenever something changes for this computer. */
 export interface ComputerAccessPendingUpdate {
-  /** The account that the rest is about. */
+  /** The account that the update is about. */
   viewerUserId: string;
-  /** Whether agents turn to this computer; an account has one at a time. */
+  /** Whether agents use this computer. An account has one active computer at a time. */
   active: boolean;
-  /** The one that they turn to. */
+  /** The name of the computer that agents use. */
   activeComputerName: string;
   available: boolean;
   phone: { pairingId: string; name: string } | null;
   phonePairing: PhonePairingOffer | null;
   requests: ComputerAccessRequest[];
-  /** Requests that nobody could show as they are. */
+  /** Requests with invalid fields, which can't be shown. */
   unreadableRequestIds: string[];
 }
 
@@ -53,10 +53,10 @@ function parseOffer(value: unknown): PhonePairingOffer | null {
   return phone && readText(code) && isNumber(expiresAt) ? { ...phone, code: readText(code), expiresAt } : null;
 }
 
-/** Null unless everything that decides what runs is as it must be. */
+/** Null unless all fields that decide what runs are valid. */
 function parseRequest(value: JsonRecord): ComputerAccessRequest | null {
   const { operation, requestId } = value;
-  // Kept as it came: what the service hands over to run has to be the very same.
+  // Kept unchanged: the payload that comes with the claim must be identical.
   const payload = readRecord(value.payload);
   const isReadable =
     operation === "run" ? isRunPayload(payload) : operation === "get" && isWellFormedText(payload.path);
@@ -93,7 +93,7 @@ function isRunPayload({ command, cwd, timeoutMs }: JsonRecord): boolean {
   return isWellFormedText(command) && (cwd === null || isWellFormedText(cwd)) && isNumber(timeoutMs) && timeoutMs > 0;
 }
 
-/** Half a character would become another one on its way to the system. */
+/** False for text with a lone surrogate: when passed to the system, that would turn into another character. */
 function isWellFormedText(value: unknown): value is string {
   return typeof value === "string" && value.isWellFormed();
 }

@@ -5,29 +5,29 @@ import type { ShownNotification } from "./computer-access-notifications.ts";
 /** How far this computer is with one request. */
 export interface RequestHandling {
   phase: HandlingPhase;
-  /** As it is listed by now, with the payload that it came with. */
+  /** The request as the service lists it now, but with the payload that it first had. */
   request: ComputerAccessRequest;
-  /** Of what the agent wants a copy of. */
+  /** The file or folder that the agent wants a copy of; null until it has been inspected. */
   inspection: CopyableItem | null;
   /** Tells the person that the request waits for them. */
   notice: ShownNotification | null;
-  /** The phone's approval that has been tried already. */
+  /** `phoneApprovedAt` of the phone approval that has been used already. */
   usedPhoneApproval: number | null;
 }
 
 export type HandlingPhase =
   | "deciding"
-  /** The screen is locked. */
+  /** The screen is locked, so only the paired phone can approve the request. */
   | "waiting_phone"
   | "queued"
   /** Its card is open. */
   | "window"
-  /** Someone has said yes, and nobody else can say so again. */
+  /** Further approvals have no effect. */
   | "approved"
   | "running"
   | "done";
 
-/** Look after each wait: whoever has dropped the request has said that it is done. */
+/** Check it after each `await`: a request that was dropped meanwhile is "done". */
 export function isLive({ phase }: RequestHandling): boolean {
   return phase !== "done";
 }

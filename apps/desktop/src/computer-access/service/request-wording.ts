@@ -14,7 +14,7 @@ export function describeRunning(request: ComputerAccessRequest): string {
   return request.operation === "run" ? `Running ${describeSource(request)}` : `Copying ${describeSource(request)}`;
 }
 
-/** Null where the person has just clicked for it, and needs no word. */
+/** Null for a completed request that the person approved with a click: it needs no notification. */
 export function describeEnd(
   request: ComputerAccessRequest,
   outcome: "completed" | "failed" | "stopped",

@@ -45,7 +45,7 @@ test("a copy is inspected before anyone is asked, and what was inspected is copi
   expect(computer.files.copy).toHaveBeenCalledWith({ inspection: NOTES, signal: expect.any(AbortSignal) });
 });
 
-test("a path that the service changes behind the person's back leads nowhere", async () => {
+test("a copy fails when the service changes the path after the inspection", async () => {
   const computer = setUpService();
   await computer.start();
   const other = getRequest("r2", { payload: { path: "~/keys", reason: "To read" } });
@@ -56,7 +56,7 @@ test("a path that the service changes behind the person's back leads nowhere", a
     expect(computer.cards[0]?.asked.request.requestId).toBe("r2");
     return computer.cards[0]!;
   });
-  // It was inspected as it first came, and the card shows both.
+  // The card still shows the path that was inspected.
   expect(card.asked.request.payload).toMatchObject({ path: "~/notes" });
   card.answer({ action: "copy" });
   await vi.waitFor(() =>
@@ -64,7 +64,7 @@ test("a path that the service changes behind the person's back leads nowhere", a
   );
 });
 
-test("whatever keeps a copy from the card reaches the agent", async () => {
+test("requests that can't be shown on a card are refused with the reason", async () => {
   const computer = setUpService();
   const { inspect } = computer.files;
   inspect.mockResolvedValueOnce({ status: "blocked_path" } as never);
@@ -85,15 +85,15 @@ test("whatever keeps a copy from the card reaches the agent", async () => {
 
 test.each([
   ["another command", { command: "rm -rf ~", cwd: null, timeoutMs: 30_000, reason: "To be up to date" }],
-  ["another order", { cwd: null, command: "git pull", timeoutMs: 30_000, reason: "To be up to date" }],
-  ["nothing", undefined],
-])("nothing runs when the service hands over %s than what was shown", async (_what, payload) => {
+  ["the fields in another order", { cwd: null, command: "git pull", timeoutMs: 30_000, reason: "To be up to date" }],
+  ["no payload", undefined],
+])("nothing runs when the claim returns %s", async (_what, payload) => {
   const computer = setUpService();
   computer.answers.claim = () => ({ ok: true, payload });
   await computer.start();
   computer.list([runRequest("r1")]);
   const card = await openCard(computer);
-  // Also when the list has changed behind the open card.
+  // The card showed another payload, even if the service now lists this one.
   if (payload) computer.list([runRequest("r1", { payload })]);
   card.answer({ action: "run" });
   await vi.waitFor(() => expect(computer.callsOf("complete")).toHaveLength(1));
@@ -102,7 +102,7 @@ test.each([
   expect(computer.executor.run).not.toHaveBeenCalled();
 });
 
-test("two approvals run a command once", async () => {
+test("a command that is approved twice runs only once", async () => {
   const computer = setUpService();
   const phone = { pairingId: "p1", name: "Pocket" };
   await computer.allowlist.setPairedPhone({ userId: "mira", pairingId: "p1", now: 1 });
@@ -122,7 +122,7 @@ test("two approvals run a command once", async () => {
   await vi.waitFor(() => expect(computer.callsOf("complete")).toHaveLength(1));
   expect(computer.callsOf("claim")).toEqual([{ requestId: "r1", approvedBy: "click" }]);
 
-  // Nor does it run once more when the service still has it and hands it over again.
+  // The service still lists the request and lets it be claimed again, but the command must not run again.
   await computer.service.reconnect();
   computer.list([runRequest("r1")]);
   (await openCard(computer)).answer({ action: "run" });
@@ -131,7 +131,7 @@ test("two approvals run a command once", async () => {
   expect(computer.runs).toHaveLength(1);
 });
 
-test("what one account has allowed isn't copied to the next one; its commands go on", async () => {
+test("a change of accounts stops copies, but not commands", async () => {
   const computer = setUpService();
   const stopped: string[] = [];
   computer.files.copy.mockImplementationOnce(
@@ -157,7 +157,7 @@ test("what one account has allowed isn't copied to the next one; its commands go
 });
 
 test.each(["pause", "turn-off", "quit"])(
-  "a %s counts while a claim is on its way, and the agent hears of it",
+  "a %s during a claim keeps the command from running, and the agent is told",
   async (how) => {
     const computer = setUpService();
     const claim = Promise.withResolvers<object>();
@@ -175,7 +175,7 @@ test.each(["pause", "turn-off", "quit"])(
   },
 );
 
-test("a failure of the client's own reaches the agent, and nothing seems to run any longer", async () => {
+test("an error in the client is reported to the agent, and the request no longer shows as running", async () => {
   const computer = setUpService();
   computer.files.copy.mockRejectedValueOnce(new Error("No."));
   computer.executor.run.mockImplementationOnce(() => {
@@ -198,7 +198,7 @@ test("a failure of the client's own reaches the agent, and nothing seems to run 
   expect(computer.service.getMenuState()).toEqual({ status: "on", pendingCount: 0, running: [] });
 });
 
-test("a refused claim asks again or says that it came too late", async () => {
+test("after a refused claim, the card opens again or a notification says that the request has ended", async () => {
   const computer = setUpService();
   const codes = ["needs_approval", "expired"];
   computer.answers.claim = () => ({ ok: false, code: codes.shift() });
@@ -211,7 +211,7 @@ test("a refused claim asks again or says that it came too late", async () => {
   expect(computer.executor.run).not.toHaveBeenCalled();
 });
 
-test("an answer that gets lost on its way is asked for again, and the agent never waits in vain", async () => {
+test("when a claim gets no answer, the card opens again, and the agent gets a result in any case", async () => {
   const computer = setUpService();
   const lose = () => Promise.reject(new Error("Timed out."));
   const bodies = () => computer.shown.map(({ body }) => body);
@@ -226,7 +226,7 @@ test("an answer that gets lost on its way is asked for again, and the agent neve
   const again = await openCard(computer);
   expect(again.asked.request.requestId).toBe("r1");
 
-  // The first answer has arrived after all.
+  // The first claim did reach the service, which therefore refuses the second one.
   computer.answers.claim = () => ({ ok: false, code: "ended" });
   again.answer({ action: "run" });
   await vi.waitFor(() => expect(computer.callsOf("complete")).toEqual([{ requestId: "r1", ...STOPPED }]));
@@ -240,7 +240,7 @@ test("an answer that gets lost on its way is asked for again, and the agent neve
   expect(computer.cards).toEqual([]);
 });
 
-test("cards come one after the other, and go with their request", async () => {
+test("cards open one after the other, and close when their request ends", async () => {
   const computer = setUpService();
   await computer.start();
   const requests = ["r1", "r2", "r3"].map((requestId) => runRequest(requestId));
@@ -263,7 +263,7 @@ test("cards come one after the other, and go with their request", async () => {
   ]);
 });
 
-test("who is away is answered for, unless their phone can", async () => {
+test("while the screen is locked, requests are refused unless the paired phone can approve them", async () => {
   const computer = setUpService();
   const phone = { pairingId: "p1", name: "Pocket" };
   const approve = (pairingId: string, phoneApprovedAt: number) =>
@@ -296,7 +296,7 @@ test("who is away is answered for, unless their phone can", async () => {
 
 const always = { level: "always", source: "forgebay", endsAt: null, standingAccessAllowed: true };
 
-test("what the person always allows here runs without a question, and nothing else does", async () => {
+test("what the person always allows here runs without asking, and nothing else does", async () => {
   const computer = setUpService();
   await computer.start();
   // The service alone can't allow anything.
@@ -321,7 +321,7 @@ test("what the person always allows here runs without a question, and nothing el
   expect(await computer.service.getAlwaysAllowCount()).toBe(0);
 });
 
-test("a permission for three hours is one, also for what waits behind the card", async () => {
+test("a permission for three hours also covers the requests that wait behind the card", async () => {
   const computer = setUpService();
   await computer.start();
   computer.list([runRequest("r1"), runRequest("r2"), runRequest("r3", { sourceInstanceId: "forgebay-2" })]);
@@ -339,7 +339,7 @@ test("a permission for three hours is one, also for what waits behind the card",
   expect(entry!.endsAt! - Date.now()).toBeLessThanOrEqual(10_800_000);
 });
 
-test("what runs longer shows, and stops with one click", async () => {
+test("a command that runs for a second is shown, and one click stops it", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const computer = setUpService();
@@ -367,7 +367,7 @@ test("what runs longer shows, and stops with one click", async () => {
   expect(computer.service.getMenuState().running).toEqual([]);
 });
 
-test("a long output goes to the service, and its loss costs only itself", async () => {
+test("a long output is uploaded, and the result arrives even if that fails", async () => {
   const computer = setUpService();
   await computer.start();
   computer.fetchImpl.mockResolvedValueOnce(new Response("", { status: 500 }));
@@ -392,7 +392,7 @@ test("a long output goes to the service, and its loss costs only itself", async 
   );
 });
 
-test("a broken address for an output, which may hold a secret, isn't repeated", async () => {
+test("the error about an invalid upload URL doesn't quote it, since it may hold a secret", async () => {
   const sent = uploadOutput(Buffer.from("much"), { fetchImpl: fetch, uploadUrl: "/output?token=secret" });
   await expect(sent).rejects.toThrow(/^(?!.*secret)/);
 });

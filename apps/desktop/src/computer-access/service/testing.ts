@@ -17,7 +17,7 @@ type Question<Name extends "confirmPhonePairing" | "requestApproval"> = Paramete
   signal: AbortSignal;
 };
 
-/** A card or window that a test answers. Its own signal closes it. */
+/** A card or window that a test answers. Aborting `asked.signal` closes it. */
 export interface OpenWindow<Asked, Answer> {
   asked: Asked;
   answer(answer: Answer): void;
@@ -60,7 +60,7 @@ export const NOTES: CopyableItem = {
   sensitive: false,
 };
 
-/** The service on a computer whose person, agents, commands and files are a test's. */
+/** The computer access service with fakes for the person, the agents, the commands and the files. */
 export function setUpService({ enabled = true } = {}) {
   const userDataPath = mkdtempSync(join(tmpdir(), "computer-access-"));
   const log = vi.fn();
@@ -173,7 +173,7 @@ export function setUpService({ enabled = true } = {}) {
       await service.start();
       calls.length = 0;
     },
-    /** What the service's backend lists now. */
+    /** Sends an update with these requests, as the backend does. */
     list(requests: (GetRequest | RunRequest)[], change: object = {}): void {
       for (const { payload, requestId } of requests) payloads.set(requestId, payload);
       const account = { viewerUserId: "mira", active: true, activeComputerName: "Desk", available: true };

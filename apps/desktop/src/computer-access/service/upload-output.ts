@@ -5,12 +5,12 @@ export type FetchImpl = (url: string, options: RequestInit) => Promise<Response>
 
 const UPLOAD_TIMEOUT_MS = 2 * 60_000;
 
-/** Leaves a command's full output with the service. Gives its storage id, if the service names one. */
+/** Uploads a command's full output. Resolves to its storage id, if the service returns one. */
 export async function uploadOutput(
   output: Buffer,
   { fetchImpl, uploadUrl }: { fetchImpl: FetchImpl; uploadUrl: string },
 ): Promise<string | null> {
-  // Whoever has the address may write there, and a failed fetch repeats it.
+  // The URL is secret, since it allows uploads. `fetch` would quote an invalid one in its error.
   if (!URL.canParse(uploadUrl)) throw new Error("The service gave no address for the output.");
   const response = await fetchImpl(uploadUrl, {
     method: "POST",

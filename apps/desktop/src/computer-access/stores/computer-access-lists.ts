@@ -1,7 +1,7 @@
 import { asRecord, isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import type { AlwaysAllowKey } from "../computer-access-settings-state.ts";
 
-/** What the person has allowed at this computer, beyond single requests. */
+/** The permissions that the person has given at this computer, beyond single requests. */
 export interface ComputerAccessLists {
   version: 1;
   alwaysAllow: readonly AlwaysAllowEntry[];
@@ -17,7 +17,7 @@ export interface AlwaysAllowEntry extends UserAlwaysAllowKey {
   /** For a forgebay: whether it is its project's Template box. */
   templateBox: boolean;
   confirmedAt: number;
-  /** Null until the person takes it back. */
+  /** When the permission ends. Null if it is valid until the person withdraws it. */
   endsAt: number | null;
 }
 
@@ -29,7 +29,7 @@ export interface PairedPhone {
 
 export const EMPTY_LISTS: ComputerAccessLists = { version: 1, alwaysAllow: [], phoneApproval: null };
 
-/** Drops entries that are damaged: their requests are asked about again. */
+/** Drops damaged entries: the person is asked again about requests that such an entry allowed. */
 export function parseComputerAccessLists(text: string): ComputerAccessLists {
   const lists = asRecord(JSON.parse(text));
   if (lists?.version !== 1) throw new Error("Unknown computer access list version.");

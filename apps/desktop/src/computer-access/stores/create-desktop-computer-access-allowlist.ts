@@ -13,7 +13,7 @@ import { createHeldFile } from "./create-held-file.ts";
 
 export interface AllowlistDeps {
   userDataPath: string;
-  /** Where it is null, the file is readable text. */
+  /** When null, the file is plain text. */
   encryption: AllowlistEncryption | null;
   log(message: string): void;
 }
@@ -31,8 +31,8 @@ interface HeldLists extends ComputerAccessLists {
 export type DesktopComputerAccessAllowlist = ReturnType<typeof createDesktopComputerAccessAllowlist>;
 
 /**
- * What runs without a question: only confirmations given at this computer count, whatever the service says. A file that
- * can't be read counts as empty, so that the questions come back.
+ * Stores what the person has allowed in advance. Only permissions given at this computer count, whatever the service
+ * says. A file that can't be read counts as empty, so that the person is asked again.
  */
 export function createDesktopComputerAccessAllowlist({ encryption, log, userDataPath }: AllowlistDeps) {
   const path = join(userDataPath, "computer-access-allowlist.enc");

@@ -3,7 +3,7 @@ import { createTurns } from "@orvane/forgebay-core/create-turns";
 export interface HeldFile<Value> {
   /** What the file holds since the last finished change. */
   get(): Promise<Value>;
-  /** Changes build on each other, in the order in which they were asked for. One that can't be written changes nothing. */
+  /** Applies one change after the other, in the order of the calls. A change that can't be written has no effect. */
   change(edit: (value: Value) => Value): Promise<Value>;
 }
 

@@ -21,7 +21,7 @@ const openList = (encryption: AllowlistEncryption | null = null, log = vi.fn()) 
   log,
 });
 
-test("a computer keeps its id, and changes asked for at once all count", async () => {
+test("a computer keeps its id, and simultaneous changes all apply", async () => {
   const state = openState();
   const [first, second] = await Promise.all([state.get(), state.get()]);
   expect(first.computerId).toBe(second.computerId);
@@ -39,7 +39,7 @@ test.each([
   ["damaged", "{", null],
   ["of another version", '{"version":2,"computerId":"a"}', null],
   ["without an account", '{"version":1,"computerId":" a ","enabledUserId":" ","enabledEmail":"x","paused":true}', "a"],
-])("a file that is %s means off", async (_what, text, computerId) => {
+])("with a file that is %s, computer access is off", async (_what, text, computerId) => {
   await writeFile(join(userDataPath, "computer-access.json"), text);
   expect(await openState().get()).toMatchObject({
     computerId: computerId ?? expect.stringMatching(/^[\w-]{36}$/),
@@ -64,7 +64,7 @@ test("a change that can't be written changes nothing, and the next one goes thro
 
 const entry = { userId: "mira", scope: "forgebay", id: "i1", name: "tidewatch", templateBox: false } as const;
 
-test("a confirmation counts for its own source until its end", async () => {
+test("a confirmation is valid only for its own account and source, and until it expires", async () => {
   const list = openList();
   await Promise.all([
     list.confirmAlwaysAllow({ ...entry, endsAt: 20, now: 10 }),
@@ -76,7 +76,7 @@ test("a confirmation counts for its own source until its end", async () => {
   for (const other of [{ now: 30 }, { userId: "ana" }, { scope: "project" }, { id: "i2" }]) {
     expect(await find(other)).toBeNull();
   }
-  // Confirming anything also forgets what has run out, removing doesn't.
+  // A confirmation also drops expired entries, a removal doesn't.
   await list.removeAlwaysAllow({ ...entry, id: "i2" });
   expect(JSON.parse(await read("computer-access-allowlist.enc")).alwaysAllow).toHaveLength(2);
   await list.confirmAlwaysAllow({ ...entry, id: "i2", endsAt: null, now: 15 });
@@ -91,9 +91,9 @@ test("a confirmation counts for its own source until its end", async () => {
 
 const isLinux = process.platform === "linux";
 test.runIf(isLinux)(
-  "a pause, and what is taken back, outlast the client also where a full disk has no room for a second file",
+  "a pause and a withdrawn permission are saved even when a full disk has no room for a second file",
   async () => {
-    // In the deepest of folders, temporary files find no room for their longer names.
+    // Stands in for a full disk: the path is so long that a temporary file's longer name doesn't fit.
     const depth = 4_095 - "/computer-access-allowlist.enc".length;
     const full = userDataPath.padEnd(depth, `/${"n".repeat(200)}`).replace(/\/$/, "n");
     await mkdir(full, { recursive: true });
@@ -115,7 +115,7 @@ test.runIf(isLinux)(
   },
 );
 
-test("a phone counts for the account that allowed it", async () => {
+test("a newly paired phone replaces the last one, and counts only for its own account", async () => {
   const list = openList();
   await list.setPairedPhone({ userId: "tomas", pairingId: "p1", now: 1 });
   await list.setPairedPhone({ userId: "mira", pairingId: "p2", now: 1 });
@@ -124,7 +124,7 @@ test("a phone counts for the account that allowed it", async () => {
   expect(await list.pairedPhoneFor("mira")).toBeNull();
 });
 
-test("damaged entries go, and a list that can't be read is empty until the next confirmation", async () => {
+test("damaged entries are dropped, and an unreadable list counts as reset until the next confirmation", async () => {
   const path = join(userDataPath, "computer-access-allowlist.enc");
   const good = { ...entry, confirmedAt: 1, endsAt: null };
   const damaged = [{ ...good, templateBox: undefined }, { ...good, confirmedAt: 0 }, { ...good, endsAt: "5" }, null];
@@ -141,7 +141,7 @@ test("damaged entries go, and a list that can't be read is empty until the next 
   expect(await list.listForUser("mira", 5)).toMatchObject({ alwaysAllow: [{ id: "i1" }], wasReset: false });
 });
 
-test("where the system encrypts, nobody who only writes the file allows anything", async () => {
+test("where the list is encrypted, writing the file isn't enough to allow anything", async () => {
   const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x55));
   const encryption: AllowlistEncryption = {
     whenReady: async () => {},

@@ -17,13 +17,13 @@ test.each([
   [{ ...box, left: "300" }, content, 1, null],
   [{ ...box, top: Number.NaN }, content, 1, null],
   [undefined, content, 1, null],
-])("the card stands above the message box %o", (given, window, zoomFactor, expected) => {
+])("the card stands above the message box if there is room: %o", (given, window, zoomFactor, expected) => {
   const anchor = placeAbove(given, window, zoomFactor);
   if (expected) expect(anchor).toMatchObject(expected);
   else expect(anchor).toBeNull();
 });
 
-test("the card never grows out of its room", () => {
+test("the card is never higher than the room that it has", () => {
   const anchor = placeAbove({ ...box, top: 300 }, content, 1);
   expect(placeCard({ width: 700, height: 2_000 }, anchor, content)).toEqual({
     ...{ width: 700, height: 272 },

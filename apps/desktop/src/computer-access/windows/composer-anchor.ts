@@ -5,7 +5,7 @@ import type { PlatformWindow } from "../../platform/windows.ts";
 /** The place above the message box in the main window, in whole points of the screen. */
 export interface ComposerAnchor {
   x: number;
-  /** Where the card ends. */
+  /** The card's lower edge. */
   bottom: number;
   width: number;
   /** How high the card may be there. */
@@ -14,11 +14,11 @@ export interface ComposerAnchor {
 
 export const CARD_MARGIN = 16;
 const CARD_GAP_ABOVE_COMPOSER = 12;
-// In the page's pixels: larger text needs more room.
+// In CSS pixels, so that these limits grow with the page's zoom: larger text needs more room.
 const CARD_MIN_WIDTH = 360;
 const CARD_MAX_WIDTH = 960;
 const CARD_MIN_ROOM = 200;
-/** A page that loads or hangs says nothing. */
+/** How long to wait for the page's answer: while it loads or hangs, none comes. */
 const PATIENCE_MS = 1_000;
 
 const COMPOSER_SCRIPT = `(${findComposer})()`;
@@ -33,7 +33,7 @@ export async function readComposerAnchor(parent: PlatformWindow): Promise<Compos
   }
 }
 
-/** The box is what the page says of it: it moves the card within the window, and can do no more. */
+/** The page reports the box, so it isn't trusted: it can only move the card within the window. */
 export function placeAbove(box: unknown, content: Rectangle, zoomFactor: number): ComposerAnchor | null {
   const { left, top, width } = (box ?? {}) as Record<string, unknown>;
   if (!isFiniteNumber(left) || !isFiniteNumber(top) || !isFiniteNumber(width)) return null;

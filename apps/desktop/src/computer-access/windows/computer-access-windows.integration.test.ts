@@ -89,7 +89,7 @@ function createPerson(window: PlatformWindow) {
   const person = {
     ...{ page, window },
     isReady: () => vi.waitFor(async () => expect(await page("document.body.className")).not.toContain("arming")),
-    /** Clicks once the button takes it; with a time, the hand moved then, and the page hears of it now. */
+    /** Waits until the button accepts clicks, then clicks. With `time`, sends a click with that timestamp at once. */
     async click(text: string, time?: number) {
       if (!time) await person.isReady();
       const place = await page(`(() => {
@@ -122,7 +122,7 @@ test.each<[string[], Omit<ApprovalInput, "email">, object]>([
     { request: { ...run("ls"), setting: { ...common.setting, level: "always", source: "project", endsAt: 1 } } },
     { action: "allow_always", scope: "project", duration: "3h" },
   ],
-])("a person clicks %j", async (buttons, input, expected) => {
+])("the card returns the answer that the person clicked: %j", async (buttons, input, expected) => {
   const { ask } = await openMain();
   const { answer, card } = await ask(input);
   for (const button of buttons) await card.click(button);
@@ -130,13 +130,13 @@ test.each<[string[], Omit<ApprovalInput, "email">, object]>([
   expect(card.window.isDestroyed()).toBe(true);
 });
 
-test("no click counts that was on its way when the card changed, and none of a script's", async () => {
+test("clicks made before the card changed are ignored, and so are clicks by scripts", async () => {
   const { ask, main, windows } = await openMain();
   const { answer, card } = await ask({ request: run("ls") });
   const moveComposer = (top: number) =>
     main.webContents.executeJavaScript(`document.querySelector("div").style.top = "${top}px"`);
 
-  // A dialog that the person has just answered hands the focus on.
+  // A click right after the card gets the focus may be meant for a dialog that the person has just answered.
   await card.page(`addEventListener("focus", ({ timeStamp }) => { focused = performance.timeOrigin + timeStamp; })`);
   await card.isReady();
   card.window.focus();
@@ -199,7 +199,7 @@ test("what the card shows is the command, character by character", async () => {
   expect(places).toEqual(inReadingOrder);
 });
 
-test("the card comes with the main window in use, and stands above its message box or in its corner", async () => {
+test("the card appears once the main window is in use, above its message box or in its corner", async () => {
   const { findWindow, main, windows } = await openMain();
   const elsewhere = new browser.BrowserWindow();
   const input = { request: run("ls"), email: "" };
@@ -226,7 +226,7 @@ test("the card comes with the main window in use, and stands above its message b
   await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1300 - 16 }));
   main.setBounds({ width: 1000, height: 300 });
   await vi.waitFor(() => expect(edges()).toMatchObject({ y: 50 + 96, right: 1100 - 16, bottom: 350 - 16 }));
-  // Its scrollbar takes no room from the text.
+  // The card's scrollbar takes no room from the text.
   expect(await page("document.querySelector('section:not([hidden])').offsetWidth")).toBe(window.getBounds().width);
 
   window.webContents.zoomFactor = 1.2;
@@ -241,7 +241,7 @@ test("the card comes with the main window in use, and stands above its message b
   expect(await answer).toEqual({ action: "dismissed" });
 });
 
-test("the card has the workbench's size and colours, and F6 leads to it and back", async () => {
+test("the card follows the workbench's zoom and the colour scheme, and F6 moves the focus to it and back", async () => {
   const { ask, main } = await openMain();
   main.webContents.zoomFactor = 1.5;
   onTestFinished(() => {
@@ -268,7 +268,7 @@ test("the card has the workbench's size and colours, and F6 leads to it and back
   expect(await answer).toEqual({ action: "deny" });
 });
 
-test("a page that hangs in the main window doesn't keep the card away", async () => {
+test("the card opens even if the main window's page hangs", async () => {
   const { ask, main } = await openMain();
   void main.webContents.executeJavaScript("for (;;);").catch(() => {});
   const { answer, card } = await ask({ request: run("ls") });
@@ -277,7 +277,7 @@ test("a page that hangs in the main window doesn't keep the card away", async ()
   expect(await answer).toEqual({ action: "deny" });
 });
 
-test("a command is shown whole however long it is, and a card whose page is lost allows nothing", async () => {
+test("a command is shown whole however long it is, and a card whose page crashes allows nothing", async () => {
   const { ask, log } = await openMain();
   const { answer, card } = await ask({ request: run("echo 1\n".repeat(50_000)) });
   await card.click("Details");
@@ -289,7 +289,7 @@ test("a command is shown whole however long it is, and a card whose page is lost
   ]);
 });
 
-test("a confirmation is a yes only by its own button, and floats when the person works elsewhere", async () => {
+test("only the confirming button means yes, and the window floats when the person works elsewhere", async () => {
   const { findWindow, main, windows } = await openMain();
   for (const [button, isConfirmed] of [
     ["Turn on", true],

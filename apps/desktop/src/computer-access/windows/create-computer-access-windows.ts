@@ -13,10 +13,10 @@ import { createWindowOpener, type PageWindow, type WindowOpenerDeps } from "./op
 
 export interface ApprovalInput {
   request: ComputerAccessRequest;
-  /** Of the path that a "get" request names. */
+  /** What is at the path that a "get" request names. */
   inspection?: CopyableItem | null;
   email: string;
-  /** Whether this computer has confirmed what the service's settings always allow. */
+  /** Whether the person has confirmed the service's "always" setting at this computer. */
   alwaysAllowConfirmed?: boolean;
   signal?: AbortSignal | undefined;
 }
@@ -32,7 +32,7 @@ export interface ComputerAccessWindows {
     code: string;
     signal?: AbortSignal;
   }): Promise<boolean>;
-  /** Opens the approval card. One at a time. */
+  /** Opens the approval card. Only one may be open at a time. */
   requestApproval(input: ApprovalInput): Promise<ComputerAccessApprovalAnswer>;
   /** Brings the client forward, and with it the card. */
   showApproval(): void;
@@ -73,7 +73,7 @@ export function createComputerAccessWindows({
         title: "Pair a phone?",
         document: buildPhonePairingDocument(pairing),
         signal,
-        // The phone asks, while the person may be typing.
+        // Leaves the focus where it is: the question comes from the phone, while the person may be typing here.
         focus: false,
       }),
     async requestApproval({ alwaysAllowConfirmed = false, email, inspection = null, request, signal }) {
@@ -119,7 +119,7 @@ export function createComputerAccessWindows({
     runInCard(`for (const queue of document.querySelectorAll(".queue")) queue.textContent = ${text}`);
   }
 
-  /** Its page may go at any moment. */
+  /** Runs a script in the card's page. Ignores failures, since the page may close at any moment. */
   function runInCard(script: string): void {
     if (!approvalWindow || approvalWindow.isDestroyed()) return;
     approvalWindow.webContents.executeJavaScript(script).catch(() => {});

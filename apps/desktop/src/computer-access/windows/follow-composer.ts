@@ -9,9 +9,9 @@ const CARD_FOLLOW_INTERVAL_MS = 500;
 
 export interface FollowingCard {
   fit(): Promise<void>;
-  /** Shows the card now and whenever the main window is there, and moves it with the message box. */
+  /** Shows the card now and whenever the main window is visible, and moves it with the message box. */
   appear(): void;
-  /** To call once its window has gone. */
+  /** Call it once the card's window has closed. */
   stop(): void;
 }
 
@@ -67,7 +67,7 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
     fittedTo = describePlace();
   }
 
-  /** Whoever reads the workbench in a larger size reads its questions so, too, until they choose another for the card. */
+  /** Applies each change of the workbench's zoom to the card. Until the next change, people can zoom the card alone. */
   function followZoom(): void {
     if (zoomFactor === parent.webContents.zoomFactor) return;
     zoomFactor = parent.webContents.zoomFactor;
@@ -80,7 +80,7 @@ export function followComposer(card: PlatformWindow, parent: PlatformWindow, con
     if (found !== TIMED_OUT) anchor = found;
   }
 
-  /** People can zoom the card as well. */
+  /** What the card's size and place depend on. The card's own zoom is included, since people can change that, too. */
   function describePlace(): string {
     const zooms = [card, parent].map(({ webContents }) => webContents.zoomFactor);
     return JSON.stringify([zooms, anchor ?? parent.getBounds()]);

@@ -3,8 +3,8 @@ import type { KeyInput } from "../../platform/web-contents.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 
 /**
- * F6 leads from the main window to a question that came up without taking the keyboard, and back. Answers how to stop once
- * the question has gone.
+ * Lets F6 move the focus between the main window and a question's window, which appeared without taking the focus.
+ * Returns a function that removes the shortcut once the question has closed.
  */
 export function leadKeyboard(main: PlatformWindow, question: PlatformWindow): () => void {
   const leadTo =

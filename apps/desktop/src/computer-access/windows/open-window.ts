@@ -12,14 +12,14 @@ import { watchSurroundings } from "./watch-surroundings.ts";
 
 export interface PageWindow {
   title: string;
-  /** The complete page. */
+  /** The page's complete HTML. */
   document: string;
   signal?: AbortSignal | undefined;
   /** Whether the window takes the keyboard when it comes up. */
   focus: boolean;
-  /** The approval card waits until the person works in the main window, and then belongs to it. */
+  /** Whether this is the approval card. It opens only once the person works in the main window, and belongs to it. */
   card?: boolean;
-  /** The page is there, though nobody sees it yet. */
+  /** Called when the page has loaded, before the window is shown. */
   onLoaded?(window: PlatformWindow): void;
 }
 
@@ -36,13 +36,13 @@ const START_LIMIT_MS = 20_000;
 export function createWindowOpener({ app, BrowserWindow, getParentWindow, isDark, log }: WindowOpenerDeps) {
   return openWindow;
 
-  /** What the person chose on the page; null when the window went without an answer. Rejects when it failed. */
+  /** What the person chose on the page; null if the window closed without an answer. Rejects if the window failed. */
   async function openWindow({ card = false, document, focus, onLoaded, signal, title }: PageWindow): Promise<unknown> {
     const parent = card ? await waitForAppWindow(app, getParentWindow, signal) : appWindowInUse(getParentWindow);
     if (signal?.aborted || (card && !parent)) return null;
 
     const main = findMainWindow();
-    // Questions have its size of text, and aren't wider.
+    // Questions have the main window's zoom, and aren't wider than it.
     const bounds = main?.getBounds();
     const zoomFactor = main?.webContents.zoomFactor ?? 1;
     const look = {

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { createPageControls } from "./page-controls.ts";
 
-test("a click doesn't count that the page took before it heard of a change", async () => {
+test("a click that the page accepted before it learned of a change doesn't count", async () => {
   vi.useFakeTimers({ toFake: ["performance"] });
   onTestFinished(() => void vi.useRealTimers());
   const clicks = [{ action: "run" }, { action: "deny" }];

@@ -5,29 +5,29 @@ import { BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 import { CLICK_SETUP_SCRIPT, type PageClick } from "../pages/click-setup-script.ts";
 import { CARD_MARGIN } from "./composer-anchor.ts";
 
-/** Until the page has told its own. */
+/** The size until the page has been measured. */
 export const INITIAL_SIZE = { width: 560, height: 260 };
 
 export interface PageControls {
   /** Fills the window with a complete page. */
   load(document: string): Promise<void>;
   install(): Promise<void>;
-  /** Clicks count again once the page has stood still for a while. */
+  /** Ignores clicks until the page has been unchanged for a short time. */
   arm(): Promise<void>;
   nextClick(): Promise<PageClick | undefined>;
-  /** Gives the page a width, or its own as far as the main window has that, and says how large it then is. */
+  /** Sets the page's width, or lets the page choose its own up to the main window's. Returns the resulting size. */
   measure(main?: Rectangle, width?: number): Promise<QuestionSize>;
-  /** Does work on the window, one piece after the other. One that fails leaves the window as it was. */
+  /** Runs work on the window, one piece after the other. Failures are ignored. */
   queue(work: () => unknown): Promise<void>;
-  /** Does what the person will see. No click counts that was on its way meanwhile. */
+  /** Runs work that changes what the person sees. Clicks made meanwhile don't count. */
   change(work: () => unknown): Promise<void>;
 }
 
-/** The only scripts that run in the page of a computer-access window. */
+/** Controls the page of a computer-access window with the client's scripts: the page has none of its own. */
 export function createPageControls(window: PlatformWindow): PageControls {
   let queued = Promise.resolve();
   let changedAt = Number.NEGATIVE_INFINITY;
-  // A window that has just gone throws at once.
+  // Async, since a window that has just closed throws synchronously.
   const run = async (script: string) => window.webContents.executeJavaScript(script);
   const arm = () => {
     changedAt = performance.now();
@@ -37,7 +37,7 @@ export function createPageControls(window: PlatformWindow): PageControls {
   return {
     async load(document) {
       await window.loadURL("data:text/html;charset=utf-8,");
-      // An address can't hold more than two megabytes, and half of that takes Chromium many seconds.
+      // Not as part of the URL: URLs can't exceed two megabytes, and even one megabyte takes Chromium many seconds.
       await run(`document.write(${JSON.stringify(document)}); document.close()`);
     },
     install: () => run(CLICK_SETUP_SCRIPT),
@@ -45,7 +45,7 @@ export function createPageControls(window: PlatformWindow): PageControls {
     async nextClick() {
       for (;;) {
         const click: PageClick | undefined = await run("nextClick()");
-        // The page hears of a change a moment after it, and may have taken a click until then.
+        // Ignores clicks just after a change: the page learns of it a moment later, and accepts them until then.
         const isTooEarly = performance.now() < changedAt + BUTTON_DELAY_MS;
         if (!isTooEarly || !click || "step" in click) return click;
       }

@@ -3,9 +3,9 @@ import { listenToEach } from "../../platform/events.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 
 /**
- * Tells whenever a window may have come to lie where something else was a moment ago: it or its parent moves, or another
- * window of the client goes from above it. A page can bring that about just before a click that it knows will come.
- * Answers how to stop.
+ * Calls `onChange` whenever the window may suddenly have come under the pointer: it or its parent moves, or another of
+ * the client's windows closes above it. A page can cause that right before a click that it expects. Returns a function
+ * that stops the watch.
  */
 export function watchSurroundings({
   app,
@@ -20,7 +20,7 @@ export function watchSurroundings({
 }): () => void {
   const others = new Map<PlatformWindow, () => void>();
   const noteFocus = (_event: unknown, focused: PlatformWindow) => {
-    // The click that gives the window itself the focus is also one for its page.
+    // Ignores focus on the window itself: the click that caused it is also meant for the window's page.
     if (focused === window) return;
     onChange();
     if (!others.has(focused)) others.set(focused, listenToEach(focused, ["closed", "hide"], onChange));

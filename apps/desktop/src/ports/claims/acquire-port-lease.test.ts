@@ -19,7 +19,7 @@ import { createPortLeaseRecord } from "./port-lease-record.ts";
 import { readPortLeaseSnapshot } from "./read-port-lease-snapshot.ts";
 
 const HOUR_MS = 3_600_000;
-/** Finds every lease stale. */
+/** Makes every lease stale. */
 const AT_ONCE = -1;
 const localPort = 3000;
 const program = join(import.meta.dirname, "acquire-port-lease.ts");
@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(runtimeDir, { recursive: true, force: true }));
 
-test("a lease is two private files that the family's programs can read, until it is released", async () => {
+test("a lease is two private files, in a format that other programs read, until it is released", async () => {
   const record = createRecord("desktop-1f");
   const { handle } = await take(record);
   expect(read("3000.lock")).toBe("desktop-1f");
@@ -56,7 +56,7 @@ test("a lease is two private files that the family's programs can read, until it
   expect(JSON.parse(read("3000.json"))).toMatchObject({ alias: "renamed", createdAt: record.createdAt });
   expect(handle.record.updatedAt >= record.createdAt).toBe(true);
 
-  // The refresh under way may not bring the record back.
+  // The pending refresh must not restore the record.
   const refreshed = handle.refresh();
   await Promise.all([handle.release(), handle.release()]);
   await refreshed;
@@ -70,16 +70,16 @@ const old = { ...fresh, updatedAt: "2026-05-01T11:59:49.999Z" };
 test.each([
   ["nothing", null, null, "missing", false],
   ["a record as old as allowed, and no lock", null, fresh, "active", true],
-  ["a record that is older, with a new lock", 0, old, "stale", true],
+  ["a record that is too old, with a new lock", 0, old, "stale", true],
   ["a new record of a program that has ended", 0, { ...fresh, pid: 2 ** 31 - 1 }, "stale", true],
-  ["a record of the future", 60, { ...fresh, updatedAt: "2030-01-01T00:00:00.000Z" }, "active", true],
+  ["a record from the future", 60, { ...fresh, updatedAt: "2030-01-01T00:00:00.000Z" }, "active", true],
   ["a lock whose record is not written yet", 0, null, "active", false],
   ["a lock whose record was never written", 11, null, "stale", false],
   ["a record without a time, with a new lock", 0, { ...fresh, updatedAt: "soon" }, "active", true],
   ["a record without a time, and no lock", null, { ...fresh, updatedAt: "soon" }, "stale", true],
   ["a record of an unknown program", 0, { ...old, holder: "other" }, "active", false],
   ["a damaged record", 11, [fresh], "stale", false],
-])("%s", async (_name, lockAgeSeconds, record, kind, hasRecord) => {
+])("reads the lease's state from %s", async (_name, lockAgeSeconds, record, kind, hasRecord) => {
   mkdirSync(at(""));
   if (lockAgeSeconds !== null) {
     writeFileSync(at("3000.lock"), "other");
@@ -91,7 +91,7 @@ test.each([
   expect(snapshot).toEqual({ kind, record: hasRecord ? record : null });
 });
 
-test("another program's port is left alone while it lives, and taken over when it was killed", async ({ signal }) => {
+test("another program's lease is respected while it runs, and taken over after it was killed", async ({ signal }) => {
   using other = spawn(process.execPath, ["--no-warnings", "--input-type=module", "--eval", holdScript("fgbd-7")], {
     stdio: ["ignore", "pipe", "inherit"],
     signal,
@@ -105,7 +105,7 @@ test("another program's port is left alone while it lives, and taken over when i
   });
   other.kill("SIGKILL");
   await exited;
-  // Left by one that was killed during a takeover.
+  // Left behind by a program that was killed during a takeover.
   writeFileSync(at("3000.lock.turn"), "");
   utimesSync(at("3000.lock.turn"), 1, 1);
   const { snapshot } = await take(createRecord("desktop-1"));
@@ -113,7 +113,7 @@ test("another program's port is left alone while it lives, and taken over when i
   expect(read("3000.lock")).toBe("desktop-1");
 });
 
-test("a holder that slept too long leaves the lease to its new holder, and has it back when that one goes", async () => {
+test("a holder that slept too long loses its lease, and gets it back when the new holder releases it", async () => {
   const { handle: sleeper } = await take(createRecord("desktop-1"));
   const { handle: next } = await take(createRecord("fgbd-7"));
   const readAll = () => readdirSync(at("")).map((name) => [name, read(name)]);
@@ -133,7 +133,7 @@ test("a holder that slept too long leaves the lease to its new holder, and has i
   await last.release();
 });
 
-test("leases where someone else has led the client count for nothing", async () => {
+test("a folder for leases that isn't the user's own is rejected", async () => {
   await take(createRecord("fgbd-7"));
   const theirs = join(runtimeDir, "theirs");
   symlinkSync(runtimeDir, theirs);
@@ -142,7 +142,7 @@ test("leases where someone else has led the client count for nothing", async () 
   await expect(acquirePortLease({ ...place, record: createRecord("desktop-1") })).rejects.toThrow("another user");
 });
 
-test("one of many takes a stale lease over", async () => {
+test("only one of many programs takes over a stale lease", async () => {
   await take(createRecord("dead"));
   writeFileSync(at("3000.json"), JSON.stringify(old));
   const ids = Array.from({ length: 20 }, (_, index) => `desktop-${index}`);
@@ -176,7 +176,7 @@ async function take(record: ReturnType<typeof createRecord>) {
   return result;
 }
 
-/** What another program of the family does: takes the port and stays. */
+/** A script that takes the lease and keeps running, as another program does. */
 function holdScript(id: string): string {
   const request = { localPort, record: createRecord(id), runtimeDir, staleAfterMs: HOUR_MS };
   return `

@@ -12,11 +12,14 @@ import {
 const MAX_TRIES = 3;
 
 export interface PortLeaseHandle {
-  /** As last written. */
+  /** The record as last written. */
   readonly record: PortLeaseRecord;
-  /** Keeps the lease from getting stale. Fails when it was released, or while a holder that found it stale has it. */
+  /**
+   * Keeps the lease from becoming stale. Fails after the release, or while another holder has the lease because it had
+   * become stale.
+   */
   refresh(nextRecord?: PortLeaseRecord): Promise<void>;
-  /** Gives the port to whoever wants it next. A lease that was lost stays with its new holder. */
+  /** Frees the lease, unless another holder has taken it over. */
   release(): Promise<void>;
 }
 
@@ -24,7 +27,7 @@ export type PortLeaseResult =
   | { kind: "acquired"; handle: PortLeaseHandle; snapshot: PortLeaseSnapshot }
   | { kind: "occupied"; snapshot: PortLeaseSnapshot };
 
-/** Keeps the family's other programs off a local port, and this one off theirs. Take it before the port itself. */
+/** Takes a local port's lease, which keeps Orvane's programs off each other's ports. Take it before the port itself. */
 export async function acquirePortLease({
   record,
   staleAfterMs,
@@ -49,7 +52,7 @@ export async function acquirePortLease({
 
   async function removeStale(): Promise<boolean> {
     const holder = await files.readHolder();
-    // Another program may have taken it over since the last look.
+    // Another program may have taken over the lease since the last look.
     if ((await readSnapshot()).kind !== "stale") return false;
     await files.remove(holder);
     return true;
@@ -69,7 +72,7 @@ function createHandle(files: ReturnType<typeof createPortLeaseFiles>, record: Po
         if (isReleased) throw new Error("Port lease has already been released.");
         record = { ...(nextRecord ?? record), createdAt: record.createdAt, updatedAt: new Date().toISOString() };
         if (await files.writeRecord(record)) return;
-        // Whoever took it over found the port itself in use, and left again.
+        // Takes the lease back if the process that took it over found the port in use, and gave up.
         if ((await files.createLock()) && (await files.writeRecord(record))) return;
         throw new Error("Port lease has been lost to another holder.");
       }),

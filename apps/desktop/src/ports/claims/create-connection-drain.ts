@@ -4,9 +4,9 @@ import { type PortTimers, systemPortTimers } from "./port-timers.ts";
 
 /** Ends the connections of closed ports. */
 export interface ConnectionDrain {
-  /** Gives them that much longer, so that a page can finish what it loads; for ever with `Infinity`. */
+  /** Ends these connections after `drainMs`, so that a page can finish loading; never with `Infinity`. */
   endAfter(sockets: ReadonlySet<Socket>, drainMs: number): void;
-  /** Gives all that are left that much longer, at most. */
+  /** Ends all remaining connections after at most `drainMs`. */
   endAllAfter(drainMs: number): void;
 }
 
@@ -24,14 +24,14 @@ export function createConnectionDrain(timers: PortTimers): ConnectionDrain {
   };
 
   function end(sockets: Iterable<Socket>, drainMs: number): void {
-    // A timer would take `Infinity` for no time at all.
+    // `setTimeout` would treat `Infinity` as no delay.
     if (drainMs === Number.POSITIVE_INFINITY) return;
     if (drainMs > 0) timers.after(drainMs, () => end(sockets, 0));
     else for (const socket of sockets) endNow(socket);
   }
 }
 
-/** For ports whose connections nobody ends earlier. */
+/** For ports that never need `endAllAfter`: their connections always get the full drain time. */
 export const systemDrain = createConnectionDrain(systemPortTimers);
 
 function endNow(socket: Socket): void {

@@ -26,7 +26,7 @@ await buildPortProbe(place);
 const realProbe = resolveDesktopPortProbePath({ ...place, arch, platform });
 
 test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
-  "a port that a server holds on %s is refused by that name, and claimed when the server ends",
+  "a port in use on %s is refused with that address, and can be claimed once the server ends",
   async (host) => {
     const { port, server: other } = await holdTestPort(host);
     const listenOnLocalhostPort = createListener({ probePath: realProbe });
@@ -42,7 +42,7 @@ test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])(
   },
 );
 
-test("a claimed port is nobody else's on either address, until it is given up", async () => {
+test("a claimed port is held on both loopback addresses until it is released", async () => {
   const port = await findTestPort();
   const { server } = await createListener({ probePath: realProbe })({ port });
   server.on("connection", (socket) => socket.end("ours"));
@@ -59,13 +59,13 @@ test.each([
   ["exit 3", { message: "This process may not listen on localhost:9.", code: "EACCES" }],
   ["echo out of memory >&2; exit 2", { message: "Port probe failed for localhost:9: out of memory" }],
   ["kill -9 $$", { message: expect.stringMatching(/^Port probe failed for localhost:9: Command failed/) }],
-])("a probe that ends with '%s'", async (script, failure) => {
+])("no port can be claimed while the probe ends with '%s'", async (script, failure) => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   await expect(createListener({ probePath: writeProbe(script) })({ port: 9 })).rejects.toMatchObject(failure);
   expect(log).toHaveBeenCalledTimes(script === "exit 3" ? 0 : 1);
 });
 
-test("without the probe, Linux still keeps claims off taken ports, and macOS can't", async () => {
+test("without the probe, Linux still refuses taken ports, and macOS claims none", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   vi.spyOn(console, "error").mockReturnValue();
   const probePath = join(folder, "missing");
@@ -81,7 +81,7 @@ test("without the probe, Linux still keeps claims off taken ports, and macOS can
   );
 });
 
-test("on macOS a low port is for launchd, and only when a rule names it", async () => {
+test("on macOS, a port below 1024 is claimed through launchd, and only if a rule names it", async () => {
   const relayed = { localPort: 80, relayed: true as const, server: createServer() };
   const listenThroughLaunchd = vi.fn(async () => relayed);
   const claim = createListener({ platform: "darwin", probePath: writeProbe("exit 0"), listenThroughLaunchd });

@@ -3,16 +3,16 @@ import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { answerOnIpv6Loopback, listenOnLoopbackPort } from "../../foundation/listen-on-loopback-port.ts";
 import type { ProbePort } from "./create-port-probe.ts";
 
-/** On macOS, launchd alone holds the ports below. */
+/** On macOS, only launchd can listen on ports below this one. */
 export const MIN_UNPRIVILEGED_PORT = 1024;
 export const LOW_PORT_NEEDS_RULE_CODE = "LOW_PORT_NEEDS_RULE";
 
 export interface LocalhostPortClaim {
-  /** What people connect to. */
+  /** The port to which people connect. */
   localPort: number;
   /** True when launchd holds the port and passes its connections on to the server. */
   relayed?: true;
-  /** The caller's to close, which gives the port up. */
+  /** The caller closes it to release the port. */
   server: Server;
 }
 

@@ -14,24 +14,24 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])("a server on %s has its port until it ends", async (host) => {
+test.each(["0.0.0.0", "::", "127.0.0.1", "::1"])("a port is taken while a server listens on %s", async (host) => {
   const { port, server } = await holdTestPort(host);
   await expect(createCheck("linux")(port)).rejects.toMatchObject({ code: "EADDRINUSE" });
   await once(server.close(), "close");
   await createCheck("linux")(port);
-  // Taken ports are looked at every second, for months.
+  // Taken ports are checked every second, possibly for months: that must not start a program each time.
   expect(probePort).not.toHaveBeenCalled();
 });
 
-/** With the seconds since the last one. */
+/** One check: the seconds since the previous one, what the server does by then, and the expected answer. */
 type Look = [seconds: number, server: "up" | "down", answer: "free" | "refused"];
 
 test.each<[string, ...Look[]]>([
   ["was never there", [0, "down", "free"]],
   ["ends", [0, "up", "refused"], [1, "down", "refused"], [8, "down", "refused"], [1, "down", "free"]],
   ["restarts", [0, "up", "refused"], [1, "down", "refused"], [5, "up", "refused"], [5, "down", "refused"]],
-  ["ended while nobody looked", [0, "up", "refused"], [3600, "down", "free"]],
-])("two wait for the port of a server that %s", async (_name, ...looks) => {
+  ["ended while nobody checked", [0, "up", "refused"], [3600, "down", "free"]],
+])("simultaneous checks agree about a port whose server %s", async (_name, ...looks) => {
   vi.useFakeTimers({ toFake: ["performance"] });
   const check = createCheck("linux");
   const { port, server } = await holdTestPort("127.0.0.1");
@@ -49,9 +49,9 @@ test.each<[string, ...Look[]]>([
 });
 
 test.each([
-  ["a sign-in needs the port now", true],
-  ["it was this client's own, for a sign-in", false],
-])("nobody waits for a server to come back: %s", async (_name, isAwaited) => {
+  ["a sign-in needs it", true],
+  ["this client itself listened there for a sign-in", false],
+])("a port is free as soon as its server ends if %s", async (_name, isAwaited) => {
   const { port, server } = await holdTestPort("127.0.0.1");
   const check = createCheck("linux", isAwaited ? [] : [port]);
   await expect(check(port)).rejects.toMatchObject({ code: "EADDRINUSE" });
@@ -59,7 +59,7 @@ test.each([
   await check(port, { isAwaited });
 });
 
-test("macOS is asked without listening beside a port's server, and every ten seconds unless somebody waits", async () => {
+test("on macOS the port is probed instead of opened, and only every ten seconds unless a sign-in waits", async () => {
   vi.useFakeTimers({ toFake: ["performance"] });
   const listen = vi.spyOn(Server.prototype, "listen");
   const check = createCheck("darwin");

@@ -4,22 +4,28 @@ import type { ProbePort } from "./create-port-probe.ts";
 
 export const EDITOR_PORT_CODE = "EDITOR_PORT";
 
-/** For how long a port isn't free after a server was seen there: people's own restart whenever a file is saved. */
+/**
+ * How long a port counts as taken after a server was last seen there: people's own servers restart whenever a file is
+ * saved.
+ */
 const RESTART_MS = 10_000;
 
-/** `isAwaited` has it look anew, however recent the last refusal is, and wait for no server to come back. */
+/**
+ * With `isAwaited`, only the port's state at this moment counts: a port that is free now passes, even if its last
+ * server may be restarting.
+ */
 export type CheckLocalhostPort = (port: number, options?: { isAwaited?: boolean }) => Promise<void>;
 
 interface Refusal {
   reason: unknown;
   lookedAt: number;
-  /** When a server was last seen there, which may come back. */
+  /** When a server was last seen on the port. It may be restarting. */
   serverAt: number;
 }
 
 /**
- * Fails for a port that can't be had now, and takes nothing for it. Taken ports are tried again every second, so whoever
- * wants one asks here before anything that costs more. Only a claim tells for sure that a port is free.
+ * Fails for a port that can't be claimed now, without claiming it. Taken ports are retried every second, so this cheap
+ * check comes before anything that costs more. Only a claim proves that a port is free.
  */
 export function createLocalhostPortCheck({
   editorPorts,
@@ -27,14 +33,14 @@ export function createLocalhostPortCheck({
   probePort,
   signInPorts,
 }: {
-  /** Those on which this client, or another one, shows the machines' editors. */
+  /** Ports on which this client, or another one, shows the machines' editors. */
   editorPorts: readonly number[];
   platform: NodeJS.Platform;
   probePort: ProbePort;
-  /** Those on which this client itself listens for a while. No server restarts there. */
+  /** Ports on which this client itself listens during sign-ins. If one is taken, no server is assumed there. */
   signInPorts: readonly number[];
 }): CheckLocalhostPort {
-  /** For how long a look counts. On macOS, each starts a program. */
+  /** How long a refusal is reused: only on macOS, where each check starts a program. */
   const lookMs = platform === "darwin" ? RESTART_MS : 0;
   const refusals = new Map<number, Refusal>();
   const looks = new Map<number, Promise<void>>();
@@ -43,7 +49,7 @@ export function createLocalhostPortCheck({
     if (editorPorts.includes(port)) throw new CodedError(`localhost:${port} is the editor's.`, EDITOR_PORT_CODE);
     const last = refusals.get(port);
     if (last && !isAwaited && performance.now() - last.lookedAt < lookMs) throw last.reason;
-    // Two looks at a time would take each other for a server.
+    // Shares a running check: two at once would mistake each other's listener for a server.
     const look = looks.get(port) ?? lookAt(port).finally(() => looks.delete(port));
     looks.set(port, look);
     await look;
@@ -51,11 +57,11 @@ export function createLocalhostPortCheck({
     if (refusal && !isAwaited) throw refusal.reason;
   };
 
-  /** Fails for a taken port. A free one keeps its refusal for as long as its server may come back. */
+  /** Fails for a taken port. If the port is free, keeps the last refusal while the server may still be restarting. */
   async function lookAt(port: number): Promise<void> {
     const last = refusals.get(port);
     try {
-      // macOS lets a listener stand beside a server on all addresses, and leads the server's clients to it.
+      // Doesn't listen on macOS: that succeeds even beside a server on all addresses, and would take its connections.
       await (platform === "darwin" ? probePort(port) : tryToListen(port));
     } catch (reason) {
       const lookedAt = performance.now();
@@ -69,13 +75,14 @@ export function createLocalhostPortCheck({
     }
     refusals.delete(port);
     const lookedAt = performance.now();
-    // Nobody may have looked for hours, as while another machine was selected: that server is gone.
+    // If the server was last seen hours ago, before another machine was selected, it isn't restarting.
     if (last && lookedAt - last.serverAt < lookMs + RESTART_MS) refusals.set(port, { ...last, lookedAt });
   }
 }
 
 async function tryToListen(port: number): Promise<void> {
-  // Most servers answer on IPv4. Asked first, it spares people's clients a moment in which ::1 seems to answer.
+  // Most servers listen on IPv4. Trying that first avoids a brief listener on ::1, which could get the server's
+  // connections.
   for (const host of ["127.0.0.1", "::1"] as const) {
     const answer = await probeLoopback(port, host);
     if (answer === "unavailable") throw new CodedError(`localhost:${port} is in use.`, "EADDRINUSE");

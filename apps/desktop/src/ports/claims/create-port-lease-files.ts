@@ -8,8 +8,8 @@ import type { resolvePortLeasePaths } from "./read-port-lease-snapshot.ts";
 const PRIVATE_NEW = { flag: "wx", mode: 0o600 };
 
 /**
- * The two files of a port's lease, as one holder changes them. A lease changes hands when its holder sleeps for too long,
- * at any moment, so every step makes sure whose it is.
+ * Reads and changes the two files of a port's lease for one holder. When a holder sleeps for too long, another program
+ * may take over at any moment, so each step checks who has the lease.
  */
 export function createPortLeaseFiles(
   { lockPath, metadataPath }: ReturnType<typeof resolvePortLeasePaths>,
@@ -22,12 +22,12 @@ export function createPortLeaseFiles(
     return (await readFileIfPresent(lockPath))?.toString() ?? null;
   }
 
-  /** False when another holder was faster. */
+  /** Creates the lock file. Returns false if another holder was faster. */
   async function createLock(): Promise<boolean> {
     return unless("EEXIST", writeFile(lockPath, ownHolder, PRIVATE_NEW));
   }
 
-  /** False, and nothing written, when the lease isn't this holder's any more. */
+  /** Writes the record. Returns false, and writes nothing, if the lease no longer belongs to this holder. */
   async function writeRecord(record: PortLeaseRecord): Promise<boolean> {
     const temporary = `${metadataPath}.tmp-${randomUUID()}`;
     try {
@@ -41,16 +41,16 @@ export function createPortLeaseFiles(
     return true;
   }
 
-  /** Removes the lease if it is that holder's. Takes several steps, so only `inTurn`. */
+  /** Removes the lease if `holder` has it. Takes several steps, so call it only within `inTurn`. */
   async function remove(holder: string | null): Promise<void> {
     if ((await readHolder()) !== holder) return;
     await rm(metadataPath, { force: true });
-    // Programs that know of no turns may have taken the port just now.
+    // Looks again: a program that doesn't use the turn file may have taken the lease just now.
     if ((await readHolder()) === holder) await rm(lockPath, { force: true });
   }
 }
 
-/** False when the change fails for this reason. */
+/** Waits for the change. Returns false if it fails with this error code. */
 async function unless(code: string, change: Promise<void>): Promise<boolean> {
   try {
     await change;

@@ -9,7 +9,7 @@ const PROBE_LIMIT_MS = 30_000;
 
 export type ProbePort = (port: number) => Promise<void>;
 
-/** Runs `port-probe`, which fails for a port on which a server answers, or which this user may not have. */
+/** Runs `port-probe`, which fails for a port on which a server answers, or on which this user may not listen. */
 export function createPortProbe({ platform, probePath }: { platform: NodeJS.Platform; probePath: string }): ProbePort {
   let isMissingLogged = false;
 
@@ -20,7 +20,7 @@ export function createPortProbe({ platform, probePath }: { platform: NodeJS.Plat
       const { code, stdout = "", stderr = "" } = error as { code?: unknown; stdout?: string; stderr?: string };
       if (code === 1) throw new CodedError(`localhost:${port} is in use on ${stdout.trim()}.`, "EADDRINUSE");
       if (code === 3) throw new CodedError(`This process may not listen on localhost:${port}.`, "EACCES");
-      // Linux itself refuses a port that any server would answer; it only doesn't say on which address.
+      // Linux can do without the probe: listening on a taken port fails anyway, only without saying on which address.
       if (code === "ENOENT" && platform === "linux") {
         if (!isMissingLogged) console.warn(LOG_TAG, "port probe missing", { probePath });
         isMissingLogged = true;

@@ -23,7 +23,7 @@ afterEach(() => {
   ports.close();
 });
 
-test("a listener keeps its lease fresh, also when a client can't be accepted", async () => {
+test("a listener keeps its lease fresh, also when a connection can't be accepted", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   let refreshes = 0;
   const result = await openLeasedListener({
@@ -45,10 +45,10 @@ test("a listener keeps its lease fresh, also when a client can't be accepted", a
 });
 
 test.each([
-  ["half an answer", (socket: Socket) => socket.write("half"), "ECONNRESET"],
-  ["a whole answer that is still on its way", (socket: Socket) => socket.end("whole"), "whole"],
-  ["nothing", () => {}, ""],
-])("a client that has %s when its port is closed", async (_name, answer, outcome) => {
+  ["resets a connection that has carried half an answer", (socket: Socket) => socket.write("half"), "ECONNRESET"],
+  ["lets a whole answer arrive that is still on its way", (socket: Socket) => socket.end("whole"), "whole"],
+  ["just ends a connection without an answer", () => {}, ""],
+])("closing a port %s", async (_name, answer, outcome) => {
   const accepted = Promise.withResolvers<Socket>();
   const listening = await openLeasedListener({ ...ports, createRecord, onConnection: accepted.resolve, port: 3000 });
   const { readToEnd, socket: client } = await ports.visit(3000);
@@ -65,7 +65,7 @@ test.each([
   expect(failure ?? heard).toBe(outcome);
 });
 
-test("a taken port costs no lease and no claim", async () => {
+test("a taken port is neither leased nor claimed", async () => {
   const listenOnLocalhostPort = vi.fn();
   const checkLocalhostPort = () => Promise.reject(new Error("in use"));
   const changes = { checkLocalhostPort, listenOnLocalhostPort, onConnection: () => {} };
@@ -74,7 +74,7 @@ test("a taken port costs no lease and no claim", async () => {
   expect(existsSync(join(ports.resolveRuntimeDir(), "port-leases"))).toBe(false);
 });
 
-test("a folder for leases that can't be had is logged, once for all ports", async () => {
+test("an unusable folder for leases is logged once for all ports", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   const resolveRuntimeDir = () => import.meta.filename;
   for (const port of [3000, 3001]) {

@@ -14,19 +14,19 @@ const PORT_LEASE_REFRESH_MS = 2_000;
 export const PORT_LEASE_STALE_AFTER_MS = 10_000;
 
 export interface LeasedListenerPlace {
-  /** Fails for a port that can't be had now, at next to no cost. */
+  /** A cheap check, which fails for a port that can't be claimed now. */
   checkLocalhostPort: CheckLocalhostPort;
   /** Claims exactly this port of localhost. */
   listenOnLocalhostPort(request: LocalhostPortRequest): Promise<{ server: Server }>;
-  /** The folder of the family daemon's socket. */
+  /** The folder of `forgebayd.sock`, which Orvane's programs share. */
   resolveRuntimeDir(): string;
 }
 
 export interface LeasedListenerRequest extends LeasedListenerPlace, LocalhostPortRequest {
-  /** What the family's programs read about the port; asked anew at each refresh. */
+  /** What Orvane's other programs read about the port. Called again for each refresh. */
   createRecord(): PortLeaseRecord;
   onConnection(socket: Socket): void;
-  /** Gives the port up while it is being claimed. */
+  /** Aborting makes the claim fail, but only until it begins to listen on the port. */
   signal?: AbortSignal;
   drain?: ConnectionDrain;
   timers?: PortTimers;
@@ -44,7 +44,7 @@ export type LeasedListenerResult =
 
 let isLeaseFailureLogged = false;
 
-/** Takes a port's lease, then the port, and keeps both. Fails as the claim of the port does. */
+/** Takes a port's lease, then the port, and keeps both. Fails when the port can't be claimed. */
 export async function openLeasedListener({
   checkLocalhostPort,
   createRecord,
@@ -77,7 +77,7 @@ export async function openLeasedListener({
   }
 
   const sockets = new Set<Socket>();
-  // A connection that can't be accepted, as when files run out, is its client's loss alone.
+  // Ignores connections that can't be accepted, as with too many open files: no others are affected.
   server.on("error", () => {});
   server.on("connection", (socket) => {
     sockets.add(socket);
@@ -86,7 +86,8 @@ export async function openLeasedListener({
     onConnection(socket);
   });
   const refreshing = timers.every(PORT_LEASE_REFRESH_MS, () => {
-    // One that others took over comes back when they find the port in use.
+    // Ignores failures: a program that has taken over the lease finds the port in use and gives up, so a later refresh
+    // gets the lease back.
     lease.refresh(createRecord()).catch(() => {});
   });
   return { kind: "listening", listener: { close, relayed: server instanceof RelayedServer } };
@@ -95,13 +96,13 @@ export async function openLeasedListener({
     refreshing.cancel();
     server.close();
     drain.endAfter(sockets, drainMs);
-    // The next holder of the lease must find the port free.
+    // Ends the launchd job first: the next holder of the lease must find the port free.
     if (server instanceof RelayedServer) await server.releaseJob();
     await release(lease);
   }
 }
 
-/** Gives the port's lease. Where nobody has that, fails for a port that can't be had now. */
+/** Reads the port's lease. If nobody holds the lease, rejects when the port itself can't be claimed now. */
 export async function lookAtPort(
   port: number,
   { checkLocalhostPort, resolveRuntimeDir }: Omit<LeasedListenerPlace, "listenOnLocalhostPort">,
@@ -112,14 +113,14 @@ export async function lookAtPort(
   return snapshot;
 }
 
-/** It fails for every port, and again each second. */
+/** Logs only the first failure, which repeats for every port and every second. */
 function reportLeaseFailure(error: unknown): never {
   if (!isLeaseFailureLogged) console.error(LOG_TAG, "port lease failed", { error: errorMessage(error) });
   isLeaseFailureLogged = true;
   throw error;
 }
 
-/** A lease that stays behind gets stale by itself. */
+/** Ignores failures: a lease that stays behind becomes stale by itself. */
 async function release(lease: PortLeaseHandle): Promise<void> {
   await lease.release().catch(() => {});
 }

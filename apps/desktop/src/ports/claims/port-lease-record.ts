@@ -4,7 +4,7 @@ import { SELECTED_PORTS_LEASE_OWNER_KEY } from "./port-lease-owners.ts";
 
 export type PortLeaseHolder = "desktop" | "fgbd";
 
-/** What a lease file says. The family's programs read each other's, so names, values and order are fixed. */
+/** The content of a lease file. Orvane's other programs read it, so names, values and order are fixed. */
 export interface PortLeaseRecord {
   holder: PortLeaseHolder;
   holderInstanceId: string;
@@ -53,7 +53,7 @@ export function createPortLeaseRecord({
   };
 }
 
-/** The same text for every lease that leads to the same port of the same machine. */
+/** Identifies a port of a machine: the same for every lease that forwards to this port. */
 export function buildPortForwardTargetKey({
   computeProvider,
   instanceId,
@@ -62,7 +62,7 @@ export function buildPortForwardTargetKey({
   return `${computeProvider}:${instanceId.trim()}:${remotePort}`;
 }
 
-/** Whether this very process holds the port for a feature of its own, which can be asked to make room. */
+/** Whether the given feature of this process holds the port, and so can be asked to release it. */
 export function isHeldHere({ holder, ownerKey, pid }: PortLeaseRecord, feature: string): boolean {
   return holder === "desktop" && ownerKey === feature && pid === process.pid;
 }
@@ -86,7 +86,7 @@ const FIELD_CHECKS: { [Field in keyof PortLeaseRecord]: (value: unknown) => bool
   updatedAt: isText,
 };
 
-/** The record in a lease file's text, or null when it has none. */
+/** The record in a lease file's text, or null when that isn't valid. */
 export function parsePortLeaseRecord(text: string): PortLeaseRecord | null {
   let value: unknown;
   try {

@@ -2,13 +2,13 @@ export interface PortTimer {
   cancel(): void;
 }
 
-/** The clock of the forwarded ports. */
+/** The timers of the forwarded ports, which tests replace. */
 export interface PortTimers {
   after(delayMs: number, run: () => void): PortTimer;
   every(intervalMs: number, run: () => void): PortTimer;
 }
 
-/** None of them keeps the process alive. */
+/** These timers don't keep the process alive. */
 export const systemPortTimers: PortTimers = {
   after(delayMs, run) {
     const timer = setTimeout(run, delayMs).unref();

@@ -18,7 +18,7 @@ const context = normalizeDesktopPortRuntimeContext({
 });
 const policy = compileProjectPortForwardingPolicy(createDefaultProjectPortForwardingSettings());
 
-test("shows the placed ports of the selected machine, in order, and what localhost leads to", () => {
+test("shows the placed ports of the selected machine, in order, and the ports forwarded to localhost", () => {
   const state = build({
     entries: [
       entry(8080, createPlacement("conflict", describePortHolder(null))),
@@ -38,7 +38,7 @@ test("shows the placed ports of the selected machine, in order, and what localho
   expect(state.entries[2]).not.toHaveProperty("localPort");
 });
 
-test("offers no other local port where none is claimed, or one is being looked for", () => {
+test("offers no other local port if ports are only listed, or while the client looks for one already", () => {
   const taken = createPlacement("conflict", describePortHolder(null));
   const offers = (source: Partial<PortStateSource>) => build(source).entries.map((row) => row.canApproveAlternate);
   expect(offers({ discoverOnly: true, entries: [entry(3000, taken)] })).toEqual([false]);
@@ -54,7 +54,7 @@ test("without a selected machine, names only the alias", () => {
   });
 });
 
-test("tells listeners only of changes", () => {
+test("notifies listeners only about changes", () => {
   let status: PortStateSource["status"] = "waiting";
   const publisher = createPortStatePublisher(() => build({ status }));
   const listener = vi.fn();
@@ -76,7 +76,7 @@ test.each([
   ["fgbd", "ssh-proxy:harbor", "fgb ssh proxy"],
   ["fgbd", "manual", "fgb ports fwd"],
   ["fgbd", "manually", "fgbd"],
-] as const)("names the holder %s with %s: %s", (holder, ownerKey, label) => {
+] as const)("a port held by %s with the owner key %s is shown as held by %s", (holder, ownerKey, label) => {
   expect(describePortHolder({ holder, ownerKey }).holderLabel).toBe(label);
 });
 

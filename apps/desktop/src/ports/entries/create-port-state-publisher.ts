@@ -4,12 +4,15 @@ import { LOG_TAG } from "../log-tag.ts";
 
 export type PortStateListener = (state: DesktopPortState) => void;
 
-/** Tells listeners of each state that differs from the last: machines report their ports often, and mostly the same. */
+/** Notifies listeners only when the state has changed: machines often report the same ports again. */
 export function createPortStatePublisher(buildState: () => DesktopPortState) {
   const { subscribe, tell } = createPortStateListeners<DesktopPortState>();
   let last: { state: DesktopPortState; text: string } | null = null;
   return {
-    /** As last told. Who saw a port amid its hand-over would never hear that it is back. */
+    /**
+     * Returns the last published state. A state built during a hand-over could lack a port, and no correction would
+     * follow: the state after the hand-over equals the last published one, so it isn't published again.
+     */
     getState: (): DesktopPortState => last?.state ?? buildState(),
     publish(): void {
       const state = buildState();
@@ -27,7 +30,7 @@ export function createPortStateListeners<State>() {
   return {
     tell(state: State): void {
       for (const { call } of [...listeners]) {
-        // States are published amid claims, which must go on.
+        // A failing listener must not interrupt the claim during which the state is published.
         try {
           call(state);
         } catch (error) {
@@ -35,7 +38,7 @@ export function createPortStateListeners<State>() {
         }
       }
     },
-    /** Gives the way to end it. */
+    /** Returns a function that unsubscribes. */
     subscribe(call: (state: State) => void): () => void {
       const listener = { call };
       listeners.add(listener);

@@ -7,7 +7,7 @@ export interface PortHolderDescription {
   holderLabel: string | null;
 }
 
-/** An owner's name that ends in a colon begins many. */
+/** An owner key that ends in a colon is a prefix. */
 const DESKTOP_OWNERS: PortOwner[] = [
   [LOCAL_PREVIEW_LEASE_OWNER_KEY, "desktop_local_preview", "a stable local URL"],
   [MCP_CALLBACK_LEASE_OWNER_KEY, "desktop_mcp_callback", "an MCP sign-in"],
@@ -21,7 +21,7 @@ const FAMILY_OWNERS: PortOwner[] = [
 ];
 type PortOwner = [ownerKey: string, kind: DesktopPortHolderKind, label: string];
 
-/** Says who has a local port, by its lease. */
+/** Names the holder of a local port from its lease; without a lease, that is another local program. */
 export function describePortHolder(record: Pick<PortLeaseRecord, "holder" | "ownerKey"> | null) {
   if (!record) return describe("external", "another local process");
   const { holder, ownerKey } = record;

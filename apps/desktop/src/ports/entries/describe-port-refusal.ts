@@ -5,7 +5,7 @@ import { EDITOR_PORT_CODE } from "../claims/create-localhost-port-check.ts";
 import { LOW_PORT_RELAY_FAILED_CODE } from "../claims/launchd/create-launchd-localhost-port-listener.ts";
 import { LOG_TAG } from "../log-tag.ts";
 
-/** Why a local port can't be had, for people. Null when it is merely taken. */
+/** Tells people why a local port can't be claimed. Null for an error that has no text here, such as a port in use. */
 export function describePortRefusal(error: unknown, localPort: number): string | null {
   const { code } = error as { code?: unknown };
   switch (code) {

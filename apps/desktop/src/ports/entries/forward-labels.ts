@@ -1,6 +1,6 @@
 import { isPort } from "@orvane/port-forwarding/project-port-forwarding-policy";
 
-/** What the labels read of a port forward; every value may be missing or of another type. */
+/** The fields of a port forward that labels show; each may be missing or of another type. */
 export interface ForwardLabelRecord {
   remotePort?: unknown;
   localPort?: unknown;
@@ -24,7 +24,7 @@ export function buildForwardLocalAddress(forward: ForwardLabelRecord): string {
   return isPort(port) ? `localhost:${port}` : UNKNOWN_LOCAL_ADDRESS;
 }
 
-/** Gives null for a forward that a browser can't open. */
+/** Null for a forward that a browser can't open. */
 export function buildForwardLocalUrl(forward: ForwardLabelRecord): string | null {
   const protocol = readForwardProtocol(forward);
   const address = buildForwardLocalAddress(forward);

@@ -2,20 +2,20 @@ import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/comp
 import type { DesktopPortEntryStatus } from "../../bridge/contract/port-state.ts";
 import type { PortHolderDescription } from "./describe-port-holder.ts";
 
-/** What became of a machine's port on this computer. */
+/** Where a machine's port is on this computer, or why it has no local port. */
 export interface PortPlacement extends PortHolderDescription {
   status: DesktopPortEntryStatus;
   message: string | null;
   visibleLocalPort: number | null;
-  /** The remote port that comes first to the same local port. */
+  /** The remote port that has priority for the same local port. */
   conflictingRemotePort: number | null;
-  /** Only a rule of the project opens the local port: waiting for it would be in vain. */
+  /** The local port can be claimed only if a rule of the project names it, so retrying alone is pointless. */
   needsRule: boolean;
 }
 
-/** Serves a machine's port on a local one. */
+/** Serves a machine's port on a local port. */
 export interface PortForward {
-  /** "shared": through the listener of a stable local URL. */
+  /** "shared" if the port uses the listener of a stable local URL. */
   readonly kind: "listener" | "shared";
   readonly localPort: number;
   /** Whether launchd holds the port. */
@@ -36,13 +36,13 @@ export interface ReportedPort {
 export interface PortEntry extends ReportedPort {
   readonly remotePort: number;
   readonly executionInstanceId: string | null;
-  /** Null until the first reconcile has found it a place. */
+  /** Where the port is on this computer; null before the first reconcile. */
   placement: PortPlacement | null;
   forward: PortForward | null;
   policyDecision: ProjectPortForwardingDecision | null;
-  /** The person allows another local port, and the search for it has not ended yet. */
+  /** The person has approved another local port, and the search for one isn't finished. */
   alternateApproved: boolean;
-  /** The local port that such a search has found. */
+  /** The alternative local port that was found after the person had approved one. */
   approvedAlternateLocalPort: number | null;
 }
 
@@ -62,7 +62,7 @@ export function createPlacement(
   };
 }
 
-/** Whether the person can have the port on another local port instead. */
+/** Whether the person can be offered another local port for the entry. */
 export function isAlternateOfferable({ placement, policyDecision, internal }: PortEntry): boolean {
   const isTaken = placement?.status === "conflict" || placement?.status === "local_policy_collision";
   return isTaken && !internal && policyDecision?.activation === "forward";

@@ -39,8 +39,8 @@ beforeEach(() => {
 
 test.each([
   ["is released", () => coordinator.setLocalhostOwner(null)],
-  ["has gone with its project", () => coordinator.releaseProject("i-harbor")],
-])("localhost stays on the kept machine while another is looked at, until that %s", async (_way, release) => {
+  ["loses its project", () => coordinator.releaseProject("i-harbor")],
+])("localhost stays on its owner machine while another is selected, until the owner %s", async (_way, release) => {
   await coordinator.setPortRuntimeContext(buildContext("harbor"), AWARE);
   await coordinator.setSuppressedRemotePorts([3000]);
   await coordinator.setLocalhostOwner(keep("harbor"));
@@ -59,13 +59,13 @@ test.each([
   expect(stored).toEqual({});
 });
 
-test("a page that knows nothing of kept machines suspends them", async () => {
+test("with a page that doesn't support owner machines, localhost follows the selection", async () => {
   await coordinator.setLocalhostOwner(keep("harbor"));
   await coordinator.setPortRuntimeContext(buildContext("ledger"), OLDER_PAGE);
   expect([forwarding.calls.at(-1), stored.mira?.label]).toEqual(["ledger", "Harbor"]);
 });
 
-test("the kept machine gets its project's latest policy, also after the settings could not be written", async () => {
+test("the owner machine gets its project's latest policy, also after the settings could not be written", async () => {
   const project = { projectFingerprint: "p" };
   await coordinator.setLocalhostOwner(keep("harbor", project));
   const selected = { ...buildContext("ledger", { configurationRevision: 2 }), ...project };
@@ -120,7 +120,7 @@ function keep(machine: string, details: object = {}) {
   return { context: { ...buildContext(machine), ...details }, label, clientThreadId: null };
 }
 
-/** Notes which machine it gets, and which ports it leaves alone. */
+/** Records which machine is selected, and which ports are suppressed. */
 function createFakeManager(name: string) {
   const calls: string[] = [];
   const state = buildDesktopPortState({

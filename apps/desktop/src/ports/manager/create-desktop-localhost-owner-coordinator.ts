@@ -21,11 +21,11 @@ type CoordinatedManager = Pick<
 >;
 
 export interface LocalhostOwnerCoordinatorDeps {
-  /** Describes the selected machine's ports while localhost is kept on another one. */
+  /** Describes the selected machine's ports while localhost is kept on another machine. */
   discoveryManager: CoordinatedManager;
   forwardingManager: CoordinatedManager;
   getStoredOwners(): DesktopLocalhostOwners;
-  /** Another account has signed in, or the last one out. */
+  /** Called when another account has signed in, or the current one has signed out. */
   onAccountChange?(): Promise<unknown>;
   readViewerUserId(): Promise<string | null>;
   saveStoredOwners(owners: DesktopLocalhostOwners): Promise<unknown>;
@@ -33,7 +33,7 @@ export interface LocalhostOwnerCoordinatorDeps {
 
 export type DesktopLocalhostOwnerCoordinator = ReturnType<typeof createDesktopLocalhostOwnerCoordinator>;
 
-/** Decides which machine localhost leads to: the selected one, or the one on which the account keeps it. */
+/** Decides which machine gets localhost: the selected one, or the one on which the account keeps it. */
 export function createDesktopLocalhostOwnerCoordinator({
   discoveryManager,
   forwardingManager,
@@ -46,22 +46,22 @@ export function createDesktopLocalhostOwnerCoordinator({
   const { subscribe, tell } = createPortStateListeners<OwnedPortState>();
   let owners = getStoredOwners();
   let selected: DesktopPortRuntimeContext | null = null;
-  /** Older pages know nothing of owners. While one is loaded, localhost follows the selection. */
+  /** Whether the page supports localhost owners; older ones don't. While false, localhost follows the selection. */
   let isOwnerAware = false;
   /** Undefined until it is read, null when nobody is signed in. */
   let viewerUserId: string | null | undefined;
   let suppressedRemotePorts: readonly unknown[] = [];
   let discovered: DesktopPortRuntimeContext | null = null;
-  /** False from a change until the managers have followed it, so that asking again mends a failure. */
+  /** False from a change until both managers have applied it, so that repeating a call retries after a failure. */
   let isRouted = true;
 
   forwardingManager.subscribe(publish);
   discoveryManager.subscribe(() => discovered && publish());
 
   return {
-    /** What the page shows: the ports of the selected machine. */
+    /** The selected machine's ports, as the page shows them. */
     getState,
-    /** What localhost really leads to. */
+    /** The ports forwarded to localhost: those of the machine on which it is kept, or else the selected machine's. */
     getRoutedState(): DesktopPortState {
       const state = forwardingManager.getState();
       const owner = findActiveOwner();
@@ -73,7 +73,7 @@ export function createDesktopLocalhostOwnerCoordinator({
       forwardingManager.prepareForQuit();
       discoveryManager.prepareForQuit();
     },
-    /** Updates the current owner. False, and nothing changed, when localhost is kept on another machine or on none. */
+    /** Updates the current owner. Returns false if localhost is kept on another machine or on none. */
     refreshLocalhostOwner: (value: unknown) =>
       turns.take(async () => {
         const owner = readOwner(value);
@@ -85,7 +85,7 @@ export function createDesktopLocalhostOwnerCoordinator({
         await route();
         return true;
       }),
-    /** Localhost doesn't stay on a machine whose project is gone. */
+    /** Call it when a project is gone: localhost no longer stays on a machine of this project. */
     releaseProject: (projectFingerprint: string) =>
       turns.take(async () => {
         const userId = await readViewer();
@@ -113,7 +113,11 @@ export function createDesktopLocalhostOwnerCoordinator({
         if (isRouted && !owner) return;
         await runAll(async () => owner && (await saveOwner(owner)), route);
       }),
-    /** A kept machine serves localhost beside its stable addresses, so the ports wait until it is released. */
+    /**
+     * Sets the ports that are served only at stable addresses, not on plain localhost. While localhost is kept on a
+     * machine, the list is only remembered: that machine's ports are on plain localhost, whether they have a stable
+     * address or not.
+     */
     setSuppressedRemotePorts: (remotePorts?: readonly unknown[] | null) =>
       turns.take(async () => {
         suppressedRemotePorts = [...(remotePorts ?? [])];
@@ -138,7 +142,7 @@ export function createDesktopLocalhostOwnerCoordinator({
     return (isOwnerAware && viewerUserId && owners[viewerUserId]) || null;
   }
 
-  /** The owner with its project's latest policy, when it has an older one. */
+  /** The current owner with its project's latest policy; null if there is nothing to update. */
   function findOutdatedOwner(): DesktopLocalhostOwner | null {
     const owner = findActiveOwner();
     if (!owner || owner.context.projectFingerprint !== selected?.projectFingerprint) return null;
@@ -165,7 +169,7 @@ export function createDesktopLocalhostOwnerCoordinator({
       async () => {
         nextUserId = await readViewerUserId();
       },
-      // Also when the sign-in can't be read: the old account's machine must not stay on localhost.
+      // Runs even if the sign-in can't be read: the old account's machine must not stay on localhost.
       async () => {
         if (nextUserId === viewerUserId) return;
         viewerUserId = nextUserId;
@@ -187,7 +191,7 @@ export function createDesktopLocalhostOwnerCoordinator({
     const select = () => forwardingManager.setSelectedRuntimeContext(routed);
     const suppress = () => forwardingManager.setSuppressedRemotePorts(owner ? [] : suppressedRemotePorts);
     await runAll(
-      // The ports that a machine leaves to stable addresses must not be claimed first.
+      // Ports are suppressed before the machine changes, and allowed again only after: none is claimed in between.
       ...(owner ? [select, suppress] : [suppress, select]),
       () => discoveryManager.setSelectedRuntimeContext(discovered),
     );

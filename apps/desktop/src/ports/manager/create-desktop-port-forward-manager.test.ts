@@ -21,7 +21,7 @@ function opens(...ports: number[]): Promise<void> {
   return vi.waitFor(() => expect(run.listOpenPorts()).toEqual(ports));
 }
 
-test("forwards what a machine reports, except for what isn't a port or is its own", async () => {
+test("forwards the ports that a machine reports, except invalid and internal ones", async () => {
   await start(3000);
   const own = [22, { port: 5000, internal: true }];
   run.service.report(
@@ -40,7 +40,7 @@ test("forwards what a machine reports, except for what isn't a port or is its ow
   expect(run.manager.getState().forwards[1]).toMatchObject({ localUrl: "http://localhost:4000/" });
 });
 
-test("of many ports the first ones show while the others still get their places", async () => {
+test("of many ports, the first are shown while the others are still being placed", async () => {
   vi.useFakeTimers({ toFake: ["performance"] });
   const others = Promise.withResolvers<void>();
   let claims = 0;
@@ -70,7 +70,7 @@ test("a server that restarts within a second keeps its port, one that stays away
   await vi.waitFor(() => expect(run.listLeases()).toEqual(["3000.lock"]));
 });
 
-test("a lost connection keeps the ports for five seconds, and brings them back with a new list", async () => {
+test("after a lost connection, the ports stay for five seconds and come back with a new list", async () => {
   await start(3000);
   const { clock, manager, service } = run;
   service.setConnected(false);
@@ -92,7 +92,7 @@ test("a lost connection keeps the ports for five seconds, and brings them back w
 
 test.each([
   ["the service is away", () => run.service.setConnected(false)],
-  ["its server takes no others", () => run.service.report("harbor")],
+  ["its port is no longer listed", () => run.service.report("harbor")],
 ])("a connection goes on while %s, until the person chooses another machine", async (_name, unlist) => {
   const ports = createTestPorts();
   onTestFinished(ports.close);
@@ -112,7 +112,7 @@ test.each([
   await expect(once(client.resume(), "close")).rejects.toThrow("ECONNRESET");
 });
 
-test("a list that can't be read any more is asked for every second, and trusted for five", async () => {
+test("a list that can't be read any more is requested every second, and trusted for five seconds", async () => {
   await start(3000);
   const { clock, manager, service } = run;
   for (let second = 1; second <= 5; second++) {
@@ -129,7 +129,7 @@ test("a list that can't be read any more is asked for every second, and trusted 
   await opens(3000);
 });
 
-test("of several quick choices only the last machine is followed, and the first one's connections end gently", async () => {
+test("of several quick selections only the last counts, and the first machine's connections end gently", async () => {
   await start(3000);
   const client = await run.connect(3000);
   run.service.report("ledger", 4000);
@@ -149,7 +149,7 @@ test("of several quick choices only the last machine is followed, and the first 
   ]);
 });
 
-test("a changed policy moves only the ports that it is about", async () => {
+test("a changed policy moves only the ports that it affects", async () => {
   await start(3000, 4000, 5000);
   const client = await run.connect(3000);
   const rules = [
@@ -187,7 +187,7 @@ test("claims nothing while localhost is kept on another machine", async () => {
   expect(run.listOpenPorts()).toEqual([]);
 });
 
-test("quitting gives everything back, also what is being claimed or still ends gently", async () => {
+test("quitting releases everything, even ports that are being claimed and connections that are draining", async () => {
   await start(3000);
   const client = await run.connect(3000);
   await run.manager.setSelectedRuntimeContext(buildContext("ledger"));

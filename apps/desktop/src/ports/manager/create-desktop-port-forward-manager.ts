@@ -31,14 +31,14 @@ import { logPolicyBoundary } from "./log-policy-boundary.ts";
 import { readReportedPorts } from "./read-reported-ports.ts";
 
 export const SELECTION_DRAIN_MS = 2_000;
-/** Of news of ports that get their places: whoever hears it looks at all of them. */
+/** How often the state is published while ports are being placed. Listeners process the whole list each time. */
 const NEWS_EVERY_MS = 200;
 
 export interface DesktopPortForwardManagerOptions
   extends LeasedListenerPlace,
     MachineTunnels,
     Partial<Pick<LocalPortClaimerDeps, "attachToLocalPreviewListener" | "waitForLocalPreviewReady">> {
-  /** Describes the selected machine's ports and claims none, while localhost is kept on another machine. */
+  /** Only lists the selected machine's ports and claims none: for when localhost belongs to another machine. */
   discoverOnly?: boolean;
   logger?: Pick<Console, "debug">;
   onStateChange?: PortStateListener;
@@ -52,27 +52,27 @@ export interface PortHandOverTarget {
 }
 
 export interface DesktopPortForwardManager {
-  /** Has a taken port look for another local one, which it keeps until the client quits. */
+  /** Finds another local port, as the usual one is taken. Keeps it until it is unpinned or the client quits. */
   approveAlternatePort(remotePort: number): void;
   unpinAlternatePort(remotePort: number): void;
   getState(): DesktopPortState;
   /**
-   * Frees a local port that is forwarded here and has the caller bind it before anyone else. False when it isn't. The
-   * caller's step must not wait for anything else of this manager.
+   * Stops this manager's forward on a local port, and runs `bindSharedListener` before anything else can claim the
+   * port. False when there is no such forward. `bindSharedListener` must not wait for another call of this manager.
    */
   handOverLocalPort(
     localPort: number,
     bindSharedListener: () => Promise<unknown>,
     target?: PortHandOverTarget | null,
   ): Promise<boolean>;
-  /** Gives everything back, soon after it returns. */
+  /** Starts to free all local ports and to end their connections, without waiting for that. */
   prepareForQuit(): void;
   setSelectedAlias(alias: string | null): void;
   /** Fails when the context's policy is invalid. */
   setSelectedRuntimeContext(context: unknown): Promise<void>;
-  /** The ports that stable local URLs serve instead. */
+  /** Sets which of the machine's ports aren't forwarded, since stable local URLs serve them. */
   setSuppressedRemotePorts(remotePorts?: readonly unknown[] | null): Promise<void>;
-  /** Gives the way to end it. */
+  /** Returns a function that unsubscribes. */
   subscribe(listener: PortStateListener): () => void;
 }
 
@@ -93,18 +93,21 @@ export function createDesktopPortForwardManager({
   const entries = createPortEntries({
     onVanished: (entry) =>
       queueUnwatched(async () => {
-        // It may have come back while this step waited for its turn.
+        // The port may have come back while this step waited for its turn.
         if (entries.isVanishing(entry)) await dropEntries([entry]);
       }),
     timers,
   });
-  /** Whatever claims or frees ports runs here: an entry removed during its claim would leave a listener behind. */
+  /**
+   * Everything that claims or frees ports runs in turn: an entry removed during its claim would leave a listener
+   * behind.
+   */
   const turns = createTurns();
   let selectedAlias: string | null = null;
-  /** What was last asked for. It becomes the selected one when its turn comes. */
+  /** The last requested machine. It becomes `selected` when its turn comes. */
   let requested: DesktopPortRuntimeContext | null = null;
   let selected: { context: DesktopPortRuntimeContext; policy: CompiledProjectPortForwardingPolicy } | null = null;
-  /** Raised by each selection; steps of earlier ones are void. */
+  /** Raised by each selection, so that steps of earlier ones are skipped. */
   let generation = 0;
   let isDisposed = false;
   let suppressedRemotePorts: ReadonlySet<number> = new Set();
@@ -267,7 +270,7 @@ export function createDesktopPortForwardManager({
     });
     if (own !== generation) return;
     if (context) logPolicyBoundary(logger, "runtime_selected", context, entries.list());
-    // Not awaited: without a network it takes long, and whoever signs out meanwhile must not wait.
+    // Not awaited: without a network it takes long, and a sign-out meanwhile must not wait for it.
     void watch.start(context?.executionInstanceId ?? null);
   }
 
@@ -281,8 +284,8 @@ export function createDesktopPortForwardManager({
   }
 
   /**
-   * Frees the entries' local ports. Their connections stay: a list without a port says nothing of who is connected to it
-   * already. Only in turn.
+   * Frees the entries' local ports. Their connections stay open: a port that is no longer listed may still serve them.
+   * Call it only within a queued step.
    */
   async function dropEntries(dropped: readonly PortEntry[]): Promise<void> {
     for (const entry of dropped) entries.remove(entry);
@@ -291,7 +294,7 @@ export function createDesktopPortForwardManager({
     await stopped;
   }
 
-  /** Finds every entry its place. Only in turn. */
+  /** Gives each entry a local port, or the reason why it has none. Call it only within a queued step. */
   async function reconcile(): Promise<void> {
     if (!selected) return;
     const { context, policy } = selected;

@@ -24,7 +24,7 @@ export interface LocalPortClaimerDeps extends LeasedListenerPlace, MachineTunnel
   attachToLocalPreviewListener(route: PlainRoute): Promise<PlainRouteAttachment | null> | PlainRouteAttachment | null;
   drain: ConnectionDrain;
   timers: PortTimers;
-  /** Stable local URLs come first to their ports. */
+  /** Resolves when stable local URLs have their ports. They have priority. */
   waitForLocalPreviewReady(): Promise<unknown>;
 }
 
@@ -40,7 +40,7 @@ export type LocalPortOutcome =
 
 export type ClaimLocalPort = (request: LocalPortRequest) => Promise<LocalPortOutcome>;
 
-/** Brings a machine's port to one local port, or says who has that. */
+/** Serves a machine's port on one local port, or says who holds the local port. */
 export function createLocalPortClaimer({
   attachToLocalPreviewListener,
   checkLocalhostPort,
@@ -69,10 +69,10 @@ export function createLocalPortClaimer({
     return { kind: "conflict", conflict: await describeConflict(request) };
   };
 
-  /** Null when another one's lease is on the port. */
+  /** Null if the port's lease is taken, except when this client's stable local URLs have it and share the port. */
   async function claim(request: LocalPortRequest): Promise<PortForward | null> {
     const { context, decision, localPort, remotePort } = request;
-    // The machine of this moment: connections that come while another is being selected must not reach that one.
+    // Set once for all connections: those that come while another machine is being selected must not reach the new one.
     const { computeProvider, executionInstanceId, primaryAlias: alias } = context;
     const target = { alias, computeProvider, executionInstanceId };
     const result = await openLeasedListener({
@@ -112,7 +112,7 @@ export function createLocalPortClaimer({
     const snapshot = await readPortLeaseSnapshot(place).catch(() => null);
     const record = snapshot?.kind === "active" ? snapshot.record : null;
     const holder = describePortHolder(record);
-    // Plain localhost doesn't lead through another client's stable addresses.
+    // Another client may hold the port only for stable addresses. Then plain localhost doesn't reach the machine.
     const leadsHere = record !== null && record.ownerKey !== LOCAL_PREVIEW_LEASE_OWNER_KEY;
     if (leadsHere && record.targetKey === createLeaseRecord(request).targetKey) {
       const message = `Already forwarded by ${holder.holderLabel}.`;

@@ -8,7 +8,7 @@ export function createPortEntries({
   onVanished,
   timers,
 }: {
-  /** The machine has not reported the port for a while. */
+  /** Called when the machine has not reported the port for a while. */
   onVanished(entry: PortEntry): void;
   timers: PortTimers;
 }) {
@@ -30,7 +30,7 @@ export function createPortEntries({
         else entries.set(remotePort, createEntry(remotePort, port, executionInstanceId));
       }
       for (const entry of entries.values()) {
-        // Servers that restart are away for a moment.
+        // Keeps a missing port for a moment, since its server may be restarting.
         if (ports.has(entry.remotePort) || vanishing.has(entry)) continue;
         vanishing.set(
           entry,

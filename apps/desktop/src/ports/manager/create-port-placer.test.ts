@@ -14,12 +14,12 @@ async function start(options: Parameters<typeof startManager>[0] = {}, portForwa
   await run.manager.setSelectedRuntimeContext(buildContext("harbor", portForwarding));
 }
 
-/** Waits until the machine's ports have found these places. */
+/** Waits until the machine's ports are shown with these texts. */
 function shows(places: Record<number, string>): Promise<void> {
   return vi.waitFor(() => expect(run.show()).toEqual(places));
 }
 
-test("a taken port names its holder, and is forwarded as soon as it is free", async () => {
+test("a taken port is shown with its holder, and forwarded as soon as it is free", async () => {
   await start();
   run.refusals.set(3000, "EADDRINUSE");
   const lease = await run.lease(4000, { ownerKey: "connect:harbor" });
@@ -36,7 +36,7 @@ test("a taken port names its holder, and is forwarded as soon as it is free", as
   expect(run.listLeases()).toEqual(["3000.lock", "4000.lock"]);
 });
 
-test("a port that the family already forwards, or another client holds, is left to them", async () => {
+test("a port that an fgb tool already forwards, or another client holds, is left to them", async () => {
   await start();
   await run.lease(3000, { instanceId: "i-harbor", ownerKey: "manual", remotePort: 3000 });
   await run.lease(4000, { holder: "desktop", ownerKey: "desktop:selected" });
@@ -68,7 +68,7 @@ test.each([
   expect(run.listLeases()).toEqual([]);
 });
 
-test("a port that needs a rule is tried once there is one, and not whenever another port is", async () => {
+test("a port that needs a rule is retried only once there is one, not along with other ports", async () => {
   const ready = vi.fn(async () => {});
   await start({ waitForLocalPreviewReady: ready });
   run.refusals.set(80, "LOW_PORT_NEEDS_RULE");
@@ -85,7 +85,7 @@ test("a port that needs a rule is tried once there is one, and not whenever anot
   expect(ready).toHaveBeenCalledTimes(5);
 });
 
-test("someone else's folder in the place of ours is no taken port", async () => {
+test("a runtime folder of another user is reported as such, and not as a taken port", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), "forwards-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -98,7 +98,7 @@ test("someone else's folder in the place of ours is no taken port", async () => 
   });
 });
 
-test("an approved port is found beside the taken one, and stays until the person gives it back", async () => {
+test("after an approval, the next free port is used, and stays until the person unpins it", async () => {
   const rule = { id: "r", action: "forward", remote: { startPort: 9000, endPort: 9000 }, localStartPort: 3000 };
   await start({}, { rules: [rule] });
   run.service.report("harbor", 3000, 9000);
@@ -135,7 +135,7 @@ test("an approval that comes while the port is being tried again is not lost", a
   await vi.waitFor(() => expect(run.listOpenPorts()).toEqual([3001]));
 });
 
-test("a search that finds nothing ends with the first obstacle, and can be approved again", async () => {
+test("if no other port is free, the first conflict is shown again, and a new search can be approved", async () => {
   await start();
   for (let port = 3000; port <= 3050; port++) run.refusals.set(port, "EADDRINUSE");
   run.service.report("harbor", 3000);
@@ -152,7 +152,7 @@ test.each([
   [{ preferred: 80, pinned: null, isSearching: true }, [80, 8080, 8129]],
   [{ preferred: 3000, pinned: 3001, isSearching: true }, [3002, 3003, 3052]],
   [{ preferred: 65_534, pinned: null, isSearching: true }, [65_534, 65_535]],
-])("tries for %o the ports %o", (request, [first, second, last = second]) => {
+])("for %j, the first, second and last port to try are %j", (request, [first, second, last = second]) => {
   const ports = listCandidatePorts(request);
   expect([ports[0], ports[1], ports.at(-1)]).toEqual([first, second, last ?? first]);
 });
@@ -179,7 +179,7 @@ test("hands a port over: it is free at once, and its connections end a little la
   await shows({ 3000: "forwarded 3000" });
   const client = await run.connect(3000);
   const bind = vi.fn(async () => {
-    // Pages that look now hear only of what has changed in the end.
+    // Pages that read the state now don't see the hand-over.
     expect([run.show()[3000], run.listOpenPorts(), run.listLeases()]).toEqual(["forwarded 3000", [], []]);
     await run.lease(3000, { holder: "desktop", ownerKey: "desktop:mcp-callback" });
   });

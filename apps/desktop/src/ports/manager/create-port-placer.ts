@@ -16,7 +16,7 @@ export interface PortPlacerDeps {
   isSuppressed(remotePort: number): boolean;
 }
 
-/** Finds each of a machine's ports its place on this computer. Its steps must run one after another. */
+/** Finds a local port for each port of a machine that may have one. Calls of `prepare` and `place` must not overlap. */
 export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }: PortPlacerDeps) {
   /** Local ports found by searches that the person approved, by target. They outlive the selection of a machine. */
   const pins = new Map<string, number>();
@@ -24,14 +24,17 @@ export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }:
   return {
     place,
     prepare,
-    /** Sends the port back to the local port that the policy prefers. */
+    /** Forgets the local port that a search found, so that the next run returns to the one that the policy prefers. */
     unpin(context: DesktopPortRuntimeContext, remotePort: number): void {
       pins.delete(buildTargetKey(context, remotePort));
     },
     unpinAll: () => pins.clear(),
   };
 
-  /** Frees the local port if the entry may not keep it. Prepare all entries before any claims: ports change hands. */
+  /**
+   * Frees the local port if the entry may not keep it. Prepare all entries before any claims, since one entry may get
+   * the port that another entry frees.
+   */
   async function prepare(plan: PortPlan, context: DesktopPortRuntimeContext): Promise<void> {
     const { decision, entry } = plan;
     entry.policyDecision = decision;
@@ -51,11 +54,11 @@ export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }:
     const isSearching = entry.alternateApproved;
     entry.placement = explainAbsence(plan) ?? (await findPlace(plan, context, isSearching));
     entry.approvedAlternateLocalPort = readPin(context, entry);
-    // An approval that came meanwhile waits for the next time, unless it has become pointless.
+    // An approval given meanwhile is kept for the next run, unless there is no conflict any more.
     if (isSearching || !isAlternateOfferable(entry)) entry.alternateApproved = false;
   }
 
-  /** Why the port gets no local one, or null when it may have one. */
+  /** Why the port gets no local port, or null if it may have one. */
   function explainAbsence({ decision, entry, policyCollisionRemotePort }: PortPlan): PortPlacement | null {
     const { activation, preferredLocalPort, source } = decision;
     if (entry.internal) return createPlacement("internal");
@@ -86,7 +89,7 @@ export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }:
     const { approvedAlternateLocalPort: pinned, placement, remotePort } = entry;
     const preferred = decision.preferredLocalPort;
     const desired = pinned ?? preferred;
-    // To hear the same again would take macOS two programs each time.
+    // Repeats the last refusal: on macOS, a new attempt would start two programs each time.
     if (placement?.needsRule && !isSearching && !isLocalPortNamedByRule(desired!, decision, context.portForwarding)) {
       return placement;
     }
@@ -94,7 +97,7 @@ export function createPortPlacer({ claimLocalPort, discoverOnly, isSuppressed }:
       return createForwardedPlacement(entry.forward.localPort, pinned === null ? null : (placement?.message ?? null));
     }
 
-    // The search begins past a pinned port, so only the last attempt knows who has that.
+    // The search starts after a pinned port, so only the entry's last placement says who holds the pinned port.
     let obstacle = isSearching && pinned !== null && isAlternateOfferable(entry) ? placement : null;
     for (const localPort of listCandidatePorts({ isSearching, pinned, preferred })) {
       const outcome = await claimLocalPort({ context, decision, localPort, remotePort });

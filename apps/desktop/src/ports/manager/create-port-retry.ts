@@ -7,18 +7,18 @@ const RECONCILE_RETRY_MS = 1_000;
 const RETRIED_STATUSES = ["conflict", "local_policy_collision", "forwarded_elsewhere_same_target"];
 
 export interface PortRetryDeps extends Omit<LeasedListenerPlace, "listenOnLocalhostPort"> {
-  /** Runs a step that may claim ports. */
+  /** Runs a step after earlier ones, since only one at a time may claim or free ports. */
   inTurn(step: () => Promise<void>): void;
   listEntries(): readonly PortEntry[];
   onFreed(): Promise<void>;
   timers: PortTimers;
 }
 
-/** Looks at the taken ports for which entries wait: others give them back without a word. */
+/** Checks every second whether the taken ports that entries wait for are free: nothing announces that. */
 export function createPortRetry({ inTurn, listEntries, onFreed, timers, ...place }: PortRetryDeps) {
   let timer: PortTimer | null = null;
   return {
-    /** Goes on until a port may be free. */
+    /** Repeats the check until a port may be free. */
     start,
     stop(): void {
       timer?.cancel();
@@ -41,12 +41,12 @@ export function createPortRetry({ inTurn, listEntries, onFreed, timers, ...place
     });
   }
 
-  /** Asked every second for as long as a program of this computer has the port, which can be months. */
+  /** Must stay cheap: it runs every second while a program of this computer has the port, which can be months. */
   async function isStillTaken({ alternateApproved, approvedAlternateLocalPort, placement, policyDecision }: PortEntry) {
     const localPort = approvedAlternateLocalPort ?? policyDecision?.preferredLocalPort;
     const isLeased = placement?.holderKind !== "external" && placement?.holderKind !== "system";
     if (isLeased || alternateApproved || !localPort) return false;
-    // Whoever of the family has it by now may share it.
+    // A port with a lease doesn't count as taken: its holder may share it.
     return lookAtPort(localPort, place).then(
       () => false,
       () => true,

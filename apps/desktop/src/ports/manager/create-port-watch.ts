@@ -13,7 +13,10 @@ export type PortDiscovery = Pick<
 
 export interface PortWatchDeps {
   hasEntries(): boolean;
-  /** The last list may be too old to trust. When its turn comes, `expire` tells whether it is; then drop the entries. */
+  /**
+   * Called when the last list may be too old to trust. Call `expire` within a queued step, and drop the entries if that
+   * returns true.
+   */
   onExpired(expire: () => boolean): void;
   onPorts(list: readonly unknown[]): void;
   onStatus(): void;
@@ -31,12 +34,12 @@ interface Session {
 export function createPortWatch({ hasEntries, onExpired, onPorts, onStatus, portDiscovery, timers }: PortWatchDeps) {
   let status: DesktopPortRuntimeStatus = "waiting";
   let error: string | null = null;
-  /** The subscriptions in use. Whatever an earlier one still reports is out of date. */
+  /** The current subscriptions. Reports of earlier ones are ignored. */
   let session: Session | null = null;
   let starting: Promise<void> = Promise.resolve();
   let reconnectTimer: PortTimer | null = null;
   let staleTimer: PortTimer | null = null;
-  /** After a failed query or an expired list, a connection alone doesn't tell which ports there are. */
+  /** Set after a failed query or an expired list: the status is "connected" again only once a new list has come. */
   let isListNeeded = false;
 
   return {
@@ -88,7 +91,7 @@ export function createPortWatch({ hasEntries, onExpired, onPorts, onStatus, port
     }
   }
 
-  /** The list alone will do, so failures here don't matter. */
+  /** Ignores failures, since the list alone is enough. */
   async function followConnection(own: Session): Promise<void> {
     try {
       const subscription = await portDiscovery.subscribeToConnectionState({
@@ -143,7 +146,7 @@ export function createPortWatch({ hasEntries, onExpired, onPorts, onStatus, port
     });
   }
 
-  /** Reconnecting doesn't prolong it, else a list that can't be read any more would hold for ever. */
+  /** Reconnecting doesn't extend this time, or a list that can't be read any more would be trusted for ever. */
   function beginStaleWindow(text: string | null): void {
     setStatus("stale", text);
     if (staleTimer) return;
@@ -152,7 +155,7 @@ export function createPortWatch({ hasEntries, onExpired, onPorts, onStatus, port
         if (staleTimer !== own) return false;
         staleTimer = null;
         isListNeeded = true;
-        // Told together with the dropped ports.
+        // Not published here, but together with the dropped entries.
         status = error ? "error" : "waiting";
         return true;
       }),

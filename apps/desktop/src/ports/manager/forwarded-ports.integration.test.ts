@@ -62,7 +62,7 @@ test("localhost follows the selected machine, on the ports of its own servers", 
   await expect(get(port)).rejects.toThrow("fetch failed");
 });
 
-/** Starts a server on a machine, which tells the service of it. */
+/** Starts a server on a machine, and reports its port to the service. */
 async function serve(alias: string, port: number): Promise<void> {
   const instanceId = `inst-${alias}`;
   const server = http.createServer((_request, response) => response.setHeader("connection", "close").end(alias));

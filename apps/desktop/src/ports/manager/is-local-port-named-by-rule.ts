@@ -1,7 +1,10 @@
 import type { ProjectPortForwardingDecision } from "@orvane/port-forwarding/compiled-port-forwarding-policy";
 import type { ProjectPortForwardingSettings } from "@orvane/port-forwarding/project-port-forwarding-policy";
 
-/** Whether a rule asks for this very port. One for a range of ports covers it without asking for it. */
+/**
+ * Whether the decision comes from a rule that names this local port: the rule sets the local ports, or is for a single
+ * port. A rule for a range of remote ports that sets no local ports doesn't count.
+ */
 export function isLocalPortNamedByRule(
   localPort: number,
   { preferredLocalPort, source }: ProjectPortForwardingDecision,

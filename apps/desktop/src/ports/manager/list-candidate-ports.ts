@@ -1,7 +1,7 @@
 import { MAX_LOOPBACK_PORT_SHIFT, MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
 import { MIN_UNPRIVILEGED_PORT } from "../claims/create-desktop-localhost-port-listener.ts";
 
-/** Ports below 1024 are hard to get, so the search for another one leaves them: 80 goes on at 8080. */
+/** Ports below 1024 are hard to get, so the search for another port skips them: after 80 comes 8080. */
 const PRIVILEGED_PORT_ALTERNATE_OFFSET = 8_000;
 
 /** The local ports to try, in order. `pinned` is what an earlier search has found. */

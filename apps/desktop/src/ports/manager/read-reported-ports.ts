@@ -4,10 +4,10 @@ import { MAX_PORT } from "../../foundation/listen-on-loopback-port.ts";
 import { normalizeForwardProtocolLabel } from "../entries/forward-labels.ts";
 import type { ReportedPort } from "../entries/port-entry.ts";
 
-/** Each takes a port of this computer and steady work. With thousands, the client would do nothing else. */
+/** Each port takes a local port and regular work. Thousands would keep the client busy with nothing else. */
 const MOST_PORTS = 256;
 
-/** The machine's ports as the service lists them, by number. Of a port listed twice, the last counts. */
+/** The machine's ports as the service lists them, by number. If a port is listed twice, the last entry counts. */
 export function readReportedPorts(list: readonly unknown[]): Map<number, ReportedPort> {
   const ports = new Map<number, ReportedPort>();
   for (const value of list) {

@@ -53,7 +53,7 @@ export function startManager(options: Partial<DesktopPortForwardManagerOptions> 
     clock,
     manager,
     openProxySocket,
-    /** Codes with which localhost refuses ports. */
+    /** Local ports that can't be claimed, each with its error code. */
     refusals,
     service,
     async connect(localPort: number): Promise<Socket> {
@@ -65,7 +65,7 @@ export function startManager(options: Partial<DesktopPortForwardManagerOptions> 
       await vi.waitUntil(() => openProxySocket.mock.calls.length > calls);
       return client;
     },
-    /** Has another program of the family hold a local port. */
+    /** Leases a local port as another program does. */
     async lease(localPort: number, details: Partial<PortLeaseRecordInput>) {
       const identity = { alias: "harbor", computeProvider: "e2b", holder: "fgbd", instanceId: "i-other" } as const;
       const record = createPortLeaseRecord({ ...identity, localPort, ownerKey: "auto", remotePort: 1, ...details });
@@ -75,7 +75,7 @@ export function startManager(options: Partial<DesktopPortForwardManagerOptions> 
     },
     listOpenPorts: () => [...listeners].filter(([, server]) => server.listening).map(([port]) => port),
     listLeases: () => readdirSync(join(runtimeDir, "port-leases")).filter((name) => name.endsWith(".lock")),
-    /** Each port's status, and its local port or what is said about it. */
+    /** Each port's status, with its local port and message if it has them. */
     show() {
       const rows = manager.getState().entries.map((row) => {
         const details = [row.localPort, row.message].filter((detail) => detail !== undefined);
@@ -85,7 +85,7 @@ export function startManager(options: Partial<DesktopPortForwardManagerOptions> 
     },
     async end() {
       manager.prepareForQuit();
-      // Resolves after whatever the manager still has to do.
+      // Resolves after everything that the manager has queued.
       await manager.setSuppressedRemotePorts([65_535]);
       for (const client of clients) client.destroy();
       rmSync(runtimeDir, { recursive: true, force: true });
@@ -127,7 +127,7 @@ function createPortService() {
   };
   return {
     discovery,
-    /** The machines asked for, in order. */
+    /** The machines whose ports were subscribed to, in order. */
     subscribed,
     countSubscriptions: () => ports.size + states.size,
     report(machine: string, ...reported: (number | object)[]) {
@@ -178,7 +178,7 @@ function createTestClock(): PortTimers & { advance(ms: number): void } {
   };
 }
 
-/** Connects for ever. */
+/** A tunnel that never finishes connecting. */
 function createSilentTunnel(): BridgedExecSocket {
   const nothing = () => {};
   return {

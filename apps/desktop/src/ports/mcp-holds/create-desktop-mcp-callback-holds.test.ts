@@ -29,7 +29,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-test("leads the browser to the agent on its machine until the sign-in ends", async () => {
+test("forwards the browser to the agent on its machine until the sign-in ends", async () => {
   const requests = [holds.hold(request()), holds.hold(request())];
   expect(await Promise.all(requests)).toEqual([{ status: "ready" }, { status: "ready" }]);
   expect(ports.readLeaseOwners()).toEqual({ [port]: "desktop:mcp-callback" });
@@ -45,12 +45,12 @@ test("leads the browser to the agent on its machine until the sign-in ends", asy
 });
 
 test.each([
-  ["nothing", {}, "ready", true],
-  ["the family's tool, which leads there already", { holder: "fgbd", ownerKey: "manual" }, "ready", false],
-  ["the family's tool for another machine", { holder: "fgbd", instanceId: "inst-other" }, "conflict", false],
+  ["nobody", {}, "ready", true],
+  ["an fgb tool that already leads there", { holder: "fgbd", ownerKey: "manual" }, "ready", false],
+  ["an fgb tool for another machine", { holder: "fgbd", instanceId: "inst-other" }, "conflict", false],
   ["this client's forward of another machine", { instanceId: "inst-other" }, "conflict", false],
   ["a stable address of the machine", { ownerKey: "desktop:local-preview" }, "conflict", false],
-] as const)("a port held by %s", async (_name, lease, status, listens) => {
+] as const)("for a port held by $0, a hold reports $2", async (_name, lease, status, listens) => {
   if ("holder" in lease || "instanceId" in lease || "ownerKey" in lease)
     await ports.lease({ localPort: port, ...lease });
   expect(await holds.hold(request())).toEqual({ status });
@@ -61,13 +61,13 @@ test.each([
   [{ enabled: false, rules: [MAPPED] }, "disabled"],
   [{ defaultAction: "do_not_forward" }, "excluded"],
   [{ rules: [MAPPED] }, "mapped"],
-])("the project's rules keep the port from the machine: %#", async (policy, reason) => {
+])("a hold reports why the project's rules don't forward its port: %j", async (policy, reason) => {
   const portForwarding = { configurationRevision: 1, enabled: true, defaultAction: "forward", rules: [], ...policy };
   expect(await holds.hold(request({ portForwarding }))).toEqual({ status: "forwarding_disabled", reason });
   expect(await holds.hold(request())).toEqual({ status: "ready" });
 });
 
-test("a port that can't be had is a conflict, and a fault is a failure; both leave nothing behind", async () => {
+test("an unavailable port is a conflict, other errors are thrown, and both leave nothing behind", async () => {
   ports.refusals.set(port, "LOW_PORT_NEEDS_RULE");
   expect(await holds.hold(request())).toEqual({ status: "conflict" });
   ports.refusals.set(port, "EMFILE");
@@ -77,7 +77,7 @@ test("a port that can't be had is a conflict, and a fault is a failure; both lea
   expect(await holds.hold(request())).toEqual({ status: "ready" });
 });
 
-test("a port that was freed for the sign-in is looked at anew", async () => {
+test("a port that was freed for the sign-in is checked again", async () => {
   holds = create({
     async checkLocalhostPort(_port, { isAwaited } = {}) {
       if (!isAwaited) throw new CodedError("It was in use a moment ago.", "EADDRINUSE");
@@ -86,7 +86,7 @@ test("a port that was freed for the sign-in is looked at anew", async () => {
   expect(await holds.hold(request())).toEqual({ status: "ready" });
 });
 
-test("this client's own forward makes room", async () => {
+test("this client's own forward gives up the port for the sign-in", async () => {
   const forward = await ports.lease({ localPort: port });
   holds = create({
     async handOverOrdinaryPort({ bindListener, ...target }) {
@@ -100,7 +100,7 @@ test("this client's own forward makes room", async () => {
   expect(ports.readLeaseOwners()).toEqual({ [port]: "desktop:mcp-callback" });
 });
 
-test("a sign-in comes before a stable address on its port, which stays", async () => {
+test("a sign-in takes over plain localhost, and stable addresses on the port keep working", async () => {
   const machine = { alias: "lagoon", computeProvider: "e2b", executionInstanceId: "inst-lagoon" } as const;
   const previews = createDesktopLocalPreviewManager({
     ...ports,
@@ -126,7 +126,7 @@ test("a sign-in comes before a stable address on its port, which stays", async (
   await previews.prepareForQuit();
 });
 
-test("a new sign-in ends what the last one left, though its release is still under way", async () => {
+test("a new sign-in ends the previous sign-in's hold, even if that is still being released", async () => {
   await holds.hold(request());
   const released = holds.release("sign-in");
   expect(await holds.hold({ ...request(), holdId: "next" })).toEqual({ status: "ready" });
@@ -135,7 +135,7 @@ test("a new sign-in ends what the last one left, though its release is still und
   expect([ports.isListening(port), ports.isListening(port + 1)]).toEqual([false, true]);
 });
 
-test("a hold goes with its page's document", async () => {
+test("a hold ends when its page navigates, crashes or closes", async () => {
   const navigation = { url: "https://frame.example/", isMainFrame: true, isSameDocument: false };
   for (const [event, detail, ends] of [
     ["did-start-navigation", { ...navigation, isMainFrame: false }, false],
@@ -154,7 +154,7 @@ test("a hold goes with its page's document", async () => {
   }
 });
 
-test.each(["viewer", "port", "hand-over"])("a release while the hold waits for the %s wins", async (stage) => {
+test.each(["viewer", "port", "hand-over"])("a release cancels a hold that still waits for the %s", async (stage) => {
   if (stage === "hand-over") await ports.lease({ localPort: port });
   const ends: Promise<void>[] = [];
   const releaseAt = (at: string) => void (at === stage && ends.push(holds.release("sign-in")));
@@ -180,7 +180,7 @@ test.each(["viewer", "port", "hand-over"])("a release while the hold waits for t
   expect(Object.values(ports.readLeaseOwners())).not.toContain("desktop:mcp-callback");
 });
 
-test("asks for a person who is signed in, and for a whole request", async () => {
+test("needs a signed-in account and a complete request", async () => {
   holds = create({ readViewerUserId: async () => null });
   expect(await holds.hold(request())).toEqual({ status: "cancelled" });
   for (const wrong of [null, { holdId: " " }, { callbackPort: 65_536 }, { callbackPort: "4100" }, { context: null }]) {

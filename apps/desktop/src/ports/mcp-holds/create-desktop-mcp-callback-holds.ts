@@ -17,9 +17,9 @@ import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-por
 import { endWithPage } from "./end-with-page.ts";
 import { readMcpCallbackHoldRequest } from "./read-mcp-callback-hold-request.ts";
 
-/** The browser may still be reading the page that ends the sign-in. */
+/** Time for open connections to finish: the browser may still be reading the page that ends the sign-in. */
 const RELEASE_DRAIN_MS = 2_000;
-/** The port can't be had now; any other failure means that something is broken. */
+/** These mean that the port can't be claimed now. Any other error means that something is broken. */
 const UNAVAILABLE_PORT_ERROR_CODES = [
   "EADDRINUSE",
   "EACCES",
@@ -27,11 +27,11 @@ const UNAVAILABLE_PORT_ERROR_CODES = [
   EDITOR_PORT_CODE,
   LOW_PORT_NEEDS_RULE_CODE,
 ];
-/** Plain localhost doesn't surely reach the machine through these, or not for long. */
+/** If one of these features holds the port, plain localhost may not reach the machine, or only for a short time. */
 const UNRELIABLE_OWNER_KEYS = [LOCAL_PREVIEW_LEASE_OWNER_KEY, MCP_CALLBACK_LEASE_OWNER_KEY];
 
 export interface DesktopMcpCallbackHoldsDeps extends MachineTunnels, LeasedListenerPlace {
-  /** Shares the port with this client's own stable addresses; null when they aren't there. */
+  /** Shares the port with this client's own stable addresses. Null when they don't use it. */
   attachToLocalPreviewListener(route: PlainRoute): Promise<PlainRouteAttachment | null>;
   /**
    * Stops this client's own forward of that machine's port and runs `bindListener` in its place. False when there is
@@ -48,7 +48,7 @@ export interface DesktopMcpCallbackHoldsDeps extends MachineTunnels, LeasedListe
 
 export interface DesktopMcpCallbackHolds {
   hold(request: unknown, owner?: { sender?: PlatformWebContents }): Promise<McpCallbackHoldResult>;
-  /** Frees the port; open connections may end within 2 seconds. */
+  /** Frees the port. Open connections get 2 seconds to finish. */
   release(holdId: string): Promise<void>;
   releaseAll(): Promise<void>;
 }
@@ -58,19 +58,19 @@ interface McpCallbackHold extends McpCallbackHoldRequest {
   listener: Pick<LeasedListener, "close"> | null;
   result: Promise<McpCallbackHoldResult>;
   leavePage(): void;
-  /** Set once its end has begun. */
+  /** Resolves when the hold has ended. Null until it begins to end. */
   ended: Promise<void> | null;
 }
 
 type Claim = { kind: "listening" | "conflict" } | { kind: "occupied"; holder: PortLeaseRecord | null };
 
 /**
- * An agent's sign-in ends with the browser's visit to a port of localhost, where the agent waits on its machine. A hold
- * leads exactly that port to that machine, whichever machine localhost follows otherwise.
+ * An agent's sign-in ends when the browser opens an address on localhost. The agent listens there, but on its own
+ * machine. A hold forwards exactly that port to that machine, even while localhost has another machine's ports.
  */
 export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps): DesktopMcpCallbackHolds {
   const holderInstanceId = `desktop-${randomBytes(8).toString("hex")}`;
-  /** In the order they were made; one stays until its port is free. */
+  /** In the order in which they were made. Each stays until its port is free. */
   const holds = new Set<McpCallbackHold>();
 
   return {
@@ -97,7 +97,7 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
     releaseAll: () => endEach([...holds]),
   };
 
-  /** Apart from the result itself, since the end of a hold waits for that. */
+  /** Runs outside of `hold.result`: `end` waits for that promise, so calling `end` within it would deadlock. */
   async function report(hold: McpCallbackHold): Promise<McpCallbackHoldResult> {
     const { callbackPort, context } = hold;
     const fields = { callbackPort, executionInstanceId: context.executionInstanceId };
@@ -113,12 +113,12 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
     }
   }
 
-  /** The web application has one sign-in at a time: whatever an earlier one left behind is over. */
+  /** The web application has one sign-in at a time, so earlier holds are left over and end first. */
   async function replace(earlier: McpCallbackHold[], hold: McpCallbackHold): Promise<McpCallbackHoldResult> {
     await endEach(earlier);
     const { signal } = hold.cancelling;
     try {
-      // A page may still ask after its account has signed out.
+      // A page may still request a hold after its account has signed out.
       const isWanted = !signal.aborted && (await deps.readViewerUserId());
       const result = isWanted ? await establish(hold) : null;
       if (result && !signal.aborted) return result;
@@ -146,12 +146,12 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
           handedOver = await claimPort(hold);
         },
       });
-      // Without a forward to hand over, the port may have become free meanwhile.
+      // If there was no forward to hand over, tries again: the port may have become free meanwhile.
       claim = handedOver ?? (await claimPort(hold));
     }
     if (claim.kind === "listening") return { status: "ready" };
     const holder = claim.kind === "occupied" ? claim.holder : null;
-    // Another program of the family leads to the same place already.
+    // The sign-in also works if another program already forwards the port to the same place.
     const isServed =
       holder?.targetKey === targetKey && !isOwnForward(holder) && !UNRELIABLE_OWNER_KEYS.includes(holder.ownerKey);
     return { status: isServed ? "ready" : "conflict" };
@@ -164,7 +164,7 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
     try {
       const result = await openLeasedListener({
         ...deps,
-        // The person may have freed the port just now, for this very sign-in.
+        // Ignores earlier refusals: the person may have freed the port just now, for this very sign-in.
         checkLocalhostPort: (port) => deps.checkLocalhostPort(port, { isAwaited: true }),
         port: callbackPort,
         createRecord: () => createRecord(hold),
@@ -224,7 +224,7 @@ export function createDesktopMcpCallbackHolds(deps: DesktopMcpCallbackHoldsDeps)
   }
 }
 
-/** Why the project's own rules keep the port from leading to the same port of the machine. */
+/** Why the project's own rules don't forward the machine's port to the same port of localhost. Null if they do. */
 function resolvePolicyBlock({ callbackPort, context }: McpCallbackHoldRequest) {
   const policy = compileProjectPortForwardingPolicy(context.portForwarding);
   const { activation, preferredLocalPort } = lookupProjectPortForwardingPolicy(policy, callbackPort);

@@ -1,6 +1,6 @@
 import type { NavigationStart, PlatformWebContents } from "../../platform/web-contents.ts";
 
-/** Calls `end` when the page's document goes. Gives the way to stop listening. */
+/** Calls `end` when the page navigates, crashes or closes. Returns a function that stops listening. */
 export function endWithPage(page: Pick<PlatformWebContents, "on" | "removeListener">, end: () => void): () => void {
   const navigate = ({ isMainFrame, isSameDocument }: NavigationStart) => {
     if (isMainFrame && !isSameDocument) end();

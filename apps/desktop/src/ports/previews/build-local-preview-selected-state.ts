@@ -3,7 +3,7 @@ import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import { buildLocalPreviewUrl, deriveLocalPreviewHostnameLabel } from "./derive-local-preview-hostname-label.ts";
 import { getLocalPreviewPinKey } from "./local-preview-context.ts";
 
-/** Why this computer's port can't be had, by route key; null where it could. */
+/** Why each route's local port couldn't be claimed, by route key; null when it could. */
 export type LocalPreviewObstacles = ReadonlyMap<string, string | null>;
 
 export function buildLocalPreviewSelectedState({
@@ -14,7 +14,7 @@ export function buildLocalPreviewSelectedState({
 }: {
   executionInstanceId: string | null;
   pin: LocalPreviewPin | undefined;
-  /** Those that the machine has now. */
+  /** The ports that the machine has now. */
   reportedPorts: number[];
   obstacles: LocalPreviewObstacles;
 }): LocalPreviewSelectedState {

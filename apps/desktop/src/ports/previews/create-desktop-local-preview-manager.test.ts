@@ -12,7 +12,7 @@ const port = 3000;
 
 let ports: ReturnType<typeof createTestPorts>;
 let manager: DesktopLocalPreviewManager;
-/** The last of each. */
+/** The pins that were last saved, and the ports that were last suppressed. */
 let saved: LocalPreviewPin[];
 let suppressed: number[];
 beforeEach(() => {
@@ -47,7 +47,7 @@ test("machines share a port, and each request reaches the one that it names", as
   }
 });
 
-test("a client that names no machine in time, or is one too many, is turned away", async () => {
+test("a connection that names no machine in time, or exceeds the limit of connections, is refused", async () => {
   await start([pin("harbor")]);
   const idle = [];
   for (let count = 0; count < 128; count++) idle.push(await ports.visit(port, "GET /"));
@@ -56,7 +56,7 @@ test("a client that names no machine in time, or is one too many, is turned away
   await expectAnswer(idle[0]!, "408 Request Timeout|Local preview request timed out.");
 });
 
-test("plain localhost leads on to the ordinary forward of the port", async () => {
+test("plain localhost still reaches the port's ordinary forward", async () => {
   await start([pin("harbor")]);
   const route = { alias: "lagoon", computeProvider: "e2b", executionInstanceId: "inst-lagoon" } as const;
   expect(manager.attachSelectedOrdinaryRoute({ ...route, localPort: 4000, remotePort: 8080 })).toBeNull();
@@ -105,7 +105,7 @@ test("connections to plain localhost end with their route, and those to a stable
   await stable.hear("more");
 });
 
-test("addresses come with the machine's ports, and go only when these stay away", async () => {
+test("a machine's new ports get addresses at once, and lose them only after they stay away", async () => {
   await start([]);
   await expect(manager.enableSelected()).rejects.toThrow("Select a forgebay before enabling local previews.");
   await manager.setSelectedRuntimeContext(context());
@@ -147,7 +147,7 @@ test("addresses come with the machine's ports, and go only when these stay away"
   expect([saved, suppressed, ports.isListening(port)]).toEqual([[], [], false]);
 });
 
-test("a port that is taken is tried until it is free", async () => {
+test("a port that is taken is retried until it is free", async () => {
   ports.refusals.set(port, "EADDRINUSE");
   await start([pin("harbor")]);
   await manager.setSelectedRuntimeContext(context());
@@ -164,7 +164,7 @@ test("a port that is taken is tried until it is free", async () => {
   expect(heard.mock.lastCall![0].entries).toMatchObject([{ status: "ready", message: null }]);
 });
 
-test("this computer has its ports back while nobody is signed in, or another account", async () => {
+test("the ports are free while nobody or another account is signed in", async () => {
   const readViewerUserId = vi.fn(async (): Promise<string | null> => "user_mira");
   await start([pin("harbor", { userId: "user_mira" })], { readViewerUserId });
   await manager.setSelectedRuntimeContext(context());
@@ -190,7 +190,7 @@ test("this computer has its ports back while nobody is signed in, or another acc
   await vi.waitFor(() => expect(ports.isListening(port)).toBe(true));
 });
 
-test("this client's own forward makes room", async () => {
+test("this client's own forward gives up the port for a stable address", async () => {
   const forward = await ports.lease({ localPort: port });
   const handOverOrdinaryPort = vi.fn(async (_port: number, bind: () => Promise<void>) => {
     await forward.release();
@@ -202,7 +202,7 @@ test("this client's own forward makes room", async () => {
   expect(handOverOrdinaryPort).toHaveBeenCalledOnce();
 });
 
-test("a full disk costs no address, and wakes no machine", async () => {
+test("when the pins can't be saved, new addresses still work, and wake on request stays off", async () => {
   const savePersistedPins = vi.fn(async () => {});
   await start([pin("harbor")], { savePersistedPins });
   await expect(manager.setSelectedWakeOnRequest(true)).rejects.toThrow(
@@ -220,7 +220,7 @@ test("a full disk costs no address, and wakes no machine", async () => {
   expect([suppressed, ports.isListening(8080)]).toEqual([[port, 8080], true]);
 });
 
-test("nothing is left after the client quits, not even what was being opened", async () => {
+test("no port stays open after the client quits, not even one that was just being opened", async () => {
   await start([pin("harbor")]);
   const browser = await ports.visit(port);
   const opening = manager.addRoutedPorts(state([8080]));

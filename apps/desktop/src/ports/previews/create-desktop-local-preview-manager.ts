@@ -27,7 +27,7 @@ export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedLi
   /** Keeps ports of the selected machine off plain localhost. */
   setSuppressedRemotePorts(ports: number[]): Promise<void>;
   readViewerUserId(): Promise<string | null>;
-  /** Where plain localhost has to lead to a sign-in or to the editor. */
+  /** Ports on which plain localhost must reach a sign-in or the editor. They get no stable addresses. */
   reservedPorts: readonly number[];
   /** Stops this client's own forward on a local port and runs `bindSharedListener` in its place. */
   handOverOrdinaryPort(localPort: number, bindSharedListener: () => Promise<void>): Promise<boolean>;
@@ -35,7 +35,7 @@ export interface DesktopLocalPreviewManagerDeps extends MachineTunnels, LeasedLi
 
 export interface PlainRoute extends OrdinaryRoute {
   localPort: number;
-  /** Ends its connections once it is released. */
+  /** Ends the route's connections once the route is released. */
   drain?: ConnectionDrain;
 }
 
@@ -46,7 +46,7 @@ export interface PlainRouteAttachment {
 
 export type DesktopLocalPreviewManager = ReturnType<typeof createDesktopLocalPreviewManager>;
 
-/** Keeps the stable addresses of machines working, also while other machines are selected, asleep or out of reach. */
+/** Serves the stable addresses of machines, even of those that aren't selected, are asleep or can't be reached. */
 export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManagerDeps) {
   const pins = createLocalPreviewPins(deps);
   const passes = createTurns();
@@ -54,7 +54,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   const handingOver = new Set<number>();
   const listeners = createLocalPreviewListeners({ ...deps, onHeldByOwnForward: requestHandOver });
   const follower = createPinnedPortFollower({ changePorts, findSelectedPin, readReportedPorts });
-  /** As the last pass left them. */
+  /** Why the last pass couldn't claim the local ports of some routes. */
   let obstacles: LocalPreviewObstacles = new Map();
   let selected: LocalPreviewContext | null = null;
   let portState: LocalPreviewPortState | null = null;
@@ -64,7 +64,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   let publishedText = "";
 
   return {
-    /** Resolves when the first listeners are there: ordinary forwards come second to them. */
+    /** Resolves when the first listeners are open. They have priority over ordinary forwards. */
     async start(): Promise<void> {
       if (isDisposed) return;
       firstPass ??= reconcile();
@@ -87,7 +87,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       } else {
         follower.cancel();
       }
-      // A port is kept off plain localhost before its stable address needs it, and given back after.
+      // Suppresses ordinary forwards before stable addresses take their ports, but lifts the suppression last.
       if (findSelectedPin()) await runAll(suppressPorts, reconcile);
       else await runAll(reconcile, suppressPorts);
       publish();
@@ -98,7 +98,10 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       if (!(await follower.follow())) publish();
     },
 
-    /** Adds what localhost really leads to, when that is a machine other than the selected one. */
+    /**
+     * Adds stable addresses for new ports of the machine that localhost leads to. Does nothing if that is the selected
+     * machine, or if it has no stable addresses.
+     */
     async addRoutedPorts(state: LocalPreviewPortState): Promise<void> {
       const { executionInstanceId, projectFingerprint, status } = state;
       if (status !== "connected" || !executionInstanceId || !projectFingerprint) return;
@@ -138,7 +141,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       return removePins((pin) => pin.executionInstanceId === id);
     },
 
-    /** For a project that is gone with all its machines. */
+    /** Removes the stable addresses of a deleted project's machines. */
     removeProject: (projectFingerprint: string) =>
       removePins((pin) => pin.projectFingerprint === projectFingerprint && pins.list().includes(pin)),
 
@@ -157,12 +160,12 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       publish();
     },
 
-    /** Has plain localhost lead to this route on a port of stable addresses. Null when there is none on the port. */
+    /** On a port with stable addresses, forwards plain localhost to this route. Returns null for other ports. */
     attachSelectedOrdinaryRoute: (route: PlainRoute) => attach("forward", route),
 
-    /** The same for a sign-in that ends there. It comes first to plain localhost. */
+    /** Forwards plain localhost to the callback of a sign-in, which has priority over an ordinary forward. */
     async attachSignInRoute(route: PlainRoute): Promise<PlainRouteAttachment | null> {
-      // The address may have taken the port just now: the machine has opened it for this very sign-in.
+      // The machine has just opened this port for the sign-in. Waits in case a stable address is claiming it right now.
       await reconcile();
       return attach("sign-in", route);
     },
@@ -172,7 +175,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
       listeners.refuseAll();
       follower.cancel();
       clearTimeout(retryTimer);
-      // A listener that is being opened would outlive the rest.
+      // Waits for listeners that are being opened, which would otherwise stay open.
       await Promise.allSettled([deps.setSuppressedRemotePorts([]), passes.whenIdle()]);
       await listeners.closeAll();
     },
@@ -197,13 +200,13 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     return listEligiblePorts(state).filter((port) => !deps.reservedPorts.includes(port));
   }
 
-  /** None while the port state is another machine's. */
+  /** Empty while the port state belongs to another machine. */
   function listSelectedPorts(): number[] {
     const isSelected = selected && portState?.executionInstanceId === selected.executionInstanceId;
     return isSelected ? listPorts(portState!) : [];
   }
 
-  /** Null while nobody can tell which ports the selected machine has: its addresses stay then. */
+  /** Null while it is unknown which ports the selected machine has. Its addresses stay then. */
   function readReportedPorts(): number[] | null {
     if (!selected || portState?.executionInstanceId !== selected.executionInstanceId) return null;
     if (portState.status !== "connected" || selected.sleepPending || selected.powerState === "sleeping") return null;
@@ -218,7 +221,7 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
 
   async function changePorts(pin: LocalPreviewPin, ports: number[]): Promise<void> {
     pin.ports = ports;
-    // A full disk must not keep the listeners from matching the pins.
+    // Continues if saving fails, as on a full disk: the listeners must match the pins.
     await runAll(pins.save, suppressPorts, reconcile);
   }
 
@@ -233,8 +236,8 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
   async function queuePass({ onlyChanges }: { onlyChanges: boolean }): Promise<void> {
     await passes.take(async () => {
       if (!firstPass || isDisposed) return;
-      // Nobody else reaches the account's machines, and this computer's own programs may want the ports.
-      // Undefined while nobody can tell, as with too many files open.
+      // Frees the ports of other accounts' machines: this account can't reach them, and local programs may need the
+      // ports. Undefined when the account can't be read, as with too many open files.
       const viewer = await deps.readViewerUserId().catch(() => undefined);
       pins.setViewer(viewer ?? null);
       const hasAll = (await listeners.serve(pins.listRoutes())) && viewer !== undefined;
@@ -262,7 +265,10 @@ export function createDesktopLocalPreviewManager(deps: DesktopLocalPreviewManage
     );
   }
 
-  /** Never waited for in a pass: the hand-over itself runs one. */
+  /**
+   * Called in a pass, which mustn't await the hand-over: the hand-over runs a pass of its own, which has to wait for
+   * this pass.
+   */
   function requestHandOver(port: number): void {
     if (handingOver.has(port)) return;
     handingOver.add(port);

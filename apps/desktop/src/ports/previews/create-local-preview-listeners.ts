@@ -16,10 +16,10 @@ import {
 
 const MAX_CONNECTIONS_PER_PORT = 128;
 
-/** Which machine each hostname label leads to. */
+/** The machine behind each hostname label. */
 export type LocalPreviewRoutes = ReadonlyMap<string, LocalPreviewPin>;
 
-/** Who wants plain localhost; a sign-in, which waits there for its end, comes first. */
+/** The use of plain localhost: the callback of a sign-in, which has priority, or a forward. */
 export type PlainRouteUser = "sign-in" | "forward";
 
 interface PortListener {
@@ -29,7 +29,7 @@ interface PortListener {
 }
 
 export interface LocalPreviewListenersDeps extends MachineTunnels, LeasedListenerPlace {
-  /** Hears of a port that this client's own ordinary forward has. */
+  /** Called for a port that this client's own ordinary forward holds. */
   onHeldByOwnForward(port: number): void;
 }
 
@@ -37,7 +37,7 @@ export interface LocalPreviewListenersDeps extends MachineTunnels, LeasedListene
 export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
   const holderInstanceId = `desktop-local-preview-${randomBytes(8).toString("hex")}`;
   const listeners = new Map<number, PortListener>();
-  /** Why ports can't be had, where that is known. */
+  /** Why ports can't be claimed, where that is known. */
   const refusals = new Map<number, string | null>();
   let isClosed = false;
 
@@ -48,7 +48,7 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     explainAbsence: (port: number): string =>
       refusals.get(port) ?? `localhost:${port} is in use by another local process.`,
 
-    /** Opens and closes listeners until they serve these routes. False when a port can't be had now. */
+    /** Opens and closes listeners until they serve these routes. False when a port can't be claimed now. */
     async serve(desired: ReadonlyMap<number, LocalPreviewRoutes>): Promise<boolean> {
       for (const [port, listener] of [...listeners]) {
         listener.routes = desired.get(port) ?? new Map();
@@ -64,8 +64,8 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
     },
 
     /**
-     * Has plain localhost on a port lead to this route. Gives the way to end that, after which its connections may live on
-     * for the drain time, or null without a listener.
+     * Forwards plain localhost on a port to this route. Returns a function that ends that, and gives open connections
+     * the drain time to finish. Null when the port has no listener.
      */
     attach(
       port: number,
@@ -78,13 +78,13 @@ export function createLocalPreviewListeners(deps: LocalPreviewListenersDeps) {
       const route = { ...target, sockets: new Set<Socket>() };
       plainRoutes.set(user, route);
       return (drainMs) => {
-        // It may have been replaced since.
+        // The route may have been replaced since.
         if (plainRoutes.get(user) === route) plainRoutes.delete(user);
         drain.endAfter(route.sockets, drainMs);
       };
     },
 
-    /** From now on, clients are turned away. */
+    /** From now on, new connections are refused. */
     refuseAll(): void {
       isClosed = true;
     },

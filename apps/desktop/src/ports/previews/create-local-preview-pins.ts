@@ -9,7 +9,7 @@ export interface LocalPreviewPinStore {
   savePersistedPins(pins: LocalPreviewPin[]): Promise<void>;
 }
 
-/** The machines that have stable addresses, and on which ports. Those of other accounts are kept, and count for nothing. */
+/** The machines that have stable addresses, and on which ports. Pins of other accounts are kept, but ignored. */
 export function createLocalPreviewPins({ getPersistedPins, savePersistedPins }: LocalPreviewPinStore) {
   let pins = getPersistedPins();
   let viewerUserId: string | null = null;
@@ -24,7 +24,7 @@ export function createLocalPreviewPins({ getPersistedPins, savePersistedPins }: 
       const replaced = find(pin);
       pins = [...pins.filter((each) => each !== replaced), { ...pin, userId: viewerUserId ?? undefined }];
     },
-    /** Of all accounts. False when there were none. */
+    /** Removes the matching pins, whatever their account. False when none matched. */
     remove(isGone: (pin: LocalPreviewPin) => boolean): boolean {
       const left = pins.filter((pin) => !isGone(pin));
       const hasRemoved = left.length < pins.length;
@@ -39,7 +39,7 @@ export function createLocalPreviewPins({ getPersistedPins, savePersistedPins }: 
       await savePersistedPins(structuredClone(sorted));
     },
 
-    /** Where each hostname label leads, by port. */
+    /** The machine behind each hostname label, for each port. */
     listRoutes(): Map<number, Map<string, LocalPreviewPin>> {
       const routes = new Map<number, Map<string, LocalPreviewPin>>();
       for (const pin of list()) {

@@ -1,12 +1,12 @@
 import type { LocalPreviewPin } from "../../settings/desktop-settings.ts";
 import { mergePorts } from "./list-eligible-ports.ts";
 
-/** A server that restarts is away for a moment. */
+/** How long a port that has vanished keeps its address: its server may be restarting. */
 const PIN_RELEASE_GRACE_MS = 2_000;
 
 export interface PinnedPortFollowerDeps {
   findSelectedPin(): LocalPreviewPin | undefined;
-  /** Null while nobody can tell which ports the selected machine has: its addresses stay then. */
+  /** Null while it is unknown which ports the selected machine has. Its addresses stay then. */
   readReportedPorts(): number[] | null;
   changePorts(pin: LocalPreviewPin, ports: number[]): Promise<void>;
 }
@@ -31,7 +31,7 @@ export function createPinnedPortFollower({ changePorts, findSelectedPin, readRep
       await changePorts(pin, ports);
       return true;
     },
-    /** Keeps the ports that were about to go. */
+    /** Cancels the pending removal of vanished ports. */
     cancel,
   };
 

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { buildSettings } from "@orvane/forgebay-core/build-settings";
 
-/** The web application derives the same labels, so every byte counts. */
+/** The web application derives the same labels, so this must match exactly. */
 const LOCAL_PREVIEW_HASH_DOMAIN = `${buildSettings.localPreviewHashDomain}\0`;
 const BASE32_ALPHABET = "abcdefghijklmnopqrstuvwxyz234567";
 const LABEL_BYTES = 16;

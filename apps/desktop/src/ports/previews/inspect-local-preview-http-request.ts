@@ -7,7 +7,7 @@ export type LocalPreviewRequestInspection =
   | { kind: "incomplete" }
   /** Names a machine by its label. */
   | { kind: "ready"; hostnameLabel: string; headerBytes: number }
-  /** Names no machine, as plain localhost. */
+  /** Names no machine, like plain localhost. */
   | { kind: "ordinary"; headerBytes: number }
   | { kind: "invalid"; reason: LocalPreviewRequestFault };
 
@@ -23,7 +23,7 @@ const HEAD_END = "\r\n\r\n";
 const REQUEST_LINE = /^[A-Z!#$%&'*+.^_`|~-]+ [/*][^ ]* HTTP\/1\.[01]$/;
 const HEADER_NAME = /^[!#$%&'*+.^_`|~0-9a-z-]+$/;
 
-/** Finds out from a client's first bytes, all that have come so far, which machine it wants. */
+/** Finds out which machine a request is for. `bytes` is everything that has arrived on the connection so far. */
 export function inspectLocalPreviewHttpRequest({
   allowOrdinaryAuthority = false,
   bytes,

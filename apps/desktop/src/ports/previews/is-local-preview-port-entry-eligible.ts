@@ -1,6 +1,6 @@
 import { isLocalPreviewPort } from "./derive-local-preview-hostname-label.ts";
 
-/** What counts of a port that the selected machine reports. */
+/** The fields of a reported port that decide whether it may have a stable address. */
 export interface LocalPreviewPortEntry {
   protocol?: string | null;
   remotePort: number;
@@ -18,6 +18,6 @@ export function isLocalPreviewPortEntryEligible({
   status,
 }: LocalPreviewPortEntry): boolean {
   if (protocol !== "http" || !isLocalPreviewPort(remotePort) || NEVER_ELIGIBLE.includes(status)) return false;
-  // The stable address's own listener may be what the port collides with.
+  // A collision with the listener of stable addresses doesn't count: the port can share it.
   return status !== "local_policy_collision" || holderKind === "desktop_local_preview";
 }

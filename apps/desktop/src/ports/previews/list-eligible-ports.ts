@@ -1,6 +1,6 @@
 import { isLocalPreviewPortEntryEligible, type LocalPreviewPortEntry } from "./is-local-preview-port-entry-eligible.ts";
 
-/** What counts of the ports that the forward manager publishes for a machine. */
+/** The part of the forward manager's port state that stable addresses need. */
 export interface LocalPreviewPortState {
   executionInstanceId: string | null;
   projectFingerprint: string | null;
@@ -13,7 +13,7 @@ export function listEligiblePorts(state: LocalPreviewPortState): number[] {
   return mergePorts(state.entries.filter(isLocalPreviewPortEntryEligible).map(({ remotePort }) => remotePort));
 }
 
-/** Ascending, each port once. */
+/** The ports of all lists, ascending and without duplicates. */
 export function mergePorts(...lists: (readonly number[])[]): number[] {
   return [...new Set(lists.flat())].sort((left, right) => left - right);
 }

@@ -3,10 +3,10 @@ import { buildLocalPreviewUrl, deriveLocalPreviewHostnameLabel } from "./derive-
 import { inspectLocalPreviewHttpRequest } from "./inspect-local-preview-http-request.ts";
 import { isLocalPreviewPortEntryEligible } from "./is-local-preview-port-entry-eligible.ts";
 
-/** Computed apart from this code, as other programs must find the same. */
+/** Computed independently of this code, since other programs must derive the same label. */
 const label = "xf57kzht2c7i4wkpn5jdhwliui";
 
-test("a machine keeps its address", () => {
+test("a machine's preview address follows from its instance ID", () => {
   expect(deriveLocalPreviewHostnameLabel(" inst-harbor-api\n")).toBe(label);
   expect(buildLocalPreviewUrl({ executionInstanceId: "inst-harbor-api", remotePort: 3000 })).toBe(
     `http://${label}.localhost:3000`,
@@ -27,7 +27,7 @@ test.each([
   [`${label}.localhost:03000`, "invalid_authority"],
   [`www.${label}.localhost:3000`, "invalid_authority"],
   ["app.localhost:3000", "invalid_authority"],
-])("the host %j leads to %s", (host, outcome) => {
+])("the host %j is read as %s", (host, outcome) => {
   const head = `GET /a?b HTTP/1.1\r\nAccept: */*\r\nhOST:${host}\r\n\r\n`;
   expect(inspect(`${head}body`, { allowOrdinaryAuthority: true })).toBe(outcome);
   expect(inspect(head)).toBe(outcome === "ordinary" ? "invalid_authority" : outcome);
@@ -51,7 +51,7 @@ test.each([
   [fill(16_385, "\r\n\r\n"), "header_too_large"],
   [fill(16_383, ""), "incomplete"],
   [fill(16_384, ""), "header_too_large"],
-])("request %#", (text, outcome) => expect(inspect(text)).toBe(outcome));
+])("request %# is read as $1", (text, outcome) => expect(inspect(text)).toBe(outcome));
 
 test.each([
   [{}, true],
@@ -62,7 +62,7 @@ test.each([
   [{ status: "excluded_by_rule" }, false],
   [{ status: "local_policy_collision" }, false],
   [{ status: "local_policy_collision", holderKind: "desktop_local_preview" }, true],
-])("a port with %j may have an address: %s", (fields, isEligible) => {
+])("a port with %j may have a preview address: %s", (fields, isEligible) => {
   const entry = { protocol: "http", remotePort: 3000, status: "forwarded", ...fields };
   expect(isLocalPreviewPortEntryEligible(entry)).toBe(isEligible);
 });
@@ -74,7 +74,7 @@ function inspect(text: string, options?: { allowOrdinaryAuthority: boolean }): s
   return result.kind === "invalid" ? result.reason : result.kind;
 }
 
-/** A request head of so many bytes. */
+/** A request head of `length` bytes. */
 function fill(length: number, end: string): string {
   return `${`GET / HTTP/1.1\r\n${host}\r\nX: `.padEnd(length - end.length, "x")}${end}`;
 }

@@ -1,6 +1,6 @@
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 
-/** The selected machine, as far as its stable addresses go. */
+/** The selected machine's details for its stable addresses. */
 export interface LocalPreviewContext {
   alias: string;
   computeProvider: "e2b";
@@ -10,7 +10,7 @@ export interface LocalPreviewContext {
   sleepPending: boolean;
 }
 
-/** Gives null for an incomplete context. */
+/** Null for an incomplete context, or one of another compute provider. */
 export function readLocalPreviewContext(value: unknown): LocalPreviewContext | null {
   const { computeProvider, powerState, sleepPending, ...context } = readRecord(value);
   const alias = readText(context.primaryAlias);
@@ -27,7 +27,7 @@ export function readLocalPreviewContext(value: unknown): LocalPreviewContext | n
   };
 }
 
-/** Tells apart what can have stable addresses: a machine of a project. */
+/** Pins and contexts with the same key are about the same machine in the same project. */
 export function getLocalPreviewPinKey({
   executionInstanceId,
   projectFingerprint,

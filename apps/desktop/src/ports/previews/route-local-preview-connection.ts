@@ -5,15 +5,15 @@ import { joinMachinePort, type MachineTunnels } from "../tunnel/join-machine-por
 import { inspectLocalPreviewHttpRequest } from "./inspect-local-preview-http-request.ts";
 
 const REQUEST_HEADER_TIMEOUT_MS = 5_000;
-/** A client that says nothing for so long waits for the server to speak first. */
+/** A program that sends nothing for this long after it connects is waiting for the server to speak first. */
 const SHARED_ROUTE_DECISION_TIMEOUT_MS = 100;
-/** How long a client may take to read its answer and leave. */
+/** How long a refused program may take to read the response and close the connection. */
 const LINGER_MS = 2_000;
 
 const HTTP_METHOD_BEGINNING = /^[A-Z!#$%&'*+.^_`|~-]{1,32}$/;
 const LOCALHOST_NAME_LINE = /\r\nhost:[^\r\n]*\.localhost(?::\d+)?[ \t]*\r\n/i;
 
-/** Where plain localhost leads on a port that stable addresses share with an ordinary forward. */
+/** Where connections to plain localhost go, on a port that stable local URLs use as well. */
 export interface OrdinaryRoute {
   alias: string;
   computeProvider: "e2b";
@@ -22,7 +22,7 @@ export interface OrdinaryRoute {
 }
 
 export interface AttachedRoute extends OrdinaryRoute {
-  /** The connections that it leads on. */
+  /** The route's open connections. */
   sockets: Set<Socket>;
 }
 
@@ -33,7 +33,7 @@ export interface LocalPreviewConnection {
   findPin(hostnameLabel: string): LocalPreviewPin | undefined;
 }
 
-/** Leads a client to the machine that its first request names. */
+/** Forwards a connection to the machine that its first request names, or else by the ordinary route, if any. */
 export function routeLocalPreviewConnection(
   tunnels: MachineTunnels,
   { findPin, localPort, localSocket, ordinaryRoute }: LocalPreviewConnection,
@@ -113,7 +113,7 @@ export function routeLocalPreviewConnection(
 
 export function refuseLocalPreviewConnection(localSocket: Socket, status: string, message: string): void {
   if (localSocket.destroyed) return;
-  // Bytes left unread would turn the end into a reset, which takes the answer back.
+  // Keeps reading: closing with unread bytes would reset the connection, and the answer would be lost.
   localSocket.resume().end(buildPlainAnswer(status, message));
   const timer = setTimeout(() => localSocket.destroy(), LINGER_MS).unref();
   localSocket.once("close", () => clearTimeout(timer));

@@ -19,7 +19,7 @@ afterEach(() => {
   server.close();
 });
 
-/** A client, its accepted connection and a tunnel that does what the test says. */
+/** A program that connects, its accepted connection and a tunnel that does what the test says. */
 async function begin(readyState: BridgedExecSocket["readyState"] = 0) {
   const client = net.connect((server.address() as AddressInfo).port, "127.0.0.1");
   const [localSocket] = (await once(server, "connection")) as [net.Socket];
@@ -53,7 +53,7 @@ async function begin(readyState: BridgedExecSocket["readyState"] = 0) {
 
 const OPENING = '{"host":"localhost","port":80}';
 
-test("a client that spoke before the tunnel was open, and before the hand-over, is heard whole and answered whole", async () => {
+test("a request that began before the tunnel was ready arrives complete, and so does its answer", async () => {
   const { answer, bridge, client, emit, localSocket, sent } = await begin();
   client.write("GET / HTTP/1.1\r\nHost: local");
   const head = await new Promise<Buffer>((resolve) => {
@@ -74,7 +74,7 @@ test("a client that spoke before the tunnel was open, and before the hand-over, 
 
 const REQUEST = "POST /orders HTTP/1.1\r\nHost: localhost\r\nContent-Length: 0\r\n\r\n";
 
-test("a request that was given up before the tunnel is open is never sent, and its client isn't kept", async () => {
+test("a request whose connection closes before the tunnel is open is never sent", async () => {
   const { bridge, client, emit, localSocket, onDisconnected, sent } = await begin();
   bridge();
   client.write(REQUEST);
@@ -88,7 +88,7 @@ test("a request that was given up before the tunnel is open is never sent, and i
 test.each([
   ["request", REQUEST, "HTTP/1.1 200 OK\r\n\r\ndone", 60_000],
   ["command", "PING", "+PONG", 999],
-])("a client that ends its sending half after its %s is answered, until the machine says no more", async (...row) => {
+])("a half-closed connection gets the answer to its %s, and ends a second after that", async (...row) => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const [, question, reply, thinkingMs] = row;
   const { answer, bridge, client, emit, localSocket, onDisconnected, sent } = await begin();
@@ -107,7 +107,7 @@ test.each([
   expect(await answer).toBe(reply);
 });
 
-test("a client that reads slowly after it has ended its sending half isn't taken for a silent machine", async () => {
+test("when a program reads slowly after ending its sending half, the machine doesn't count as silent", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { answer, bridge, client, emit, localSocket, onDisconnected } = await begin(1);
   bridge();
@@ -126,7 +126,7 @@ test("a client that reads slowly after it has ended its sending half isn't taken
   expect((await answer) === half + half).toBe(true);
 });
 
-test("a client whose machine can't be reached reads why, whole, but not after a part of the machine's answer", async () => {
+test("a browser is told when its machine can't be reached, but not after a part of the machine's answer", async () => {
   const unreachableAnswer = Buffer.from("HTTP/1.1 503 Service Unavailable\r\n\r\n");
   const early = await begin();
   early.bridge({ unreachableAnswer });
@@ -142,7 +142,7 @@ test("a client whose machine can't be reached reads why, whole, but not after a 
   expect(await late.answer).toBe("ECONNRESET");
 });
 
-test("a request without an end is answered after 5 s, a client that says nothing never", async () => {
+test("an unfinished request is refused after 5 s, and a program that sends nothing never is", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const silent = await begin(1);
   silent.bridge();
@@ -161,7 +161,7 @@ test("a request without an end is answered after 5 s, a client that says nothing
   await vi.waitFor(() => expect(silent.onDisconnected).toHaveBeenCalledOnce());
 });
 
-test("a client that says one word and waits for the answer is no website", async () => {
+test("a program that sends one word and waits for the answer doesn't count as a browser", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { bridge, client, localSocket, sent } = await begin(1);
   bridge();
@@ -173,7 +173,7 @@ test("a client that says one word and waits for the answer is no website", async
   client.destroy();
 });
 
-test("a client that reads slowly gets everything as it came", async () => {
+test("a program that reads slowly gets all bytes unchanged", async () => {
   const { answer, bridge, emit } = await begin(1);
   bridge();
   const pieces = Array.from({ length: 200 }, (_, index) => String.fromCharCode(97 + (index % 26)).repeat(64 * 1024));
@@ -182,14 +182,14 @@ test("a client that reads slowly gets everything as it came", async () => {
   expect((await answer) === pieces.join("")).toBe(true);
 });
 
-test("a tunnel that failed before the hand-over ends the client", async () => {
+test("a tunnel that failed before the bridge was created resets the local connection", async () => {
   const { answer, bridge, onDisconnected } = await begin(3);
   bridge();
   expect(await answer).toBe("ECONNRESET");
   expect(onDisconnected).toHaveBeenCalledOnce();
 });
 
-test("a client that never reads the last bytes is ended with the forwarded port", async () => {
+test("a program that never reads the last bytes is disconnected when the bridge is closed", async () => {
   const { bridge, client, emit, localSocket, onDisconnected } = await begin(1);
   client.pause();
   const joined = bridge();

@@ -11,16 +11,22 @@ import {
 } from "./inspect-loopback-client-traffic.ts";
 import { giveBack } from "./lent-bytes.ts";
 
-/** What may wait for a slow reader, on either side, before the sender is held back. */
+/** How many bytes may wait for a slow reader, on either side, before the sender is paused. */
 const MAX_WAITING_BYTES = 1024 * 1024;
-/** A client that says one word and waits, as debuggers do, has no request to finish: those come in one piece. */
+/**
+ * A program that sends one word and then waits this long, as debuggers do, isn't sending HTTP: requests come in one
+ * piece.
+ */
 const LONE_WORD_PAUSE_MS = 500;
-/** How long a machine may say nothing to a client that has ended its sending half. The tunnel has no word for that. */
+/**
+ * After the local program has ended its sending half, the connection closes when the machine is silent for this long.
+ * The tunnel can't tell the machine about the half-close.
+ */
 const SILENCE_MS = 1_000;
-/** How long a client may keep a connection open that the machine has ended. */
+/** How long the local program may keep a connection open that the machine has ended. */
 const LINGER_MS = 30_000;
 
-/** Closed without a word on what went wrong. */
+/** Close codes that report no error. */
 const CLEAN_CLOSE_CODES = [1000, 1005];
 
 export type BridgedExecSocket = Pick<
@@ -31,7 +37,7 @@ export type BridgedExecSocket = Pick<
 export interface BridgedConnection {
   localSocket: Socket;
   remotePort: number;
-  /** What an HTTP client reads when the machine can't answer. Without it, the connection is reset. */
+  /** Sent to an HTTP client when the machine can't answer. Without it, the connection is reset. */
   unreachableAnswer?: Buffer;
   onConnected?: () => void;
   /** Called once. */
@@ -39,9 +45,10 @@ export interface BridgedConnection {
 }
 
 /**
- * Joins a local client to a machine's port, once the client's first bytes show that no website is behind it. Whoever
- * reads slowly holds back who sends, and whoever ends first lets the other take what is on its way; only an HTTP request
- * that is given up before the machine's port is open never gets there.
+ * Joins a local program's connection to a machine's port, once the first bytes show that the program isn't a browser
+ * sent there by a website. A slow reader pauses the sender, and when one side ends, the other still gets everything
+ * that is under way. The exception is an HTTP request whose connection closes before the machine's port is open: it is
+ * never sent.
  */
 export function bridgeExecSocketToLocalSocket({
   execSocket,
@@ -53,7 +60,7 @@ export function bridgeExecSocketToLocalSocket({
 }: BridgedConnection & { execSocket: BridgedExecSocket }): { close(): void } {
   const answer = createClientAnswer(localSocket);
   let isOpen = false;
-  /** Null until the client's first bytes are judged. */
+  /** Null until the local program's first bytes are judged. */
   let traffic: "http" | "raw" | null = null;
   let isOver = false;
   let waiting: Buffer[] = [];
@@ -93,7 +100,7 @@ export function bridgeExecSocketToLocalSocket({
   return {
     close() {
       abort();
-      // It may still be taking the machine's last bytes.
+      // Also closes the connection if the local program is still reading the machine's last bytes.
       localSocket.destroy();
     },
   };
@@ -102,7 +109,8 @@ export function bridgeExecSocketToLocalSocket({
     if (isOpen || isOver) return;
     isOpen = true;
     execSocket.send(JSON.stringify({ host: "localhost", port: remotePort }));
-    // Who has said everything, or isn't read for now, leaves without a word.
+    // The connection may have closed unnoticed if the local program had ended its sending half, or the socket was
+    // paused.
     if (traffic === "http" && (localSocket.readableEnded || localSocket.isPaused())) answer.findClient();
     if (traffic) sendWaiting();
     onConnected?.();
@@ -154,20 +162,20 @@ export function bridgeExecSocketToLocalSocket({
     if (disconnect()) endGently(localSocket, buildLoopbackHttpRejectionResponse(reason));
   }
 
-  /** The client has said everything, and left or not. */
+  /** The local program has ended its sending half. It may have closed the connection altogether. */
   function hearOut(): void {
     allowLoneWord();
     if (traffic === "http") answer.findClient();
     if (unsentBytes === 0) execSocket.ping();
   }
 
-  /** The machine has answered all that it got, as far as anyone can tell. */
+  /** Ends the connection once the machine stays silent after the local program has ended its sending half. */
   function awaitSilence(): void {
     clearTimeout(silenceTimer);
     if (isOver || unsentBytes > 0 || !localSocket.readableEnded) return;
-    // A web server may think for long, and this client is still there for its answer.
+    // A web server may take long to answer, and `findClient` has made sure that the local program still waits.
     if (traffic === "http" && !answer.hasBegun()) return;
-    // For a slow reader's sake the machine is held back.
+    // The machine is paused for a slow reader, so its silence means nothing.
     if (localSocket.writableNeedDrain) return;
     silenceTimer = setTimeout(finish, SILENCE_MS).unref();
   }
@@ -189,7 +197,7 @@ export function bridgeExecSocketToLocalSocket({
     if (disconnect()) breakOff(localSocket);
   }
 
-  /** False when it was over before. */
+  /** Returns false if the connection was over already. */
   function disconnect(): boolean {
     if (isOver) return false;
     isOver = true;
@@ -203,9 +211,9 @@ export function bridgeExecSocketToLocalSocket({
   }
 }
 
-/** Lets the client take all that was written to it. */
+/** Ends the connection after everything that was written to it has been received. */
 function endGently(socket: Socket, lastBytes: Uint8Array = Buffer.alloc(0)): void {
-  // Bytes left unread would turn the end into a reset, which takes back what is on its way.
+  // Keeps reading: closing with unread bytes would reset the connection, and what is under way would be lost.
   socket.resume();
   socket.end(lastBytes, () => {
     const timer = setTimeout(() => socket.destroy(), LINGER_MS).unref();

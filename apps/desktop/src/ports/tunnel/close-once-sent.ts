@@ -1,9 +1,11 @@
 import type { WebSocket } from "ws";
 
-/** A peer that takes nothing for so long won't take the rest. */
+/** A peer that accepts nothing for this long is given up. */
 const STALL_LIMIT_MS = 120_000;
 
-/** Closes a socket when all that waits has been sent, the last frame too: from `close` on, `ws` gives it only 30 s. */
+/**
+ * Closes a socket once everything is sent, including `lastFrame`. After `close`, `ws` would allow only 30 s for that.
+ */
 export function closeOnceSent(socket: WebSocket, lastFrame: string | null): void {
   if (socket.readyState !== socket.OPEN) return;
   // A paused socket never learns that the peer has closed.

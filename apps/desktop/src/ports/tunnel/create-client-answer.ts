@@ -2,13 +2,13 @@ import type { Socket } from "node:net";
 
 /** How every answer to an HTTP request begins. */
 const BEGINNING = "HTTP";
-/** The system hears of a refused byte at once, and tells only whoever writes the next one. */
+/** The pause between `findClient`'s bytes: a closed connection refuses the first, and only the next write fails. */
 const REFUSAL_MS = 5;
 
-/** What a client reads of a machine's answer. */
+/** Passes a machine's answer on to the local program that has connected, the "client". */
 export function createClientAnswer(socket: Socket) {
   let hasBegun = false;
-  /** What the client has had before it came. */
+  /** How many of the answer's first bytes `findClient` has sent already. */
   let givenBytes = 0;
   return {
     hasBegun: () => hasBegun,
@@ -18,8 +18,9 @@ export function createClientAnswer(socket: Socket) {
       givenBytes = Math.max(0, givenBytes - bytes.length);
     },
     /**
-     * Has the socket fail when an HTTP client has left that waits for its answer. TCP says the same of one that only ended
-     * its sending half, but who has left refuses more bytes: so the client gets the first ones, which are always the same.
+     * Makes the socket fail if an HTTP client has closed the connection before its answer came. To TCP, that looks like
+     * a client that only ended its sending half. But a closed connection refuses more bytes, so this sends the answer's
+     * first ones, which are always the same.
      */
     findClient(): void {
       giveByte();

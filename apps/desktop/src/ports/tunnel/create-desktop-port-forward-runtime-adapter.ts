@@ -22,7 +22,7 @@ export interface DesktopProxySocket {
   provider: "e2b";
 }
 
-/** The one way from the forwarded ports to the machines. */
+/** Everything that the forwarded ports use of the service and the machines. */
 export interface DesktopPortForwardRuntimeAdapter
   extends Pick<DesktopControlPlaneClient, "subscribeInstancePorts" | "subscribeToConnectionState"> {
   openProxySocket(target: DesktopProxySocketTarget): Promise<DesktopProxySocket>;
@@ -33,7 +33,7 @@ export function createDesktopPortForwardRuntimeAdapter({
 }: {
   controlPlaneClient: DesktopControlPlaneClient;
 }): DesktopPortForwardRuntimeAdapter {
-  /** A browser that loads a page opens many connections at once. */
+  /** Lookups under way, which simultaneous connections share: a browser opens many for one page. */
   const lookups = new Map<string, Promise<ManagedDaemonConnectInfo>>();
 
   return {
@@ -43,7 +43,7 @@ export function createDesktopPortForwardRuntimeAdapter({
       if (computeProvider !== "e2b") {
         throw new Error(`Unsupported compute provider for desktop port forwarding: ${computeProvider}`);
       }
-      // Only the value itself: the target may come from a file or a page.
+      // Only `true` itself counts, since the target may come from a file or a page.
       const mayWake = allowWake === true;
       const lookUp = () => resolveConnectInfo(executionInstanceId, mayWake ? wakeSource : null);
       const ws = new DirectDaemonProxyExecSocket(lookUp, alias, executionInstanceId, mayWake);

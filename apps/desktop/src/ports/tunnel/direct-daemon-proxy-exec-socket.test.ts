@@ -61,15 +61,15 @@ test("bytes sent while the channel opens follow in order, on the channel that th
   expect(await daemon.receive()).toEqual({ type: "tcp_close", channelId: "c2" });
 });
 
-test("of many connections at once a machine is asked to let in a few, and the others as these are done", async () => {
+test("of many simultaneous connections, only a few at a time are opened to a machine", async () => {
   const sockets = Array.from({ length: 100 }, () => begin().socket);
   await vi.waitFor(() => expect(server.countClients()).toBe(32));
-  // One that hangs holds none of the others up.
+  // Connections that hang don't block the others.
   for (const [index, socket] of sockets.entries()) if (index % 32 > 0) socket.close();
   await vi.waitFor(() => expect(server.countClients()).toBe(4));
 });
 
-test("a port that opens after its user has left gets nothing of what was sent before", async () => {
+test("a port that opens after the connection has closed gets none of the data sent before", async () => {
   const { see, socket } = begin();
   const daemon = await server.admit();
   await see(["open"]);
@@ -94,14 +94,14 @@ test.each<[string, (daemon: Awaited<ReturnType<FakeDaemon["accept"]>>) => void, 
   expect(await send(socket, "late")).toBeUndefined();
 });
 
-test("a machine that answers after its recovery is used", async () => {
+test("connects if the machine answers after its recovery", async () => {
   const { see } = begin();
   (await server.accept()).socket.terminate();
   await server.admit();
   await see(["open"]);
 });
 
-test("a grant that comes after the daemon has gone is not shown to the next one", async () => {
+test("a grant that arrives after its connection was lost isn't used for the next one", async () => {
   const grants: PromiseWithResolvers<never>[] = [];
   const issueGrant = () => {
     grants.push(Promise.withResolvers());
@@ -139,7 +139,7 @@ test("neither a silent daemon nor a silent port is waited for longer than 12 s",
   expect(events).toEqual(["open", "Timed out opening daemon TCP proxy channel.", 1000]);
 });
 
-test("a machine that vanishes without a word is given up, and one whose program doesn't read isn't", async () => {
+test("a machine that vanishes silently is given up, but not one whose program doesn't read", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { see, socket } = begin();
   const daemon = await server.admit();

@@ -26,7 +26,10 @@ export interface DirectDaemonProxyExecSocketEvents {
   close: { code: number };
 }
 
-/** Called when the data has left this computer's memory, or with the reason why it never will. */
+/**
+ * Called without an error once the data has been passed to the system, and with one if it never will be. If the
+ * connection is already closed, `send` calls it without an error, too.
+ */
 type SendCallback = (error?: Error) => void;
 type Listener<Name extends keyof DirectDaemonProxyExecSocketEvents> = (
   event: DirectDaemonProxyExecSocketEvents[Name],
@@ -39,11 +42,11 @@ type Channel =
   | { kind: "ready" };
 
 /**
- * One TCP connection of a remote machine, used like a WebSocket: the first text names host and port, all bytes after it
- * are the connection's. It connects at once, so its user looks at `readyState` before waiting for an event.
+ * A TCP connection on a remote machine, used like a WebSocket: the first text names host and port, and all bytes after
+ * it belong to the connection. It starts to connect at once, so check `readyState` before waiting for an event.
  */
 export class DirectDaemonProxyExecSocket {
-  /** Kept for users of other WebSockets; data always comes as bytes. */
+  /** Has no effect, and is there only for code that expects a WebSocket: data always comes as bytes. */
   binaryType = "nodebuffer";
   /** As in a WebSocket: connecting, open, closed. */
   readyState: 0 | 1 | 3 = 0;
@@ -79,7 +82,7 @@ export class DirectDaemonProxyExecSocket {
     });
   }
 
-  /** What waits to be sent, in bytes. */
+  /** How many bytes wait to be sent. */
   get bufferedAmount(): number {
     const waiting = this.#channel.kind === "opening" ? this.#channel.waiting : [];
     return waiting.reduce((sum, { bytes }) => sum + bytes.length, this.#socket?.bufferedAmount ?? 0);
@@ -94,7 +97,7 @@ export class DirectDaemonProxyExecSocket {
     if (refusal !== null) callback?.(new Error(refusal));
   }
 
-  /** What still waits for the machine's port to open never goes out. */
+  /** Drops data that still waits for the machine's port to open. */
   close(): void {
     this.#finish(1000);
   }
@@ -149,7 +152,7 @@ export class DirectDaemonProxyExecSocket {
     this.#emit("open", {});
   }
 
-  /** Gives the reason for a refusal. */
+  /** Returns why the handshake is refused, or null. */
   #open(handshake: string, callback?: SendCallback): string | null {
     if (this.readyState !== 1) return "Daemon proxy control websocket is not ready.";
     if (this.#channel.kind !== "none") return "Daemon proxy handshake has already been sent.";

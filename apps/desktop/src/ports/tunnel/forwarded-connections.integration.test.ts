@@ -28,12 +28,12 @@ function connect(port: number): net.Socket {
   return net.connect({ port, host: "127.0.0.1" });
 }
 
-/** What the client reads until the end, or the code of the failure. */
+/** Returns everything that arrives until the end, or the code of the failure. */
 function readAll(socket: net.Socket): Promise<string> {
   return text(socket).catch((error: NodeJS.ErrnoException) => error.code ?? error.message);
 }
 
-/** Starts a server on a machine and gives the local port that leads to it. */
+/** Starts a server on a machine, and returns the local port that is forwarded to the server. */
 async function serve(onConnection: (socket: net.Socket) => void, target: Partial<DesktopProxySocketTarget> = {}) {
   const { alias = "harbor-api" } = target;
   const host = service.control.machines.addressOf({ instanceId: `inst-${alias}` });
@@ -52,7 +52,7 @@ async function waitUntilStalled(progress: { sentBytes: number }): Promise<void> 
   );
 }
 
-test("a machine's web server answers this computer's names and no website's", async () => {
+test("a machine's web server can be reached under this computer's names, but not under a website's", async () => {
   const seen: (string | undefined)[] = [];
   const web = http.createServer((request, response) => {
     seen.push(request.headers.host);
@@ -69,14 +69,14 @@ test("a machine's web server answers this computer's names and no website's", as
   expect(seen).toEqual([`localhost:${port}`]);
 });
 
-test("a server that speaks first is heard by a client that says nothing", async () => {
+test("a server that speaks first is heard by a program that says nothing", async () => {
   const port = await serve((socket) => socket.write("220 ready\r\n"));
   const client = connect(port);
   expect(String((await once(client, "data"))[0])).toBe("220 ready\r\n");
   client.destroy();
 });
 
-test("a server that closes after a large answer is read to its end, and waits for a slow client", async () => {
+test("a large answer waits for a slow reader, and arrives complete although its server closes", async () => {
   const size = 64 * MEGABYTE;
   let progress = { sentBytes: 0 };
   const port = await serve((socket) => {
@@ -90,7 +90,7 @@ test("a server that closes after a large answer is read to its end, and waits fo
   expect((await buffer(client)).length).toBe(size);
 });
 
-test("a client that hangs up after a large upload has sent it all, and waits for a server that doesn't read", async () => {
+test("a large upload waits for a slow server, and arrives complete although its sender hangs up", async () => {
   const size = 64 * MEGABYTE;
   const accepted = Promise.withResolvers<net.Socket>();
   const port = await serve((socket) => accepted.resolve(socket.pause()));
@@ -103,7 +103,7 @@ test("a client that hangs up after a large upload has sent it all, and waits for
 });
 
 test.each(["requests:1|c\n", "PING"])(
-  "a client that only says %j, and is gone before the tunnel is open",
+  "%j arrives even when its sender closes its side before the tunnel is open",
   async (word) => {
     const heard = Promise.withResolvers<string>();
     const port = await serve((socket) => heard.resolve(readAll(socket)));
@@ -112,7 +112,7 @@ test.each(["requests:1|c\n", "PING"])(
   },
 );
 
-test("a broken answer does not look whole", async () => {
+test("an interrupted answer doesn't look complete", async () => {
   const port = await serve((socket) => socket.write("half"));
   const client = connect(port);
   await once(client, "readable");
@@ -121,12 +121,12 @@ test("a broken answer does not look whole", async () => {
 });
 
 test.each([
-  ["has no such program", "Nothing listens on port 9.", null],
-  ["is another one", "Managed daemon identity does not match the selected runtime.", { kind: "wrong-identity" }],
+  ["has no server on the port", "Nothing listens on port 9.", null],
+  ["has another identity", "Managed daemon identity does not match the selected runtime.", { kind: "wrong-identity" }],
   ["can't confirm the grant", "Managed daemon authorization confirmation is invalid.", { kind: "wrong-confirmation" }],
   ["stays too old for grants", "Connection refused: grant_auth_unavailable.", { kind: "grants-unavailable" }],
   ["stays unreachable", "socket hang up", { kind: "drop" }],
-] as const)("a machine that %s gets nothing, and the client an end", async (_name, reason, fault) => {
+] as const)("a machine that %s gets no data, and the client's connection is reset", async (_name, reason, fault) => {
   const heard = vi.fn();
   const port = fault ? await serve(heard) : await forwards.forward(9);
   if (fault) await service.control.machines.fail(fault);
@@ -137,7 +137,7 @@ test.each([
   expect(heard).not.toHaveBeenCalled();
 });
 
-test("only who may wake a machine does, and connections that open together share its lookup", async () => {
+test("only connections that may wake a machine wake it, and simultaneous ones share lookups", async () => {
   const { events } = service.control;
   const countCalls = (name: string) =>
     events.events.filter((event) => event.kind === "backend-call" && event.name.endsWith(name)).length;

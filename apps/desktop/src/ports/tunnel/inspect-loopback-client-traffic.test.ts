@@ -39,11 +39,11 @@ test.each([
   ["a bare line feed in a value", request("X: 1\nHost: evil.example", "Host: localhost"), "invalid_header"],
   ["two hosts", request("Host: localhost", "HOST: localhost"), "duplicate_host"],
   ["no host", request(), "missing_host"],
-])("%s", (_name, text, verdict) => {
+])("judges a client's first bytes: %s", (_name, text, verdict) => {
   expect(inspect(text)).toBe(verdict);
 });
 
-test("a request that comes byte by byte is held until its head has ended, and not beyond the limit", () => {
+test("a request that comes byte by byte is incomplete until its headers end, and refused beyond the limit", () => {
   const whole = request("Host: localhost", "X-Text: \xe9\t~");
   for (let length = 0; length < whole.length; length++) expect(inspect(whole.slice(0, length))).toBe("incomplete");
   expect(inspectLoopbackClientTraffic({ bytes: Buffer.from(`${whole}body`, "latin1") })).toEqual({

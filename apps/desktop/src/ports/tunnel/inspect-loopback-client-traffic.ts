@@ -2,7 +2,7 @@ import { isAllowedLoopbackAuthority } from "./is-allowed-loopback-authority.ts";
 
 /** The most bytes that the request line and the headers may take. */
 export const LOOPBACK_HTTP_MAX_HEADER_BYTES = 16 * 1024;
-/** How long a request may stay without the end of its head. */
+/** How long a program may take to send a request's headers. */
 export const LOOPBACK_HTTP_HEADER_TIMEOUT_MS = 5_000;
 
 export type LoopbackHttpRejectionReason =
@@ -26,12 +26,13 @@ const HTTP_BEGINNING = /^[\w!#$%&'*+.^`|~-]+ [/*]/;
 const REQUEST_LINE = /^[\w!#$%&'*+.^`|~-]+ (?:\*|\/[!-~]*) HTTP\/1\.[01]$/;
 const TOKEN = /^[\w!#$%&'*+.^`|~-]+$/;
 const VISIBLE = /^[!-~]*$/;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: These are the ones that no header may hold.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: no header may hold these characters.
 const FORBIDDEN_IN_VALUE = /[\0-\x08\x0a-\x1f\x7f]/;
 
 /**
- * Judges the first bytes of a client, all that have come so far. Any website can send the person's browser to a
- * forwarded port, under a name of its own that leads to this computer; only the Host header tells.
+ * Judges the first bytes of a local program's connection, all that have arrived so far. Any website can send the
+ * person's browser to a forwarded port, under a hostname of its own that resolves to this computer. Only the Host
+ * header reveals that.
  */
 export function inspectLoopbackClientTraffic({
   bytes,
@@ -45,7 +46,7 @@ export function inspectLoopbackClientTraffic({
   }
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("latin1");
   const lineEnd = text.indexOf("\r\n");
-  // Git says so where the host name begins, and no browser does.
+  // Git's protocol puts a NUL before the host name, which no browser sends.
   if (text.slice(0, lineEnd < 0 ? undefined : lineEnd).includes("\0")) return { kind: "raw" };
   const line = lineEnd < 0 ? inspectUnfinishedLine(text) : inspectLine(text.slice(0, lineEnd));
   if (line && line.kind !== "incomplete") return line;
@@ -58,12 +59,12 @@ export function inspectLoopbackClientTraffic({
   return reason ? reject(reason) : { kind: "allowed_http", headerBytes };
 }
 
-/** False for a word alone, which could still have become a request. */
+/** False for a single word, even though that could still have become a request. */
 export function beginsLikeHttp(bytes: Buffer): boolean {
   return HTTP_BEGINNING.test(bytes.toString("latin1"));
 }
 
-/** Null for a request line in order. */
+/** Returns null for a valid request line: then the headers decide. */
 function inspectLine(line: string): LoopbackTrafficInspection | null {
   if (!HTTP_BEGINNING.test(line)) return { kind: "raw" };
   return REQUEST_LINE.test(line) ? null : reject("invalid_request_line");

@@ -2,7 +2,7 @@
 export function isAllowedLoopbackAuthority(text: string): boolean {
   const authority = text.trim();
   if (authority === "" || /[\s\\/@?#,%]/.test(authority)) return false;
-  // The browser's own reading: it writes every form of an IPv4 address as four numbers.
+  // Parsed as a browser does, which turns every form of an IPv4 address into four numbers.
   const host = URL.parse(`http://${authority}`)?.hostname.toLowerCase().replace(/\.$/, "");
   return (
     host !== undefined &&

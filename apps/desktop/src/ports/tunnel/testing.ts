@@ -13,7 +13,7 @@ import {
   type DesktopProxySocketTarget,
 } from "./create-desktop-port-forward-runtime-adapter.ts";
 
-/** The client's way to a service, which may run in another process, as whoever the token belongs to. */
+/** Connects to a service, which may run in another process, as the account that the token belongs to. */
 export async function createServiceClient(
   { addresses, environment }: Pick<Service, "addresses" | "environment">,
   token: string,
@@ -34,10 +34,10 @@ export async function createForwards(service: Pick<Service, "addresses" | "envir
 
   return {
     adapter,
-    /** What the tunnels have reported. */
+    /** The tunnels' error messages. */
     failures,
     openProxySocket: adapter.openProxySocket,
-    /** Gives the local port that leads to a machine's. */
+    /** Forwards a machine's port, and resolves to the local port. */
     forward(remotePort: number, { alias = "harbor-api", ...target }: Partial<DesktopProxySocketTarget> = {}) {
       return servers.listen(async (localSocket) => {
         const executionInstanceId = `inst-${alias}`;
@@ -57,7 +57,8 @@ export async function createForwards(service: Pick<Service, "addresses" | "envir
 export async function findMachines(environment: Service["environment"]): Promise<void> {
   Object.assign(process.env, { ORVANE_HOST_ROUTES: environment.ORVANE_HOST_ROUTES });
   await import("../../../../../tools/service/src/route-hosts.ts");
-  // Node reads the computer's store once in a process, and a service in this one did so before its authority was there.
+  // Node.js reads the system's certificates once in a process, and a service in this process may have triggered that
+  // before its own certificate authority was installed.
   const store = readFileSync(environment.SSL_CERT_FILE!, "utf8");
   setDefaultCACertificates(store.split(/(?<=-----END CERTIFICATE-----)\s+/).filter(Boolean));
 }

@@ -4,7 +4,7 @@ import type { PlatformWebContents } from "../../platform/web-contents.ts";
 /** What a server does with a request for a document. */
 export type PageAnswer =
   | "document"
-  /** One with a picture that never arrives. */
+  /** A document with a picture that never arrives. */
   | "endless document"
   | "download"
   | "hang"
@@ -18,7 +18,7 @@ interface Navigation {
   reject?(error: Error): void;
 }
 
-/** A page without a browser. It loads, fails and is replaced in the order in which Electron tells of it. */
+/** A page without a browser. It reports loads, failures and replaced navigations in Electron's order. */
 export class FakePage extends EventEmitter {
   readonly sent: unknown[][] = [];
   readonly ipc = new EventEmitter();
@@ -43,7 +43,7 @@ export class FakePage extends EventEmitter {
   #isDestroyed = false;
   #isLoading = false;
   #navigation: Navigation | null = null;
-  /** Its document is there, but the load goes on. */
+  /** A load that goes on although its document is shown already. */
   #unfinished: Navigation | null = null;
   readonly #answer: (url: string) => PageAnswer;
 
@@ -75,7 +75,7 @@ export class FakePage extends EventEmitter {
     this.#start({ url: this.#url });
   }
 
-  /** The page itself goes somewhere: a link, a form or a script. Answers whether it was let. */
+  /** Navigates from within the page, like a link, a form or a script. Returns whether the client let it. */
   follow(url: string): boolean {
     const navigation = { url };
     this.#start(navigation);
@@ -85,14 +85,14 @@ export class FakePage extends EventEmitter {
     return !event.defaultPrevented;
   }
 
-  /** A router sets another address for the document that is there. */
+  /** Changes the address without loading a document, as a router in the page does. */
   route(url: string): void {
     if (this.#navigation) this.#navigation.url = url;
     this.#commit(url);
     this.emit("did-navigate-in-page", {}, url, true);
   }
 
-  /** The user presses Back; answers whether there was somewhere to go. */
+  /** The user presses Back. Returns whether there was somewhere to go. */
   goBack(): boolean {
     const url = this.#history.at(-2);
     if (url === undefined) return false;
@@ -190,7 +190,7 @@ export class FakePage extends EventEmitter {
   }
 
   #showDocument(navigation: Navigation, statusCode: number): void {
-    // Zoom belongs to an address.
+    // Chromium stores the zoom for each host or local file. This fake simply resets it when the address changes.
     if (navigation.url !== this.#url) this.zoomFactor = 1;
     this.#commit(navigation.url);
     this.#navigation = null;
@@ -210,7 +210,7 @@ export class FakePage extends EventEmitter {
     if (this.#navigation === navigation) this.#stop();
   }
 
-  /** A load that ends without a document fails for its caller alone. */
+  /** Ends a load without a document: its promise rejects, but no event reports a failure. */
   #drop(navigation: Navigation): void {
     if (this.#navigation !== navigation) return;
     this.#stop();

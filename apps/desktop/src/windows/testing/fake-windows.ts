@@ -84,7 +84,7 @@ export class FakeWindow extends EventEmitter {
     this.calls.push(`flashFrame ${flag}`);
   }
 
-  /** The user or a quit wants the window gone. */
+  /** Closes the window as the user or a quit does, unless a listener refuses. */
   close(): void {
     const event = cancellable({});
     this.emit("close", event);

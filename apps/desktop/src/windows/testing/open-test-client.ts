@@ -10,7 +10,7 @@ import { createFakeWindowSystem, type FakeWindow } from "./fake-windows.ts";
 
 export const START_URL = "http://localhost:4000/desktop";
 
-/** A window runtime over fake windows and a service that the test switches on and off. Wants fake timers. */
+/** A window runtime over fake windows and a service that the test switches on and off. Needs fake timers. */
 export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
   const service = {
     isUp: true,
@@ -84,7 +84,7 @@ export function openTestClient(overrides: Partial<WindowRuntimeDeps> = {}) {
   };
 }
 
-/** Lets everything happen that needs no time. */
+/** Runs everything that is due without moving the clock. */
 export async function settle(): Promise<void> {
   await vi.advanceTimersByTimeAsync(0);
 }
@@ -96,7 +96,7 @@ export function phaseOf(bootPageUrl: string): string | null {
 function requestService(isUp: () => boolean): PlatformClientRequest {
   const request = new EventEmitter();
   return Object.assign(request, {
-    // Electron reports the abort of a request that has been answered as an error.
+    // Electron reports an error when an answered request is aborted.
     abort: () => queueMicrotask(() => request.emit("error", new Error("aborted"))),
     end: () =>
       queueMicrotask(() => {

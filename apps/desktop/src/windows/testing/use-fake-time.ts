@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, vi } from "vitest";
 
-/** Gives every test of a file its own clock, which the test moves, and keeps the log to itself. */
+/** Gives every test of a file fake timers, and silences the console. */
 export function useFakeTime(): void {
   beforeEach(() => {
     vi.useFakeTimers();

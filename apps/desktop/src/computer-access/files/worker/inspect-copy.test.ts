@@ -22,7 +22,7 @@ afterEach(() => rmSync(home, { recursive: true }));
 
 const inspect = (rawPath: string) => inspectCopy({ rawPath, home, userDataPath: join(home, "data") });
 
-test("protected places are refused or warned of, also by another way", async () => {
+test("protected places are blocked or marked as sensitive, also when reached through links", async () => {
   for (const name of [".ssh/config", ".config/gh/hosts.yml", ".forgebay-dev/token", "data/log", "work/.forgebay"]) {
     mkdirSync(join(home, dirname(name)), { recursive: true });
     writeFileSync(join(home, name), "");
@@ -58,7 +58,7 @@ test("protected places are refused or warned of, also by another way", async () 
   expect(judged).toEqual(expected);
 });
 
-test("a folder can be seen while a program works in it", async ({ signal }) => {
+test("a folder can be inspected while a program changes it", async ({ signal }) => {
   const folder = join(home, "build");
   mkdirSync(folder);
   const work = "while :; do mkdir -p a/b; touch a/b/1 a/b/2 a/3; rm -r a; done";
@@ -67,7 +67,7 @@ test("a folder can be seen while a program works in it", async ({ signal }) => {
   for (let round = 0; round < 60; round++) expect(await inspect(folder)).toMatchObject({ status: "ok" });
 });
 
-test("what is too large shows before anyone is asked", async () => {
+test("more than 100 MB or 10,000 files are too large", async () => {
   const large = join(home, "large");
   writeFileSync(large, "");
   truncateSync(large, 104_857_600);

@@ -7,7 +7,7 @@ import type { ComputerAccessCopyInspection, CopyableItem } from "../../computer-
 export const COPY_LIMITS = { bytes: 104_857_600, files: 10_000 };
 
 export interface InspectArguments extends Places {
-  /** As the agent wrote it. */
+  /** The path as the agent wrote it. */
   rawPath: string;
 }
 
@@ -15,7 +15,7 @@ const BATCH_SIZE = 256;
 
 type Counts = Pick<CopyableItem, "cloudOnlyCount" | "fileCount" | "sizeBytes">;
 
-/** What the person would give away. Rejects when it is there and can't be read. */
+/** Looks at what would be copied. Rejects when the path exists but can't be read. */
 export async function inspectCopy({ rawPath, ...places }: InspectArguments): Promise<ComputerAccessCopyInspection> {
   const realPath = await realpath(expandHome(rawPath, places.home)).catch(() => null);
   if (realPath === null) return { status: "not_found" };
@@ -30,7 +30,7 @@ export async function inspectCopy({ rawPath, ...places }: InspectArguments): Pro
   return { status: "ok", itemKind, realPath, name: basename(realPath), ...counts, sensitive };
 }
 
-/** Null for more than may be copied at a time. */
+/** Null when the item exceeds `COPY_LIMITS`. */
 export async function countItem(path: string, details: Stats): Promise<Counts | null> {
   const counts = { fileCount: 0, sizeBytes: 0, cloudOnlyCount: 0 };
   const fits = details.isDirectory() ? await countFolder(counts, path) : countFile(counts, details);
@@ -42,12 +42,12 @@ function expandHome(path: string, home: string): string {
   return path.startsWith("~/") ? join(home, path.slice(2)) : path;
 }
 
-/** Answers whether everything so far may be copied at a time. */
+/** Returns whether everything counted so far is within `COPY_LIMITS`. */
 function countFile(counts: Counts, file: { blocks: number; isFile(): boolean; size: number }): boolean {
   counts.fileCount++;
   if (file.isFile()) {
     counts.sizeBytes += file.size;
-    // macOS shows so what a cloud drive has not downloaded.
+    // On macOS, a file that a cloud drive hasn't downloaded takes no blocks.
     if (file.size > 0 && file.blocks === 0) counts.cloudOnlyCount++;
   }
   return counts.fileCount <= COPY_LIMITS.files && counts.sizeBytes <= COPY_LIMITS.bytes;
@@ -76,7 +76,7 @@ async function countFiles(counts: Counts, paths: readonly string[]): Promise<boo
   return files.every((file) => !file || countFile(counts, file));
 }
 
-/** A program that works in the folder may have deleted it since it was listed. */
+/** A program that works in the folder may have deleted an entry since it was listed. */
 function ignoreMissing(error: NodeJS.ErrnoException): null {
   if (error.code === "ENOENT") return null;
   throw error;

@@ -10,13 +10,13 @@ export interface PrepareArguments extends Pick<CopyableItem, "itemKind" | "realP
   outputPath: string;
 }
 
-/** What will be uploaded. */
+/** Size and hash of the file that will be uploaded. */
 export interface PreparedCopy {
   sizeBytes: number;
   sha256: string;
 }
 
-/** Writes one file that has everything, readable for its owner alone. It changes this process's working folder. */
+/** Writes the copy as a single file that only its owner can read. Changes this process's working directory. */
 export async function prepareCopy({ itemKind, outputPath, realPath }: PrepareArguments): Promise<PreparedCopy> {
   await (itemKind === "file" ? copyFile(realPath, outputPath) : archiveFolder(realPath, outputPath));
   const hash = createHash("sha256");
@@ -29,22 +29,22 @@ export async function prepareCopy({ itemKind, outputPath, realPath }: PrepareArg
 }
 
 async function copyFile(realPath: string, outputPath: string): Promise<void> {
-  // A pipe that has taken the file's place would wait for its writer.
+  // If a pipe has replaced the file, opening it would otherwise wait for a writer.
   await using source = await open(realPath, constants.O_RDONLY | constants.O_NONBLOCK);
   const details = await source.stat();
   await confirmItem(realPath, details);
   await using output = await open(outputPath, "wx", 0o600);
-  // A program may go on writing into it.
+  // Copies only the size that was checked: a program may still be appending to the file.
   if (details.size > 0) await writeFile(output, source.createReadStream({ end: details.size - 1 }));
 }
 
 async function archiveFolder(realPath: string, outputPath: string): Promise<void> {
-  // From here on "." is this very folder, whatever comes to lie at its path.
+  // From here on, "." stays this folder, even if something else takes its path.
   process.chdir(realPath);
   await confirmItem(realPath, await stat("."));
   await (await open(outputPath, "wx", 0o600)).close();
   const { exitCode, stderr } = await runProgram("tar", ["-czf", outputPath, "-C", ".", "."], {
-    // Else macOS's tar adds a second file with metadata to many.
+    // Without COPYFILE_DISABLE, tar on macOS adds files that hold only metadata.
     env: { ...process.env, COPYFILE_DISABLE: "1" },
     ownGroup: true,
   });
@@ -52,8 +52,8 @@ async function archiveFolder(realPath: string, outputPath: string): Promise<void
 }
 
 /**
- * What was opened must still be what the person saw: something else may have been put at the path, or a link into it, or more
- * into it than may be copied at a time.
+ * Throws unless the opened item is still what the person saw: something else may be at the path by now, the path may
+ * lead through a symlink, or the item may have grown beyond the limits.
  */
 async function confirmItem(realPath: string, opened: Stats): Promise<void> {
   const found = await lstat(realPath);

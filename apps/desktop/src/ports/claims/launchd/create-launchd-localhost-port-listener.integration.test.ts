@@ -22,7 +22,7 @@ const programs = {
   ),
   netstatPath: writeProgram("netstat", ""),
   relayPath: resolveDesktopPortProbePath({ ...place, arch, platform }),
-  // Node.js takes its time to play launchctl.
+  // The fake launchctl is a Node.js program, which starts slowly.
   setupTimeoutMs: 60_000,
 };
 
@@ -35,7 +35,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test("connections arrive byte for byte from both addresses, and the port is free once the server has closed", async () => {
+test("data arrives unchanged by IPv4 and IPv6, and the port is free once the server has closed", async () => {
   const port = await findFreePort();
   const { localPort, relayed, server } = await createLaunchdLocalhostPortListener(programs)({ port });
   expect([localPort, relayed]).toEqual([port, true]);
@@ -62,7 +62,7 @@ test("connections arrive byte for byte from both addresses, and the port is free
   await vi.waitFor(() => expect(buffer(connect(port, "127.0.0.1"))).rejects.toMatchObject({ code: "ECONNREFUSED" }));
 });
 
-test("a port that others hold is left to them, also when launchd thinks that it has it", async () => {
+test("a port that another program holds is refused, even when launchctl reports success", async () => {
   const { port, server } = await holdTestPort("0.0.0.0");
   server.on("connection", (socket) => socket.on("error", () => {}).end());
   const listen = (changed: object) => createLaunchdLocalhostPortListener({ ...programs, ...changed })({ port });
@@ -79,7 +79,7 @@ test("a port that others hold is left to them, also when launchd thinks that it 
   await jobsEnd();
 });
 
-test("the job ends with a client that is killed", async ({ signal }) => {
+test("the launchd job ends when the client is killed", async ({ signal }) => {
   const port = await findFreePort();
   const module = JSON.stringify(join(import.meta.dirname, "create-launchd-localhost-port-listener.ts"));
   const code = `const { createLaunchdLocalhostPortListener: create } = await import(${module});
@@ -93,7 +93,7 @@ test("the job ends with a client that is killed", async ({ signal }) => {
   await jobsEnd();
 });
 
-test("what goes wrong is told, and leaves nothing behind", async () => {
+test("failures are reported, and leave no job behind", async () => {
   const port = await findFreePort();
   const refusing = writeProgram("refusing", `[ $1 = bootout ] || { echo "Bootstrap failed: 5" >&2; exit 5; }`);
   const listen = (changed: object) => createLaunchdLocalhostPortListener({ ...programs, ...changed })({ port });
@@ -111,7 +111,7 @@ function writeProgram(name: string, script: string): string {
   return path;
 }
 
-/** Of each job that launchd has, its file and the note of its process. */
+/** The job file and the PID file of each job. */
 function listJobs(): string[] {
   return readdirSync(folder).filter((name) => /\.(plist|pid)$/.test(name));
 }

@@ -46,11 +46,11 @@ export function createLaunchdLocalhostPortListener({
       tokens.stop();
       server.close();
       await once(server, "close");
-      // Now that only others' are left.
+      // Our own job is gone, so any listener that is left belongs to another program.
       await assertUnoccupied(port);
       throw createRelayFailure(port, error);
     }
-    // Ends whatever has connected meanwhile, since nobody serves it yet.
+    // Closes the connections that came during the setup, since nothing has served them.
     tokens.stop();
     return { localPort: port, relayed: true, server };
   };
@@ -66,7 +66,7 @@ export function createLaunchdLocalhostPortListener({
     for (const host of LOOPBACK_HOSTS) await proveTokenReachesServer({ deadline, host, port, tokens });
   }
 
-  /** Reads the system's list: this is asked every second, and a connection would disturb who holds the port. */
+  /** Reads netstat's list, since a test connection would disturb a server on the port. */
   async function assertUnoccupied(port: number): Promise<void> {
     let isHeld: boolean;
     try {
@@ -86,7 +86,7 @@ interface Proof {
   tokens: TokenWatch;
 }
 
-/** launchctl reports success also for a job whose port another program has. */
+/** Proves that the port reaches this server: launchctl reports success even when another program has the port. */
 async function proveTokenReachesServer({ deadline, host, port, tokens }: Proof): Promise<void> {
   const token = randomBytes(16).toString("hex");
   const arrived = tokens.expect(token);

@@ -10,7 +10,7 @@ test.each([
   [`${HEADER}\ntcp4  0  0  127.0.0.1.8080  *.*  LISTEN`, false],
   ["tcp4  0  0  127.0.0.1.80  *.*  LISTEN", "expected columns"],
   [`${HEADER}\ntcp4  0  127.0.0.1.80  *.*  LISTEN`, "malformed TCP row"],
-])("netstat's %j about port 80", (output, answer) => {
+])("reads from netstat's output whether port 80 is taken: %j", (output, answer) => {
   const read = () => netstatShowsLoopbackListener(output, 80);
   if (typeof answer === "string") expect(read).toThrow(answer);
   else expect(read()).toBe(answer);

@@ -2,9 +2,9 @@ export const LOOPBACK_HOSTS = ["127.0.0.1", "::1"] as const;
 const HEADER = "Proto Recv-Q Send-Q Local Address Foreign Address (state)";
 const COLUMN_COUNT = 6;
 
-/** Reads macOS's list of TCP sockets. Throws for one that it doesn't understand, which must not pass for a free port. */
+/** Reads netstat's list of TCP sockets on macOS. Throws when it can't parse it: that must not count as a free port. */
 export function netstatShowsLoopbackListener(output: string, port: number): boolean {
-  // The columns are named only when there are sockets.
+  // Without sockets, netstat prints no column names either.
   if (output.trim() === "") return false;
   const rows = output.split("\n").map((line) => line.trim().split(/\s+/));
   if (!rows.some((row) => row.join(" ") === HEADER)) {

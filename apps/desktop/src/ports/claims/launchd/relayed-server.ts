@@ -1,8 +1,8 @@
 import { Server } from "node:net";
 
-/** Gets the connections of a port that launchd holds. Closing it gives that port up first. */
+/** Gets the connections of a port that launchd holds. Closing it releases that port first. */
 export class RelayedServer extends Server {
-  /** Resolves when launchd has let go of the port, or doesn't do so in time. */
+  /** Has launchd release the port. Resolves when that is done, or after a time limit. */
   releaseJob: () => Promise<void> = async () => {};
 
   override close(callback?: (error?: Error) => void): this {

@@ -10,8 +10,8 @@ import { DESKTOP_PROD_APP_ID } from "../../../foundation/app-identity.ts";
 const RELEASE_LIMIT_MS = 2_000;
 
 /**
- * Owns the job from its start to its end, which comes with the end of the input: when this process gives the port up,
- * and also when it dies.
+ * Starts the job, and ends it when the script's input closes. That happens when this process releases the port, and
+ * also when it dies.
  */
 const LIFECYCLE = `
 trap '"$1" bootout "$2/$3" >/dev/null 2>&1; /bin/rm -f "$4"' EXIT
@@ -25,15 +25,15 @@ export interface RelayJobRequest {
   /** Where the connections go, on 127.0.0.1. */
   backendPort: number;
   launchctlPath: string;
-  /** The one that launchd holds. */
+  /** The port that launchd holds. */
   port: number;
   relayPath: string;
 }
 
 export interface RelayJob {
-  /** launchd has taken the job. That says nothing about the port. */
+  /** Resolves when launchd has accepted the job. That doesn't mean that it got the port. */
   ready: Promise<void>;
-  /** Resolves when the job has ended. It waits no longer than 2 seconds, after which the job still ends by itself. */
+  /** Resolves when the job has ended, or after 2 seconds. The job then still ends by itself. */
   release(): Promise<void>;
 }
 
@@ -48,7 +48,7 @@ export async function startRelayJob({ launchctlPath, ...relay }: RelayJobRequest
   const script = ["-c", LIFECYCLE, "orvane-low-port", launchctlPath, domain, label, jobFile];
   const child = spawn("/bin/sh", script, { detached: true, env: {}, stdio: "pipe" });
   let complaint = "";
-  // First of all: with too many files open, the child has no pipes and only fails.
+  // Handles "error" before the lines below can throw: with too many open files, the child has no pipes.
   const ended = once(child, "close").then(
     ([code, signal]) => complaint.trim() || `launchctl exited with ${code ?? signal}`,
     async (error: Error) => {
@@ -65,7 +65,7 @@ export async function startRelayJob({ launchctlPath, ...relay }: RelayJobRequest
     throw new Error(reason);
   });
   const ready = Promise.race([once(child.stdout, "data"), failed]).then(() => {});
-  // It may fail before anyone waits for it, or after everyone did.
+  // Prevents an unhandled rejection when `ready` fails while nobody awaits it.
   ready.catch(() => {});
   return {
     ready,

@@ -9,7 +9,7 @@ export interface TokenWatch {
   stop(): void;
 }
 
-/** Holds a server's connections while nothing else may serve them, and reads who they are. */
+/** Accepts a server's connections during its setup, and looks for the tokens that they send. */
 export function watchForTokens(server: Server): TokenWatch {
   const sockets = new Set<Socket>();
   const expected = new Map<string, () => void>();

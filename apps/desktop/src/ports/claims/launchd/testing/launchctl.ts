@@ -17,7 +17,7 @@ if (command === "bootstrap") {
     stdio: ["ignore", "pipe", "ignore"],
   });
   writeFileSync(pidFile(label), String(daemon.pid));
-  // As the real one, it doesn't say whether the port could be had.
+  // Like the real launchctl, it doesn't report whether launchd got the port.
   daemon.stdout.once("data", () => process.exit(0));
 } else if (command === "bootout") {
   const file = pidFile(args[0]!.split("/").at(-1)!);
