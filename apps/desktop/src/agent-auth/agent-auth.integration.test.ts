@@ -49,7 +49,7 @@ const codexRequest: Omit<GlobalCodexCredentialsRequest, "method"> = {
 };
 
 test.each(["browser", "device_code", "api_key"] as const)(
-  "Codex signs in by %s, for machines and here",
+  "signs in to Codex by %s, and stores the credentials in the service and here",
   async (method) => {
     await using _turn = method === "browser" ? await takeChatGptTurn() : null;
     const { refreshGlobalCodexCredentials } = createCodexCredentials();
@@ -68,7 +68,7 @@ test.each(["browser", "device_code", "api_key"] as const)(
   },
 );
 
-test("a device code that is only captured, refused or canceled leaves no trace", async () => {
+test("a device-code sign-in that is only captured, refused or canceled stores nothing", async () => {
   const { cancelGlobalCodexCredentialsRefresh, refreshGlobalCodexCredentials } = createCodexCredentials();
   const before = readFileSync(join(authHome, "auth.json"), "utf8");
   storeCodexAuthCache.mockClear();
@@ -117,7 +117,7 @@ function connectClaude(change: Partial<GlobalClaudeCredentialsRequest> = {}) {
   return { outcome, storeClaudeCodeOauthToken };
 }
 
-test("Claude signs in for a token that lasts, or for the page with the full account", async () => {
+test("a Claude sign-in stores a one-year token, or returns a full login without storing it", async () => {
   const { outcome, storeClaudeCodeOauthToken } = connectClaude();
   expect(await outcome).toEqual({ expiresAt: 9, updatedAt: 5 });
   const identity = {
@@ -137,14 +137,14 @@ test("Claude signs in for a token that lasts, or for the page with the full acco
 });
 
 test.each<[string, number, unknown, string | null]>([
-  ["a token for no account", 200, { ...TOKEN, account: "mira", organization: null }, null],
+  ["a token without account details", 200, { ...TOKEN, account: "mira", organization: null }, null],
   ["status 201", 201, TOKEN, "token_exchange_failed"],
   ["a redirect", 302, undefined, "token_exchange_failed"],
-  ["a list", 200, [], "token_response_invalid"],
+  ["a JSON array", 200, [], "token_response_invalid"],
   ["no token", 200, { ...TOKEN, access_token: " " }, "token_response_invalid"],
-  ["a lifetime in words", 200, { ...TOKEN, expires_in: "3600" }, "token_response_invalid"],
-  ["an endless answer", 200, { ...TOKEN, more: "x".repeat(2_000_000) }, "token_exchange_failed"],
-])("Claude answers %s", async (_case, status, body, code) => {
+  ["a lifetime that is a string", 200, { ...TOKEN, expires_in: "3600" }, "token_response_invalid"],
+  ["a response that is too long", 200, { ...TOKEN, more: "x".repeat(2_000_000) }, "token_exchange_failed"],
+])("signs in to Claude only with a valid token response: %s", async (_case, status, body, code) => {
   await service.control.providers.fail({ kind: "answer", status, body });
   const { outcome } = connectClaude({
     async openExternalUrl(url) {

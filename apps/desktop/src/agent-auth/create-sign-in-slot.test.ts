@@ -4,7 +4,7 @@ import { createSignInSlot, type SignInCall, type SignInRun } from "./create-sign
 
 const CANCELED = "Desktop agent authentication canceled.";
 
-/** A slot, and sign-ins that wait until the test decides about them. */
+/** A slot, and sign-ins that run until the test ends them. */
 function open() {
   const slot = createSignInSlot<string, string>();
   const runs: { finish(result: string): void; fail(error: Error): void; run: SignInRun<string> }[] = [];
@@ -25,7 +25,7 @@ function open() {
   return { runs, signIn, slot, store };
 }
 
-test("two quick clicks share one sign-in, and the second hears at once what it shows", async () => {
+test("two quick clicks share one sign-in, and the second gets its latest progress at once", async () => {
   const { runs, signIn } = open();
   const first = signIn();
   runs[0]!.run.onProgress("code");
@@ -43,7 +43,7 @@ test("two quick clicks share one sign-in, and the second hears at once what it s
   expect(runs).toHaveLength(3);
 });
 
-test("who asked to store has it stored, though the sign-in was only to hand the credential back", async () => {
+test("stores the result for calls that asked for it, even if they joined a sign-in that only returns it", async () => {
   const { runs, signIn, store } = open();
   const capture = signIn({ stores: false });
   const storing = [signIn(), signIn()];
@@ -53,7 +53,7 @@ test("who asked to store has it stored, though the sign-in was only to hand the 
   expect(store).toHaveBeenCalledTimes(1);
 });
 
-test("another account's sign-in, or a key, ends what waits for a browser, but nothing that is being stored", async () => {
+test("another account or an API key cancels a sign-in that waits for a browser, but not one being stored", async () => {
   const { runs, signIn } = open();
   const abandoned = signIn();
   const next = signIn({ purpose: "ben" });
@@ -69,7 +69,7 @@ test("another account's sign-in, or a key, ends what waits for a browser, but no
   expect(await last).toBe("key");
 });
 
-test("a cancel ends everyone who waits, but nothing that is being stored", async () => {
+test("canceling ends all calls that wait, but not a sign-in that is being stored", async () => {
   const { runs, signIn, slot } = open();
   expect(await slot.cancel()).toBe(false);
   const waiting = [signIn(), signIn(), signIn({ purpose: "ben" })];

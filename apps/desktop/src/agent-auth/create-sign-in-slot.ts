@@ -4,22 +4,25 @@ import {
   isDesktopAgentAuthCanceledError,
 } from "../sign-in/desktop-agent-auth-cancellation.ts";
 
-/** What a running sign-in works with. */
+/** The signal and the callbacks that a running sign-in gets. */
 export interface SignInRun<Progress = never> {
   signal: AbortSignal;
   onProgress(event: Progress): void;
-  /** From here on it can't be canceled. */
+  /** After this call, the sign-in can't be canceled. */
   onStoring(): void;
 }
 
 export interface SignInCall<Result, Progress = never> {
-  /** Who signs in, from where and by what: the same again shares a running sign-in, and anything else ends it. */
+  /**
+   * Identifies the account, the page and the method. A call with the same purpose joins the running sign-in. Any other
+   * call cancels it, unless it is being stored, and waits for its end.
+   */
   purpose: string;
-  /** Whether its result is kept, or only handed back. */
+  /** Whether `run` stores its result, or only returns it. */
   stores: boolean;
   onProgress?(event: Progress): void;
   run(run: SignInRun<Progress>): Promise<Result>;
-  /** Keeps what another call was only handed. */
+  /** Stores a result that another call's `run` has only returned. */
   store(captured: Result): Promise<Result>;
 }
 
@@ -33,13 +36,13 @@ interface Operation<Result, Progress> {
   outcome: Promise<Result>;
 }
 
-/** One sign-in of an agent at a time, in the whole client: two quick clicks open one page and share what comes of it. */
+/** One sign-in of an agent at a time, in the whole client: two quick clicks open one page and share its result. */
 export function createSignInSlot<Result, Progress = never>() {
   let running: Operation<Result, Progress> | null = null;
   const waiting = new Set<AbortController>();
   return { prepare, signIn, cancel };
 
-  /** Waits for what a sign-in needs before it can begin. The person may cancel it there already. */
+  /** Waits for what a sign-in needs before it can begin. The user can already cancel it meanwhile. */
   async function prepare<Needed>(needed: Promise<Needed>): Promise<Needed> {
     const canceling = new AbortController();
     waiting.add(canceling);
@@ -64,7 +67,7 @@ export function createSignInSlot<Result, Progress = never>() {
       if (onProgress) follow(operation, onProgress);
       const result = await operation.outcome;
       if (operation.stores || !stores) return result;
-      // Others who waited for the same result follow this one in turn.
+      // Stores the result in a new run. Other calls that waited for the same result join that run.
       run = async ({ onStoring }) => {
         onStoring();
         return call.store(result);
@@ -102,7 +105,10 @@ export function createSignInSlot<Result, Progress = never>() {
     return outcome;
   }
 
-  /** Waits until the running sign-in has ended. False when there is none, or it is storing its result already. */
+  /**
+   * Cancels the running sign-in, unless it is being stored, and all calls that wait to begin. Resolves when the sign-in
+   * has ended, or to false if there was nothing to cancel.
+   */
   async function cancel(): Promise<boolean> {
     const operation = running;
     const wasWaiting = waiting.size > 0;

@@ -12,18 +12,18 @@ import { extensionForMimeType, guessMimeTypeFromPath } from "./image-mime-types.
 import { measureFile, openToRead, type PickedAttachmentRecord, releaseAttachment } from "./picked-attachment-record.ts";
 import { buildTempFilePath, createTempRoot } from "./temp-roots.ts";
 
-/** The user's file, read where it lies each time. */
+/** The user's file, opened by its path for every read. */
 export async function describePath(path: string): Promise<PickedAttachmentRecord> {
   return describeFile({ path });
 }
 
-/** The user's file as it is now, whatever becomes of its path. */
+/** The user's file, kept open, so that it doesn't matter if another file takes its path. */
 export async function retainPath(path: string): Promise<PickedAttachmentRecord> {
   const fileHandle = await openToRead(path);
   return releaseOnFailure({ fileHandle }, () => describeFile({ fileHandle, path }));
 }
 
-/** A folder as an archive; null when it passes the limit. */
+/** Packs a folder into an archive; null if the archive exceeds the limit. */
 export async function archiveFolder(folderPath: string, maxBytes: number): Promise<PickedAttachmentRecord | null> {
   const name = buildDesktopFolderAttachmentArchiveName(basename(folderPath));
   const tempRootPath = await createTempRoot();
@@ -39,7 +39,7 @@ export async function archiveFolder(folderPath: string, maxBytes: number): Promi
   });
 }
 
-/** A copy of what a page holds only as bytes. */
+/** Stores a copy of a file that a page holds only as bytes. */
 export async function keepBrowserFile(file: BrowserAttachmentFile, index: number): Promise<PickedAttachmentRecord> {
   const givenType = file.mimeType.trim().toLowerCase() || null;
   const name = normalizeImportedAttachmentName(file.name, givenType, index);

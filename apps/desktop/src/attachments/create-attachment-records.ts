@@ -4,11 +4,11 @@ import { measureFile, type PickedAttachmentRecord, releaseAttachment } from "./p
 
 export interface FoundAttachment {
   record: PickedAttachmentRecord;
-  /** Fires when the handle is revoked: nothing goes on with its file from then on. */
+  /** Aborts when the handle is revoked; every operation on its file stops then. */
   signal: AbortSignal;
 }
 
-/** All attachments that pages have handles for. They last as long as the client runs. */
+/** All attachments that pages have handles for. A handle is valid until it is revoked or the client ends. */
 export function createAttachmentRecords() {
   const records = new Map<string, { record: PickedAttachmentRecord; revocation: AbortController }>();
   return { find, register, revoke };
@@ -19,7 +19,7 @@ export function createAttachmentRecords() {
     return describeAttachment(pickedHandleId, record);
   }
 
-  /** Looks at the file anew. A handle whose file is gone goes, too. */
+  /** Returns the attachment with its file's present size. If the file is gone, the handle is revoked. */
   async function find(pickedHandleId: string): Promise<FoundAttachment> {
     const found = records.get(pickedHandleId);
     if (!found) throw createUnavailableError();

@@ -27,7 +27,7 @@ import {
 } from "./create-desktop-attachment-manager.ts";
 import { removeStaleDesktopAttachmentTempRoots } from "./temp-roots.ts";
 
-/** What the person has, and where the client keeps copies. */
+/** The folders of the person's files and of the client's copies. */
 let home: string;
 let temp: string;
 
@@ -79,7 +79,7 @@ const NAMES = [
   "図".repeat(85),
 ];
 
-test("files and folders of any name arrive whole", async () => {
+test("files and folders are attached completely, whatever their names", async () => {
   const manager = create();
   const read = async (id: string) => Buffer.from((await manager.readPickedFileBytes(id)).bytes);
   const { files } = await manager.registerEntries(NAMES.map((name) => write(name)));
@@ -108,7 +108,7 @@ test("files and folders of any name arrive whole", async () => {
   expect(readdirSync(temp)).toEqual([]);
 });
 
-test("where the client's own copies lie, a folder arrives without them", async () => {
+test("the client's own copies are left out of a folder's archive", async () => {
   const manager = create();
   await manager.importBrowserFiles([{ name: "copy", mimeType: "", bytes: new ArrayBuffer(9) }]);
   writeFileSync(join(temp, "notes"), "");
@@ -117,7 +117,7 @@ test("where the client's own copies lie, a folder arrives without them", async (
   expect(String(execFileSync("tar", ["-tzf", "-"], { input: Buffer.from(bytes) }))).toBe("./\n./notes\n");
 });
 
-test("a folder arrives also while a program writes in it", async ({ signal }) => {
+test("a folder can be attached while a program writes in it", async ({ signal }) => {
   const folder = writeFolder("project", {});
   write("project/log", randomBytes(10_000_000));
   using server = spawn("sh", ["-c", "while echo served; do :; done >> log"], {
@@ -149,7 +149,7 @@ test.each<[why: string, paths: () => string[], outcome: object | string]>([
     },
     "Selected attachment is no longer a file.",
   ],
-])("with %s nothing of the others stays either", async (_why, paths, outcome) => {
+])("keeps nothing of a batch that contains %s", async (_why, paths, outcome) => {
   const manager = create({ maxFolderArchiveBytes: 5_000 });
   const others = [write("first"), writeFolder("small", { file: "text" })];
   const batch = manager.registerEntries([...others, ...paths()]);
@@ -158,7 +158,7 @@ test.each<[why: string, paths: () => string[], outcome: object | string]>([
   expect([readdirSync(temp), listOpenFiles()]).toEqual([[], []]);
 });
 
-test("without tar a folder is refused, and a folder is no file", async () => {
+test("a folder is refused if tar is missing, or where only files are allowed", async () => {
   const folder = writeFolder("folder", {});
   await expect(create().registerDroppedPaths([write("first"), folder])).rejects.toThrow("no longer a file.");
   vi.stubEnv("PATH", temp);
@@ -166,7 +166,7 @@ test("without tar a folder is refused, and a folder is no file", async () => {
   expect([readdirSync(temp), listOpenFiles()]).toEqual([[], []]);
 });
 
-test("a dropped file stays what was dropped, a picked one is read where it lies", async () => {
+test("if another file takes its path, a picked file has the new content, and a dropped one keeps its own", async () => {
   const path = write("notes", "dropped");
   const pickFiles = vi.fn(async () => [path]);
   const manager = create({ pickFiles });
@@ -179,7 +179,7 @@ test("a dropped file stays what was dropped, a picked one is read where it lies"
   expect([await read(dropped), await read(picked), await read(dropped)]).toEqual(["dropped", "another", "dropped"]);
 
   rmSync(path);
-  // Without the path, which is none of the page's business.
+  // The error leaves out the path, which pages must not learn.
   await expect(manager.computePickedFileSha256(picked)).rejects.toThrow(/^ENOENT: no such file or directory$/);
   await expect(manager.readPickedFile(picked)).rejects.toThrow("Selected attachment is no longer available.");
   expect(await manager.describePickedFile(picked)).toBeNull();
@@ -190,7 +190,7 @@ test("a dropped file stays what was dropped, a picked one is read where it lies"
   expect(await manager.pickFolders(null)).toEqual({ files: [], oversizedFolderName: null });
 });
 
-test("a log in which a program writes arrives as it was when it was digested", async () => {
+test("a growing log is uploaded as it was when its hash was computed", async () => {
   const arrived = Promise.withResolvers<string>();
   const server = createServer(async (request, response) => {
     arrived.resolve(await text(request));
@@ -213,14 +213,14 @@ test("a log in which a program writes arrives as it was when it was digested", a
   appendFileSync(log, "two\n");
   const { sha256, sizeBytes } = await manager.computePickedFileSha256(pickedHandleId);
   appendFileSync(log, "three\n");
-  // The service knows nothing of other sizes.
+  // The upload must have the size that was hashed.
   await expect(send(4)).rejects.toThrow("Desktop transfer source file size changed.");
   await send(sizeBytes);
   const content = await arrived.promise;
   expect([content, sha256]).toEqual(["one\ntwo\n", createHash("sha256").update(content).digest("hex")]);
 });
 
-test("a dropped file that is taken back on its way sends nothing of the next one", async () => {
+test("revoking a dropped file during its upload doesn't send bytes of the file that is opened next", async () => {
   const arrived: Buffer[] = [];
   const ended = Promise.withResolvers<void>();
   const server = createServer((request: IncomingMessage) => {
@@ -237,7 +237,7 @@ test("a dropped file that is taken back on its way sends nothing of the next one
   const uploadUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const takeBack = vi.fn(async () => {
     await manager.revokePickedFile(pickedHandleId);
-    // It gets the number that the other one had.
+    // Reuses the closed file's descriptor.
     return open(next);
   });
   const upload = manager.uploadPickedFileToObjectTransfer({
@@ -280,7 +280,7 @@ test.each([
     { name: "図".repeat(90), mimeType: "" },
     { name: "図".repeat(90), mimeType: null, isImage: false },
   ],
-])("what a page holds as %o is kept as %o", async (file, kept) => {
+])("a page's file %o is kept as %o", async (file, kept) => {
   const manager = create();
   const bytes = new TextEncoder().encode("[content]").subarray(1, 8);
   const { files } = await manager.importBrowserFiles([{ ...file, bytes }]);
@@ -303,7 +303,7 @@ test.each([
   ["photo.webp", MIB, [4_097, 1], [2_048, 1]],
   ["photo.jpg", MIB, [0, 0], null],
   ["drawing.png", 5 * MIB, [8_000, 8_000], null],
-])("%s of %d bytes and %o pixels is shown at %o", async (name, sizeBytes, [width = 0, height = 0], shown) => {
+])("shrinks only large photos: %s, %d bytes, %o -> %o", async (name, sizeBytes, [width = 0, height = 0], shown) => {
   const imageOf = (size: { width: number; height: number }) => ({
     getSize: () => size,
     isEmpty: () => size.width === 0,
@@ -324,7 +324,7 @@ test.each([
   expect(await manager.describePickedFile(files[0]!.pickedHandleId)).toMatchObject({ sizeBytes });
 });
 
-test("copies that an earlier run has left go after a day", async () => {
+test("copies left by an earlier run are removed after a day", async () => {
   const hours = { "orvane-desktop-attachment-old": 25, "orvane-desktop-attachment-new": 23, "orvane-other": 99 };
   for (const [name, age] of Object.entries(hours)) {
     mkdirSync(join(temp, name));
@@ -332,7 +332,7 @@ test("copies that an earlier run has left go after a day", async () => {
     const changed = Date.now() / 1_000 - age * 3_600;
     utimesSync(join(temp, name), changed, changed);
   }
-  // Everyone may put something there.
+  // Another user could put this symlink there: neither it nor its target may be removed.
   symlinkSync(join(temp, "orvane-other"), join(temp, "orvane-desktop-attachment-theirs"));
   await removeStaleDesktopAttachmentTempRoots(temp);
   const left = ["orvane-desktop-attachment-new", "orvane-desktop-attachment-theirs", "orvane-other"];

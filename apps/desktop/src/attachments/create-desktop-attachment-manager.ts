@@ -11,7 +11,7 @@ import { isFolder, type PickedAttachmentRecord, withFile } from "./picked-attach
 import { computeFileSha256, readFileContent } from "./read-file-content.ts";
 
 export interface DesktopAttachmentManagerDeps {
-  /** Without it, pages get photos as they are. */
+  /** Used to shrink large photos. Without it, pages get them unchanged. */
   images?: PhotoImages | null;
   maxFolderArchiveBytes?: number;
   pickFiles: PickFiles;
@@ -54,7 +54,7 @@ export function createDesktopAttachmentManager({
     },
     async computePickedFileSha256(pickedHandleId) {
       const { record, signal } = await records.find(pickedHandleId);
-      // Each other call for the file measures it anew.
+      // Reads the size only once: other calls may update it while this one computes the hash.
       const { sizeBytes } = record;
       const sha256 = await withFile(record, (file) => computeFileSha256(file, sizeBytes, signal));
       record.digestedBytes = sizeBytes;
@@ -70,7 +70,7 @@ export function createDesktopAttachmentManager({
     revokePickedFile: records.revoke,
   };
 
-  /** Stops at the first path that fails; those before it stay. */
+  /** Stops at the first path that fails; the files before it stay registered. */
   async function registerPaths(paths: string[]): Promise<PickedAttachmentBatch> {
     const files: PickedAttachment[] = [];
     for (const path of paths) files.push(records.register(await describePath(path)));
@@ -82,7 +82,7 @@ export function createDesktopAttachmentManager({
       const files = await registerAll(paths, async (path) => {
         if (!(await isFolder(path))) return retainPath(path);
         const archive = await archiveFolder(path, maxFolderArchiveBytes);
-        // The root of a disk has no name.
+        // Names a disk's root by its path, since its basename is empty.
         if (!archive) throw new OversizedFolder(basename(path) || path);
         return archive;
       });
@@ -93,7 +93,7 @@ export function createDesktopAttachmentManager({
     }
   }
 
-  /** One after the other, and all or none. */
+  /** Registers all items, one after another, or none if one fails. */
   async function registerAll<Item>(
     items: readonly Item[],
     prepare: (item: Item, index: number) => Promise<PickedAttachmentRecord>,
@@ -121,7 +121,7 @@ export function createDesktopAttachmentManager({
   }
 }
 
-/** Content that fills its memory is handed over without a copy. */
+/** Copies the bytes only if they are part of a larger buffer. */
 function toArrayBuffer({ buffer, byteLength, byteOffset }: Buffer): ArrayBuffer {
   const memory = buffer as ArrayBuffer;
   return byteLength === memory.byteLength ? memory : memory.slice(byteOffset, byteOffset + byteLength);

@@ -12,12 +12,12 @@ export interface FolderArchiveOptions {
 }
 
 const STDERR_TAIL_LENGTH = 2_048;
-// The last are the client's own, this archive's among them: it may grow in the folder that it is made of.
+// The last pattern leaves out the client's temporary folders: the one with this archive may lie in the packed folder.
 const LEFT_OUT = [".DS_Store", "._*", `${TEMP_ROOT_PREFIX}??????`];
 
 /**
- * Packs a folder's content with the system's tar and gives the archive's size, or null as soon as it passes the limit.
- * Removing what was written then, or before a failure, is the caller's.
+ * Packs a folder's content with the system's tar. Returns the archive's size, or null as soon as it passes the limit.
+ * In that case, and after a failure, the caller removes the incomplete archive.
  */
 export async function createDesktopFolderArchive({
   folderPath,
@@ -29,7 +29,7 @@ export async function createDesktopFolderArchive({
   const tar = startProgram(
     "tar",
     ["-czf", "-", "--no-xattrs", ...LEFT_OUT.map((name) => `--exclude=${name}`), "-C", folderPath, "."],
-    // Without it, the tar of macOS adds a file of its own for each.
+    // Without COPYFILE_DISABLE, tar on macOS adds a metadata file for each file.
     { env: { ...process.env, COPYFILE_DISABLE: "1" }, ownGroup: true },
   );
   const closed = once(tar, "close");
@@ -46,7 +46,7 @@ export async function createDesktopFolderArchive({
       await output.appendFile(chunk);
     }
     const [exitCode] = await closed;
-    // Pages hear of a failure, and never of a path.
+    // Replaces the folder's path: pages see the error, but must not learn the path.
     const reason = complaints.replace(`tar: ${folderPath}:`, "tar: .:").trim();
     if (await hasTarFailed(exitCode)) throw new Error(reason || `tar failed with code ${exitCode}`);
     return sizeBytes;

@@ -16,7 +16,7 @@ const IMAGE_MIME_TYPES_BY_EXTENSION = {
 };
 const ENTRIES = Object.entries(IMAGE_MIME_TYPES_BY_EXTENSION);
 
-/** Null for anything but a picture. */
+/** The MIME type of a picture, by its file's extension; null for all other files. */
 export function guessMimeTypeFromPath(path: string): string | null {
   const extension = extname(path).toLowerCase();
   return ENTRIES.find(([known]) => known === extension)?.[1] ?? null;

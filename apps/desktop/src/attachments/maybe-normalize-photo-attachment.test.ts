@@ -6,7 +6,7 @@ const WIDTH = 2_400;
 const HEIGHT = 16;
 const COLORS = { red: [255, 0, 0], green: [0, 255, 0], blue: [0, 0, 255], white: [255, 255, 255] };
 
-/** Red and green above blue and white. */
+/** Creates a photo with a red and a green quarter above a blue and a white one. */
 function takePhoto(exif: Buffer): Buffer {
   const pixels = Array.from({ length: WIDTH * HEIGHT }, (_, index) => {
     const isRight = index % WIDTH >= WIDTH / 2;
@@ -23,7 +23,7 @@ const inOrder = (orientation: number) =>
 const swapped = (orientation: number) =>
   Buffer.from([...Buffer.from("II"), 42, 0, 8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, orientation, 0, 0, 0]);
 
-/** The colours of a picture's quarters, row by row. */
+/** Whether a picture is wide or tall, and the colours of its quarters, row by row. */
 function look(jpeg: Buffer | null): string {
   const image = nativeImage.createFromBuffer(jpeg!);
   const { width, height } = image.getSize();
@@ -41,15 +41,15 @@ function look(jpeg: Buffer | null): string {
 test.each([
   ["upright", inOrder(1), "wide: red green blue white"],
   ["mirrored", swapped(2), "wide: green red white blue"],
-  ["on its head", inOrder(3), "wide: white blue green red"],
-  ["on its head and mirrored", swapped(4), "wide: blue white red green"],
+  ["upside down", inOrder(3), "wide: white blue green red"],
+  ["upside down and mirrored", swapped(4), "wide: blue white red green"],
   ["on its left side and mirrored", inOrder(5), "tall: red blue green white"],
   ["on its left side", swapped(6), "tall: blue red white green"],
   ["on its right side and mirrored", inOrder(7), "tall: white green blue red"],
   ["on its right side", swapped(8), "tall: green white red blue"],
-  ["in a way that nobody knows", inOrder(9), "wide: red green blue white"],
-  ["in a way that the damaged file doesn't tell", inOrder(6).subarray(0, 12), "wide: red green blue white"],
-])("a photo that lies %s arrives as people see it", (_name, exif, seen) => {
+  ["with an unknown orientation", inOrder(9), "wide: red green blue white"],
+  ["with damaged metadata", inOrder(6).subarray(0, 12), "wide: red green blue white"],
+])("a photo that is stored %s is shown upright", (_name, exif, seen) => {
   expect(look(maybeNormalizePhotoAttachment({ content: takePhoto(exif), mimeType: "image/jpeg" }, nativeImage))).toBe(
     seen,
   );

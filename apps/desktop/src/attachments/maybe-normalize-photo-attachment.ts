@@ -18,7 +18,7 @@ const NORMALIZED_PHOTO_MAX_DIMENSION = 2_048;
 const NORMALIZED_PHOTO_JPEG_QUALITY = 82;
 const NORMALIZED_PHOTO_MAX_SOURCE_BYTES = 4 * 1024 ** 2;
 
-/** A large photo as a smaller JPEG, or null when it stays as it is or can't be read here. */
+/** A large photo as a smaller JPEG. Null for smaller photos, other files, and photos that can't be decoded. */
 export function maybeNormalizePhotoAttachment(
   { content, mimeType }: { content: Buffer; mimeType: string | null },
   images: PhotoImages | null,
@@ -31,7 +31,7 @@ export function maybeNormalizePhotoAttachment(
   const scale = Math.min(1, NORMALIZED_PHOTO_MAX_DIMENSION / Math.max(width, height));
   const scaled = (edge: number) => Math.max(1, Math.round(edge * scale));
   const target = scale < 1 ? image.resize({ width: scaled(width), height: scaled(height), quality: "best" }) : image;
-  // The decoder leaves the pixels as they lie, and the new file has no word of the camera's.
+  // The decoder doesn't apply the photo's orientation, and the new file doesn't contain it.
   const jpeg = turnUpright(target, readJpegOrientation(content), images).toJPEG(NORMALIZED_PHOTO_JPEG_QUALITY);
   return jpeg.length > 0 ? jpeg : null;
 }

@@ -1,24 +1,24 @@
 import { constants } from "node:fs";
 import { type FileHandle, open, rm, stat } from "node:fs/promises";
 
-/** What stands behind a handle. Pages never see where its bytes lie. */
+/** The file behind a handle. Pages never see its path. */
 export interface PickedAttachmentRecord {
   name: string;
   mimeType: string | null;
   isImage: boolean;
   sizeBytes: number;
-  /** How much of the file the last digest stands for. */
+  /** How many bytes the last computed hash covers. */
   digestedBytes?: number;
   path: string;
-  /** A dropped file's. It is read through this alone, so that it stays what was dropped. */
+  /** Set for dropped files. They are read through it, since another file may have taken their path. */
   fileHandle?: FileHandle;
-  /** The client's own folder around a copy or an archive. It goes with the handle. */
+  /** The client's temporary folder with a copy or an archive. It is removed when the page's handle is revoked. */
   tempRootPath?: string;
 }
 
 type FilePlace = Pick<PickedAttachmentRecord, "fileHandle" | "path">;
 
-/** Opens a file to read it, and never waits for somebody to write into a pipe. */
+/** Opens a file for reading, without waiting for a writer if it is a pipe. */
 export function openToRead(path: string): Promise<FileHandle> {
   return hidePath(open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)));
 }
@@ -42,7 +42,7 @@ export async function withFile<Result>(
   return await use(file);
 }
 
-/** Failures reach the page, which learns no paths. */
+/** Removes the path from an error, since pages see errors. */
 async function hidePath<Result>(work: Promise<Result>): Promise<Result> {
   try {
     return await work;
@@ -52,7 +52,7 @@ async function hidePath<Result>(work: Promise<Result>): Promise<Result> {
   }
 }
 
-/** The user's own files stay as they are. */
+/** Closes the file and removes the client's copy. The user's own file stays. */
 export async function releaseAttachment({
   fileHandle,
   tempRootPath,

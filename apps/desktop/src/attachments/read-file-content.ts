@@ -2,10 +2,10 @@ import { createHash } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 
 const CHUNK_BYTES = 1024 ** 2;
-/** More would take the memory of the whole client, and pages couldn't take it either. */
+/** A larger file could use up the client's memory, and pages couldn't receive it either. */
 const MAX_CONTENT_BYTES = 2 * 1024 ** 3 - 1;
 
-/** The first bytes of an open file, or all that there are, in memory of their own. */
+/** The first `sizeBytes` of an open file, or all of a shorter one, in a buffer of their own. */
 export async function readFileContent(file: FileHandle, sizeBytes: number, signal: AbortSignal): Promise<Buffer> {
   if (sizeBytes > MAX_CONTENT_BYTES) throw new Error("Selected attachment is too large to be read at once.");
   const content = Buffer.allocUnsafeSlow(sizeBytes);
@@ -17,7 +17,7 @@ export async function readFileContent(file: FileHandle, sizeBytes: number, signa
   return content.subarray(0, length);
 }
 
-/** Of the first bytes: a log goes on growing. */
+/** Hashes only the first `sizeBytes`, since a log may be growing. */
 export async function computeFileSha256(file: FileHandle, sizeBytes: number, signal: AbortSignal): Promise<string> {
   const hash = createHash("sha256");
   let bytesLeft = sizeBytes;
@@ -29,7 +29,10 @@ export async function computeFileSha256(file: FileHandle, sizeBytes: number, sig
   return hash.digest("hex");
 }
 
-/** Lends each chunk until the next one. An upload may read the same file at the same time, at places of its own. */
+/**
+ * A chunk is valid only until the next one, which reuses its memory. The positions are explicit, since an upload may
+ * read the same file at the same time.
+ */
 async function* readChunks(file: FileHandle, signal: AbortSignal): AsyncIterable<Buffer> {
   const memory = Buffer.allocUnsafeSlow(CHUNK_BYTES);
   for (let position = 0; ; ) {

@@ -1,17 +1,17 @@
 const ORIENTATION_TAG = 0x0112;
 
-/** How the camera was held, as Exif counts it: 1 is upright, and the others up to 8 are turned, mirrored or both. */
+/** The photo's Exif orientation: 1 is upright; 2 to 8 are rotated, mirrored or both. */
 export function readJpegOrientation(jpeg: Buffer): number {
   try {
     const exif = findExif(jpeg);
     return exif ? readOrientation(exif) : 1;
   } catch {
-    // A damaged file leads beyond its end.
+    // Treats a damaged photo as upright: an offset in it can point beyond the end.
     return 1;
   }
 }
 
-/** Looks through the segments before the picture: a mark, their kind, and their length without the two. */
+/** Searches the segments before the image data. Each starts with a marker of two bytes and the length of the rest. */
 function findExif(jpeg: Buffer): Buffer | null {
   for (let at = 2; jpeg.readUInt8(at) === 0xff && jpeg.readUInt8(at + 1) !== 0xda; ) {
     const end = at + 2 + jpeg.readUInt16BE(at + 2);

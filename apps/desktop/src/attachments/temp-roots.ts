@@ -6,20 +6,20 @@ import { removeOwnFolder } from "@orvane/forgebay-core/own-folder";
 
 export const TEMP_ROOT_PREFIX = "orvane-desktop-attachment-";
 const STALE_TEMP_ROOT_AGE_MS = 24 * 3_600_000;
-/** Signs that not every system takes in a file's name. */
+/** Characters that not every system allows in file names. */
 const REFUSED_SIGNS = /[\0<>:"|?*\\]/g;
 
-/** A folder for one attachment, which nobody else may open. */
+/** Creates a folder for one attachment. Other users can't open it. */
 export function createTempRoot(): Promise<string> {
   return mkdtemp(join(tmpdir(), TEMP_ROOT_PREFIX));
 }
 
-/** Where a file lies in its temporary folder. What the page sees as its name stays whole. */
+/** The path of a file in its temporary folder. Pages still see its unchanged name. */
 export function buildTempFilePath(tempRootPath: string, name: string): string {
   return join(tempRootPath, cutFileName(name.replace(REFUSED_SIGNS, "_")));
 }
 
-/** Removes what earlier runs have left. Younger folders may belong to another client that is running. */
+/** Removes folders that earlier runs left more than a day ago. Newer ones may belong to another running client. */
 export async function removeStaleDesktopAttachmentTempRoots(parentPath: string): Promise<void> {
   const cutOffMs = Date.now() - STALE_TEMP_ROOT_AGE_MS;
   const names = (await readdir(parentPath)).filter((name) => name.startsWith(TEMP_ROOT_PREFIX));

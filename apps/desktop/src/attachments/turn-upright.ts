@@ -2,7 +2,7 @@ import type { PlatformImage, PlatformNativeImageFactory } from "../platform/imag
 
 const PIXEL_BYTES = 4;
 
-/** The picture as people see it. Its orientation is what `readJpegOrientation` tells. */
+/** Turns a picture upright. `orientation` is the result of `readJpegOrientation`. */
 export function turnUpright(
   image: PlatformImage,
   orientation: number,

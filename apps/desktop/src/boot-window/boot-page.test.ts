@@ -13,11 +13,11 @@ test.each([
   [{ phase: "retrying", failureCount: 3, nextRetryDelayMs: 8_000 }, "Still opening desktop app…"],
   [{ phase: "recovering", failureCount: 4 }, "Still reconnecting desktop app…"],
   [{ phase: "reloading", failureCount: 10 }, "Reloading Orvane…"],
-])("what the boot page says for %o", (inputs, heading) => {
+])("chooses the boot page's heading for %o", (inputs, heading) => {
   expect(buildMainWindowBootPageModel(inputs).heading).toBe(heading);
 });
 
-test("the page's address carries all that it shows", () => {
+test("the boot page's URL contains all that the page shows", () => {
   const url = buildMainWindowBootPageUrl({
     pagePath: "/app dir/index.html",
     phase: "reloading-unreachable",
@@ -40,7 +40,7 @@ test.each([
   ["file:///%00?marker=desktop-main-window-boot", false],
   ["index.html", false],
   [undefined, false],
-])("recognises its own address: %s", (url, expected) => {
+])("%s is the boot page's address: %s", (url, expected) => {
   expect(isMainWindowBootPageUrl(url, "/app dir/index.html")).toBe(expected);
 });
 

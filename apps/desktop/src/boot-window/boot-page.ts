@@ -57,7 +57,7 @@ export interface BootPageModel {
   retryLabel: string;
 }
 
-/** The address of the page that says what the window is waiting for. The page shows its own query and nothing else. */
+/** The address of the page that says what the window is waiting for. The page takes all its texts from the query. */
 export function buildMainWindowBootPageUrl({ pagePath, ...inputs }: BootPageInputs & { pagePath: string }): string {
   const url = pathToFileURL(pagePath);
   url.search = new URLSearchParams({
@@ -100,7 +100,10 @@ export function isMainWindowBootPageUrl(value: unknown, pagePath: string): boole
   }
 }
 
-/** Doubles with every failure; the random half keeps many clients from returning at once after an outage. */
+/**
+ * How long to wait before the next try: twice as long after every failure, up to a limit. Half of it is random, so that
+ * many clients don't return at once after an outage.
+ */
 export function computeMainWindowRetryDelayMs(failureCount: number, random: () => number = Math.random): number {
   const failures = Number.isFinite(failureCount) ? Math.max(1, Math.trunc(failureCount)) : 1;
   const base = Math.min(RETRY_BASE_MS * 2 ** (failures - 1), RETRY_MOST_MS);

@@ -1,7 +1,7 @@
-/** With a random end, the name of the variable in which the CLI finds its token. */
+/** The environment variable with the CLI's token has this prefix and a random ending. */
 export const CODEX_LOCAL_RENDERER_AUTH_ENV_PREFIX = "ORVANE_CODEX_REMOTE_TOKEN_";
 
-/** Has the CLI draw a thread that runs elsewhere; without an id, a new one. */
+/** Makes the CLI show a thread that runs elsewhere, or start a new one there if `threadId` is null. */
 export function buildCodexLocalRendererArgs({
   remoteUrl,
   threadId,
@@ -13,7 +13,7 @@ export function buildCodexLocalRendererArgs({
 }): string[] {
   return [
     ...["-c", "check_for_update_on_startup=false", "-c", "tui.alternate_screen=always"],
-    // It holds back each key for 20 ms, to tell typing from pasting. The page's terminal marks what is pasted.
+    // By default, the CLI delays each key by 20 ms to tell typing from pasting. The page's terminal marks pasted text.
     ...["-c", "disable_paste_burst=true"],
     ...(threadId === null ? [] : ["resume", threadId]),
     ...["--remote", remoteUrl, "--remote-auth-token-env", tokenVariable],

@@ -23,12 +23,12 @@ type News =
   | { type: "output"; sequence: number; data: string };
 
 export interface SessionOwner {
-  /** Hears first of a session's end, and then lets its thread be opened afresh. */
+  /** Called first when a session ends, so that its thread can be opened again. */
   onEnd(session: CodexTerminalSession): void;
   onEvent(event: CodexTerminalEvent): void;
 }
 
-/** One terminal and all that stands behind it, from the moment that it's asked for until it ends. */
+/** One terminal with its process and connections, from the request to open it until it ends. */
 export class CodexTerminalSession {
   readonly accountScope: ForgebayAccountScope;
   readonly clientThreadId: string;
@@ -63,12 +63,12 @@ export class CodexTerminalSession {
     return this.#state;
   }
 
-  /** Fires when it has ended. */
+  /** Aborted when the session ends. */
   get signal(): AbortSignal {
     return this.#ending.signal;
   }
 
-  /** Whether it's in view; else it's parked, and goes on. */
+  /** Notes whether the terminal is in view. A terminal out of view is parked: it keeps running. */
   show(visible: boolean): void {
     this.visible = visible;
     this.lastViewedAt = Date.now();
@@ -93,7 +93,7 @@ export class CodexTerminalSession {
     });
     const pace = createOutputPace({ output: source, ask: (question) => this.#draw(question) });
     this.#pace = pace;
-    // The program ends once all that it has written is read.
+    // The helper exits only when all its output has been read, so paused output has to resume.
     this.atEnd(pace.goOn);
   }
 
@@ -103,7 +103,7 @@ export class CodexTerminalSession {
   }
 
   describe({ reused }: { reused: boolean }): CodexTerminalOpenResult {
-    // A page that was reloaded has lost what it was asked.
+    // Resumes output that was paused until the page confirms what it has drawn: a reloaded page never does.
     if (reused) this.#pace?.goOn();
     return {
       sessionId: this.sessionId,
@@ -115,12 +115,12 @@ export class CodexTerminalSession {
     };
   }
 
-  /** The outcome of a step on the way to the open terminal, unless that ends first. */
+  /** Waits for a step of opening the terminal. Rejects as soon as the session ends. */
   take<Made>(step: Promise<Made>): Promise<Made> {
     return untilAborted(step, this.signal);
   }
 
-  /** Runs when the terminal ends, or at once when it has. */
+  /** Calls `release` when the session ends, or at once if it has ended. */
   atEnd(release: () => unknown): void {
     if (this.signal.aborted) release();
     else this.#releases.push(release);
@@ -131,7 +131,7 @@ export class CodexTerminalSession {
     this.#state = state;
     this.#ending.abort(new Error(message ?? "Codex Terminal closed."));
     this.#owner.onEnd(this);
-    // Whatever goes wrong there, the page hears of the end.
+    // The page learns of the end even if the cleanup fails or hangs.
     await within(Promise.allSettled(this.#releases.map(async (release) => release())), RELEASE_LIMIT_MS);
     this.announce(state, message);
   }

@@ -29,7 +29,7 @@ async function start(transformRendererFrame?: (frame: { data: string; signal: Ab
   return { forwarder, remote, sent };
 }
 
-/** Gives the socket, or the status with which it was refused. */
+/** Returns the socket, or the HTTP status with which the connection was refused. */
 async function connect(
   { url }: CodexLoopbackForwarder,
   headers: Record<string, string> = { authorization: "Bearer secret" },
@@ -42,12 +42,12 @@ async function connect(
   return (await promise) as WebSocket;
 }
 
-test("one renderer gets in, with the token, and once", async () => {
+test("accepts a single renderer, with the token, and only once", async () => {
   const { forwarder } = await start();
   for (const authorization of ["Bearer Secret", "Basic secret", ""]) {
     expect(await connect(forwarder, { authorization, origin: "https://website.example" })).toBe(401);
   }
-  // Pages can break off at any time.
+  // A client can reset its connection during the upgrade.
   const hasty = net.connect(Number(new URL(forwarder.url).port), "127.0.0.1");
   hasty.write("GET / HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\n\r\n", () =>
     hasty.resetAndDestroy(),
@@ -90,7 +90,7 @@ test("frames keep their order and kind in both directions", async () => {
   );
 });
 
-test("a thread of the machine's comes with all its pictures at once", async () => {
+test("forwards a machine's thread with all its pictures in one frame", async () => {
   const { forwarder } = await start();
   const renderer = await connect(forwarder);
   const heard = Promise.race([once(renderer, "message"), once(renderer, "close")]);
@@ -102,7 +102,7 @@ test("a thread of the machine's comes with all its pictures at once", async () =
 test.each<[string, string[], number]>([
   ["bytes", ["x".repeat(8 * MIB), "x".repeat(8 * MIB)], 2],
   ["frames", Array(1024).fill("x"), 1024],
-])("%s may wait up to their limit", async (_name, frames, count) => {
+])("queued %s are forwarded up to their limit", async (_name, frames, count) => {
   const gate = Promise.withResolvers<void>();
   const { forwarder, remote, sent } = await start(async ({ data }) => {
     await gate.promise;
@@ -115,7 +115,7 @@ test.each<[string, string[], number]>([
   expect(remote.close).not.toHaveBeenCalled();
 });
 
-test("too much that waits, or a frame that can't be sent, ends the attachment with its reason", async () => {
+test("a full queue or a frame that can't be transformed ends the attachment with its reason", async () => {
   const stuck = await start(({ signal }) => untilAborted(new Promise(() => {}), signal));
   const flooding = await connect(stuck.forwarder);
   for (let frame = 0; frame <= 1024; frame += 1) flooding.send("x");
@@ -135,7 +135,7 @@ test("too much that waits, or a frame that can't be sent, ends the attachment wi
   expect([sent, remote.close.mock.calls.length]).toEqual([[], 1]);
 });
 
-test("a side that takes nothing more ends the terminal instead of filling the memory", async () => {
+test("a machine that stops reading ends the terminal instead of filling the memory", async () => {
   const { forwarder, remote, sent } = await start();
   const renderer = await connect(forwarder);
   remote.bufferedAmount = 16 * MIB;
@@ -144,7 +144,7 @@ test("a side that takes nothing more ends the terminal instead of filling the me
   expect([code, sent, remote.close.mock.calls.length]).toEqual([1013, [], 1]);
 });
 
-test("closing leaves no connection, not even one that never spoke", async () => {
+test("closing ends all connections, also one that never sent anything", async () => {
   const { forwarder } = await start();
   const silent = net.connect(Number(new URL(forwarder.url).port), "127.0.0.1");
   silent.on("error", () => {});

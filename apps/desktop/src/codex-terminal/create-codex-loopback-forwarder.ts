@@ -13,34 +13,40 @@ import {
 import { type WebSocket, WebSocketServer } from "ws";
 import { hideLocalFiles } from "./images/hide-local-files.ts";
 
-/** Above it, the renderer is held back. */
+/** With more than this waiting for the machine, the forwarder stops reading from the CLI. */
 export const FORWARDER_BUFFER_HIGH_WATER_BYTES = 2 * 1024 ** 2;
-/** For what waits on its way to the machine. */
+/** If more than this waits for the machine, the terminal ends. */
 export const FORWARDER_BUFFER_LIMIT_BYTES = 16 * 1024 ** 2;
 export const FORWARDER_BUFFER_LIMIT_TASKS = 1024;
-/** For what the machine sends, as much as the CLI takes: a thread's messages come in one frame, with all their pictures. */
+/**
+ * If more than this waits for the CLI, the terminal ends. The CLI accepts frames of this size: a thread's messages come
+ * in one frame, with all their pictures.
+ */
 export const REMOTE_BUFFER_LIMIT_BYTES = 128 * 1024 ** 2;
 
 /** The machine's end of the terminal. */
 export interface CodexTuiRendererChannel {
   readonly channelId: string;
-  /** What waits to be sent, in bytes. */
+  /** How many bytes wait to be sent. */
   readonly bufferedAmount: number;
   send(frame: string | Buffer): void;
   close(): void;
 }
 
 export interface CodexLoopbackForwarderOptions {
-  /** The renderer has to show it. */
+  /** The CLI must send it as a bearer token. */
   token: string;
   normalizeAttachmentError(error: unknown): Error;
-  /** Gives what the machine gets in place of a text frame. Later frames wait for it. */
+  /** Returns what to send to the machine in place of a text frame. Later frames wait until it's done. */
   transformRendererFrame?(frame: { data: string; signal: AbortSignal }): Promise<string>;
 }
 
 export type CodexLoopbackForwarder = Awaited<ReturnType<typeof createCodexLoopbackForwarder>>;
 
-/** Joins the CLI that draws the terminal here to the machine: a WebSocket server for exactly one client. */
+/**
+ * A WebSocket server for exactly one client, the "renderer": the CLI that draws the terminal here. Connects it with the
+ * machine.
+ */
 export async function createCodexLoopbackForwarder({
   normalizeAttachmentError,
   token,
@@ -66,9 +72,9 @@ export async function createCodexLoopbackForwarder({
 
   return {
     url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** Settles when the renderer is there, or won't come any more. */
+    /** Resolves when the renderer has connected, and rejects when it can't any more. */
     rendererAccepted: accepted.promise,
-    /** Resolves when what the person has entered can't reach the machine. */
+    /** Resolves with the reason when the renderer's input can't be forwarded to the machine. */
     attachmentFailure: attachmentFailure.promise,
     setChannel(remote: CodexTuiRendererChannel): void {
       if (channel) throw new Error("Codex renderer remote channel is already set.");
@@ -137,7 +143,7 @@ export async function createCodexLoopbackForwarder({
   function sendRemoteMessage(message: unknown): void {
     const frame = parseCodexTuiDataMessage(message) ?? parseCodexTuiNewThreadDataMessage(message);
     if (!frame || !renderer || renderer.readyState !== renderer.OPEN) return;
-    // The renderer reads no other frames than texts.
+    // Local files need hiding only in text frames: the renderer ignores binary ones.
     const payload = frame.encoding === "utf8" ? hideLocalFiles(frame.data) : Buffer.from(frame.data, "base64");
     if (payload === null) return;
     if (Buffer.byteLength(payload) + renderer.bufferedAmount > REMOTE_BUFFER_LIMIT_BYTES) closeForOverflow();
@@ -145,7 +151,7 @@ export async function createCodexLoopbackForwarder({
   }
 
   function failAttachment(error: unknown): void {
-    // Whoever has left needs no reason, and the first one counts.
+    // Ignores failures after the renderer has disconnected, and all but the first.
     if (isClosed || isClosedByRenderer || input.abort.signal.aborted) return;
     attachmentFailure.resolve(normalizeAttachmentError(error));
     input.abort.abort(error);

@@ -15,7 +15,7 @@ const REQUEST = {
   ...{ clientThreadId: "t1", threadTitle: " " },
 };
 const READY = { status: "ready", appServerCodexVersion: "1", rendererCodexVersion: "1" };
-/** Of the page's terminal, which answers once it has drawn all before it. */
+/** The client's question to the page's terminal, which answers once it has drawn all output before the question. */
 const QUESTION = "\x1b[?29741$p";
 const ANSWER = "\x1b[?29741;0$y";
 const smallCodex = join(import.meta.dirname, "testing/small-codex.ts");
@@ -37,7 +37,9 @@ afterAll(() => {
 
 type Step = "connect" | "install" | "open" | "probe";
 
-/** With a machine and a CLI that do what they should, but for one step. */
+/**
+ * Starts the service with a working machine and CLI. `hold` delays one step, `answer` changes the machine's responses.
+ */
 function start({ hold, answer = {} }: { hold?: { at: Step; until: Promise<void> }; answer?: object } = {}) {
   const events: CodexTerminalEvent[] = [];
   const channels: DaemonChannelOptions[] = [];
@@ -101,7 +103,7 @@ function start({ hold, answer = {} }: { hold?: { at: Step; until: Promise<void> 
   };
 }
 
-test("a terminal shows the machine's thread, goes on while nobody looks, and is found again", async () => {
+test("a terminal shows the machine's thread, keeps running out of view, and is reused when opened again", async () => {
   const { channels, detach, events, input, open, read, see, sent, states } = start();
   const [first, second] = await Promise.all([open(REQUEST), open({ clientThreadId: " t1 " })]);
   expect(first).toMatchObject({ clientThreadId: "t1", reused: false, state: "ready" });
@@ -129,7 +131,7 @@ test("a terminal shows the machine's thread, goes on while nobody looks, and is 
 });
 
 test.each<Step>(["connect", "probe", "install", "open"])(
-  "closed during the step '%s', an open ends at once, and nothing comes of it later",
+  "closing a terminal during the step '%s' ends its opening at once, and no events follow",
   async (at) => {
     const step = Promise.withResolvers<void>();
     const { close, events, open, states } = start({ hold: { at, until: step.promise } });
@@ -147,7 +149,7 @@ test.each<Step>(["connect", "probe", "install", "open"])(
   },
 );
 
-test("a fifth terminal needs one that is parked to go, whatever else is wrong with the request", async () => {
+test("refuses a fifth terminal before reading its request, and suggests closing a detached one", async () => {
   const { close, detach, detachAll, open } = start();
   const [, second, third] = await Promise.all(
     ["a", "b", "c", "d"].map((clientThreadId) => open({ ...REQUEST, clientThreadId, threadTitle: clientThreadId })),
@@ -169,7 +171,7 @@ test("a fifth terminal needs one that is parked to go, whatever else is wrong wi
   await expect(open({ clientThreadId: "f" })).rejects.toMatchObject({ candidate: expect.any(Object) });
 });
 
-test("nobody else's terminals stay when another account is signed in", async () => {
+test("ends the terminals of the former account when another one is signed in", async () => {
   const { account, keepOnlyOwner, open, states } = start();
   await open(REQUEST);
   await keepOnlyOwner(MIRA.ownerKey);
@@ -205,7 +207,7 @@ test.each([
   [{ status: "error", error: { code: "probe_failed" } }, "Codex Terminal could not open (probe failed)."],
   [{ status: "view_only", reason: "native_thread_missing" }, "The Codex thread probe returned invalid data."],
   [{ compatibleRendererVersions: ["1"] }, "The desktop Codex version is not compatible with this thread."],
-])("a machine that answers %j gets no terminal", async (answer, message) => {
+])("opens no terminal when the machine answers %j", async (answer, message) => {
   const { open, states } = start({ answer });
   await expect(open(REQUEST)).rejects.toThrow(message);
   expect(states()).toEqual([
@@ -214,7 +216,7 @@ test.each([
   ]);
 });
 
-test("only a thread that the CLI can't take for an option is resumed", async () => {
+test("refuses to resume a thread whose id is blank or looks like an option of the CLI", async () => {
   const { open, see } = start();
   const resume = { ...REQUEST, mode: "resume", sessionPath: "/s" };
   for (const threadId of ["--yolo", " "]) {

@@ -25,7 +25,7 @@ export interface CodexTerminalServiceDeps extends OpenTerminalDeps {
 
 export class DesktopCodexTerminalLimitError extends CodedError<"renderer_limit_reached"> {
   override readonly name = "DesktopCodexTerminalLimitError";
-  /** The terminal that may be missed least; null while all are in view. */
+  /** The terminal that has been parked the longest; null while all are in view. */
   readonly candidate: CodexTerminalLimit["candidate"];
 
   constructor(candidate: CodexTerminalLimit["candidate"]) {
@@ -34,14 +34,14 @@ export class DesktopCodexTerminalLimitError extends CodedError<"renderer_limit_r
   }
 }
 
-/** The agents' terminals: one for each thread of an account. They check what pages send. */
+/** Manages the agents' terminals, one for each thread of an account, and checks what pages send. */
 export function createDesktopCodexTerminalService({
   accountScopeProvider,
   onEvent,
   platform = process.platform,
   ...deps
 }: CodexTerminalServiceDeps) {
-  /** The oldest first. */
+  /** The open terminals by account and thread, the oldest first. */
   const sessions = new Map<string, CodexTerminalSession>();
   const isBuilt = () => existsSync(deps.helperPath);
 
@@ -58,7 +58,7 @@ export function createDesktopCodexTerminalService({
     resize(request: unknown): void {
       const session = findSession(readRecord(request).sessionId);
       if (!session) return;
-      // While it opens, the terminal isn't there yet.
+      // A terminal that is still opening starts with this size.
       session.size = readSize(readRecord(request));
       session.terminal?.resize(session.size);
     },
@@ -74,7 +74,7 @@ export function createDesktopCodexTerminalService({
       await endWhere(({ clientThreadId }) => clientThreadId === identity);
     },
     closeAll: () => endWhere(() => true),
-    /** Ends what another user than this one has opened; without one, everything. */
+    /** Ends the terminals of all users but this one; with null, all terminals. */
     keepOnlyOwner: (ownerKey: string | null) =>
       endWhere(({ accountScope }) => accountScope.ownerKey !== ownerKey, ACCOUNT_CHANGED),
   };
@@ -87,7 +87,8 @@ export function createDesktopCodexTerminalService({
     const { accountKey } = accountScope;
     await endWhere((session) => session.accountScope.accountKey !== accountKey, ACCOUNT_CHANGED);
 
-    // From here on until the session stands in the table nothing waits, or two calls would make two of them.
+    // No `await` from here until the session is in the map, or two calls at once could open two terminals for one
+    // thread.
     const key = `${accountKey}:${readThreadIdentity(fields)}`;
     const session = sessions.get(key);
     if (!session) return openFresh(key, accountScope, fields);
@@ -124,7 +125,7 @@ export function createDesktopCodexTerminalService({
     }
   }
 
-  /** Null for a session that has ended. */
+  /** Undefined for a session that has ended. */
   function findSession(sessionId: unknown): CodexTerminalSession | undefined {
     return [...sessions.values()].find((session) => session.sessionId === sessionId);
   }

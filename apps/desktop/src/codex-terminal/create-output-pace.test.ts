@@ -14,7 +14,7 @@ function start() {
   return { ...pace, ask, isHeld: () => output.isPaused(), pour: () => pace.add(Buffer.alloc(ASKED_AFTER_BYTES, "x")) };
 }
 
-test("a program waits for a page that draws slowly, and hears nothing of it", () => {
+test("pauses the output while the page draws slowly, and keeps the page's answers from the program", () => {
   const { ask, isHeld, pour, takeAnswer } = start();
   pour();
   expect([ask.mock.calls.length, isHeld()]).toEqual([1, false]);
@@ -28,7 +28,7 @@ test("a program waits for a page that draws slowly, and hears nothing of it", ()
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
-test("a page that never answers holds a program up for a second, one that has answered before for half a minute", () => {
+test("waits one second for a page that has never answered, and 30 seconds for one that has", () => {
   const { isHeld, pour, takeAnswer } = start();
   for (const limitMs of [1_000, 30_000]) {
     pour();
@@ -42,13 +42,13 @@ test("a page that never answers holds a program up for a second, one that has an
 });
 
 test.each([
-  ["a colour", "\x1b[3", "1m"],
+  ["a change of colour", "\x1b[3", "1m"],
   ["a lone escape", "\x1b", "[31m"],
-  ["a character set", "\x1b(", "B"],
+  ["a change of the character set", "\x1b(", "B"],
   ["copied text", "\x1b]52;c;YWJj", "ZGVm\x07"],
-  ["a title with a long end", "\x1b]0;title\x1b", "\\"],
+  ["a title with a two-byte end", "\x1b]0;title\x1b", "\\"],
   ["a character", Buffer.from("漢").subarray(0, 2), Buffer.from("漢").subarray(2)],
-])("nothing is asked within %s", (_name, begun, rest) => {
+])("doesn't ask the page for an answer in the middle of %s", (_name, begun, rest) => {
   const { add, ask } = start();
   add(Buffer.concat([Buffer.alloc(ASKED_AFTER_BYTES, "x"), Buffer.from(begun)]));
   expect(ask).not.toHaveBeenCalled();

@@ -1,26 +1,28 @@
 import type { Pausable } from "./gather-output.ts";
 
-/** So much may be on its way to the page before it is asked how far it has come, and as much again before it answers. */
+/** After this many bytes, the page is asked whether it has drawn them. As many more may follow before it answers. */
 export const ASKED_AFTER_BYTES = 512 * 1024;
-/** A hidden page draws once a minute at worst. */
+/** How long to wait for an answer. Hidden pages take long: they may draw only once a minute. */
 const ANSWER_LIMIT_MS = 30_000;
-/** Not every terminal knows the question. */
+/** How long to wait for the first answer. Some terminals never answer, because they don't know the question. */
 const FIRST_ANSWER_LIMIT_MS = 1_000;
 
-// Whether a mode is set that no terminal has. Each says so as soon as it has drawn what came before.
+// Queries a mode that doesn't exist. Terminals answer once they have drawn what came before.
 const QUESTION = Buffer.from("\x1b[?29741$p");
 const ANSWER = "\x1b[?29741;0$y";
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they begin and end what a program tells its terminal.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: control characters begin and end escape sequences.
 const WHOLE_SEQUENCE = /^\x1b(?:\[[ -?]*[@-~]|[\]PX^_][^\x07]*\x07|[ -/]*[0-OQ-WYZ\\`-~])/;
 const HALF_CHARACTER = /(?:[\xc0-\xff]|[\xe0-\xff][\x80-\xbf]|[\xf0-\xff][\x80-\xbf]{2})$/;
 
 export interface OutputPaceDeps {
   output: Pausable;
-  /** Shows the page's terminal what the program hasn't written. */
+  /** Sends the question to the page's terminal, as if the program had written it. */
   ask(question: Buffer): void;
 }
 
-/** Holds a program back while the page's terminal draws more slowly: that drops what waits too long. */
+/**
+ * Pauses a program's output while the page's terminal draws more slowly: the terminal discards output that piles up.
+ */
 export function createOutputPace({ ask, output }: OutputPaceDeps) {
   const endsWhole = followSequences();
   let unaskedBytes = 0;
@@ -29,7 +31,7 @@ export function createOutputPace({ ask, output }: OutputPaceDeps) {
   let timer: NodeJS.Timeout | undefined;
 
   return {
-    /** After each chunk that the page got. */
+    /** Call it after each chunk that was sent to the page. */
     add(chunk: Buffer): void {
       const canAsk = endsWhole(chunk);
       unaskedBytes += chunk.length;
@@ -43,7 +45,7 @@ export function createOutputPace({ ask, output }: OutputPaceDeps) {
         ask(QUESTION);
       }
     },
-    /** Gives what is meant for the program of all that the page's terminal says. */
+    /** Removes the page's answers from what its terminal sends, and returns the rest, which is for the program. */
     takeAnswer(typed: string): string {
       const rest = typed.replaceAll(ANSWER, "");
       if (rest !== typed) {
@@ -52,7 +54,7 @@ export function createOutputPace({ ask, output }: OutputPaceDeps) {
       }
       return rest;
     },
-    /** Waits for no answer any more. */
+    /** Resumes the output without waiting for an answer. */
     goOn,
   };
 
@@ -64,13 +66,13 @@ export function createOutputPace({ ask, output }: OutputPaceDeps) {
   }
 }
 
-/** Tells after each chunk whether a question may follow, which would break a half character or control sequence. */
+/** Tells after each chunk whether the question can follow without splitting a character or an escape sequence. */
 function followSequences(): (chunk: Buffer) => boolean {
   let begun = "";
   return (chunk) => {
     const text = begun + chunk.toString("latin1");
     const last = text.slice(Math.max(0, text.lastIndexOf("\x1b")));
-    // Its first two characters tell how it ends.
+    // The first two characters are enough to find the sequence's end.
     begun = last.startsWith("\x1b") && !WHOLE_SEQUENCE.test(last) ? last.slice(0, 2) : "";
     return !begun && !HALF_CHARACTER.test(last);
   };

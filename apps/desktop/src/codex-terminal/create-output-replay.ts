@@ -1,6 +1,6 @@
 /** Keeps the latest output of a terminal, exactly up to its limit. */
 export function createOutputReplay(limitBytes: number) {
-  // The system gives it memory only as far as it fills up.
+  // Not filled with zeros, so it takes up memory only as output arrives.
   const ring = Buffer.allocUnsafeSlow(limitBytes);
   let writtenBytes = 0;
   return {

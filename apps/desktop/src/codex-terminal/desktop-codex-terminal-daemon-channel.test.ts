@@ -46,7 +46,7 @@ async function connect() {
   return { ...opened, daemon };
 }
 
-test("answers find their request by id and type, and the terminal's own messages their owner", async () => {
+test("matches responses to requests by id and type, and passes on the terminal's messages", async () => {
   const { channel, daemon, heard, resolveConnectInfo } = await connect();
   expect(resolveConnectInfo).toHaveBeenCalledWith(expect.objectContaining({ wakeSource: "desktop_workbench_open" }));
   const requests = [channel.request({ type: "a", requestId: "own" }, "x_result"), channel.request({}, "x_result")];
@@ -56,7 +56,7 @@ test("answers find their request by id and type, and the terminal's own messages
     expect.not.stringMatching(String(requestId)),
   ]);
   daemon.send({ type: "y_result", requestId });
-  // A thread comes with all its pictures at once.
+  // A thread's messages come in one frame, with all their pictures.
   daemon.send({ type: "codex_tui_data", requestId, data: "x".repeat(33 * 1024 ** 2) });
   daemon.send({ type: "x_result", requestId: other, n: 2 });
   daemon.send({ type: "x_result", requestId, n: 1 });
@@ -69,7 +69,7 @@ test("answers find their request by id and type, and the terminal's own messages
   expect(() => channel.send({})).toThrow("Codex Terminal is not connected to this forgebay.");
 });
 
-test("whoever waits when the connection ends learns why", async () => {
+test("a pending request fails with the reason: a closed connection, a timeout or invalid data", async () => {
   const { channel, daemon, heard } = await connect();
   const answer = channel.request({}, "x_result");
   daemon.socket.terminate();
@@ -86,14 +86,14 @@ test("whoever waits when the connection ends learns why", async () => {
   await expect(last).rejects.toThrow("The local Orvane service returned invalid data.");
 });
 
-test("a machine that vanishes without a word is given up, and one that only has nothing to say isn't", async () => {
+test("closes the connection when the machine stops answering pings, but not when it's only idle", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { channel, daemon, heard } = await connect();
   for (let tick = 0; tick < 5; tick += 1) {
     const pinged = once(daemon.socket, "ping");
     vi.advanceTimersByTime(15_000);
     await pinged;
-    // Comes after the pong.
+    // Once this response has arrived, so has the pong.
     const answer = channel.request({}, "x_result");
     daemon.send({ type: "x_result", requestId: (await daemon.receive()).requestId });
     await answer;
@@ -105,7 +105,7 @@ test("a machine that vanishes without a word is given up, and one that only has 
 });
 
 test.each([
-  ["without pictures", { capabilities: capabilities.slice(0, 1) }, OUTDATED],
+  ["without image uploads", { capabilities: capabilities.slice(0, 1) }, OUTDATED],
   ["of another version", { capabilities, protocolVersion: 2 }, OUTDATED],
 ])("a daemon %s is refused", async (_name, ready, message) => {
   const { outcome } = open();
@@ -114,7 +114,7 @@ test.each([
   expect(await outcome).toBe(message);
 });
 
-test("a machine that hangs up is recovered once, and one that is silent never", async () => {
+test("recovers a machine once if it closes the connection, but never if it stays silent", async () => {
   const issueGrant = vi.fn(server.describe().issueGrant);
   const { heard, info, outcome } = open({ issueGrant });
   for (let attempt = 0; attempt < 2; attempt += 1) {
@@ -136,7 +136,7 @@ test("a machine that hangs up is recovered once, and one that is silent never", 
   expect(silent.info.recover).not.toHaveBeenCalled();
 });
 
-test("closing ends the attempt at once, wherever it stands, and nothing connects later", async () => {
+test("closing ends a connection attempt at once, at any step, and nothing connects later", async () => {
   const never = new Promise<never>(() => {});
   const asking = open({ issueGrant: () => never });
   const daemon = await server.accept();

@@ -42,7 +42,7 @@ export interface DaemonChannelOptions {
   instanceId: string;
   /** Whether a sleeping machine may be woken up. */
   allowWake: boolean;
-  /** Hears what concerns the terminal. */
+  /** Called with the messages for the terminal, also with the one that ends it. */
   onMessage(message: DaemonFrame): void;
   /** Called once when the connection has ended: with the reason, unless this side has closed it. */
   onClose(error?: Error): void;
@@ -56,7 +56,7 @@ interface PendingRequest {
   timer: NodeJS.Timeout;
 }
 
-/** One terminal's connection to the daemon of its machine. It connects once; after its end it's of no more use. */
+/** One terminal's connection to the daemon of its machine. It connects once and can't be reused after its end. */
 export class DesktopCodexTerminalDaemonChannel {
   readonly #options: DaemonChannelOptions;
   readonly #closing = new AbortController();
@@ -67,7 +67,7 @@ export class DesktopCodexTerminalDaemonChannel {
     this.#options = options;
   }
 
-  /** What waits to be sent, in bytes. */
+  /** How many bytes wait to be sent. */
   get bufferedAmount(): number {
     return this.#socket?.bufferedAmount ?? 0;
   }
@@ -81,7 +81,7 @@ export class DesktopCodexTerminalDaemonChannel {
       const connecting = openDaemonControl({
         allowWake,
         createRequestId: randomUUID,
-        // Escaped once more within its frame, JSON can take twice its size.
+        // The frames carry JSON as a string. Escaping can double its size.
         maxPayload: 2 * REMOTE_BUFFER_LIMIT_BYTES,
         onReady: (socket, ready) => this.#begin(socket, ready),
         resolveConnectInfo: () => resolveConnectInfo({ controlPlaneClient, instanceId, wakeSource }),
@@ -97,7 +97,7 @@ export class DesktopCodexTerminalDaemonChannel {
     }
   }
 
-  /** Gives the daemon's answer of that type. */
+  /** Sends a request and resolves to its response, which is recognised by its id and type. */
   request(payload: object, responseType: string, timeoutMs = REQUEST_TIMEOUT_MS): Promise<DaemonFrame> {
     const requestId = randomUUID().replaceAll("-", "");
     const { promise, resolve, reject } = Promise.withResolvers<DaemonFrame>();

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { gatherOutput } from "./gather-output.ts";
 
-test("short pieces come at once, those that follow a long one together, and none during a pause", async () => {
+test("passes on short chunks at once, gathers those after a long one, and holds all back during a pause", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const output = new PassThrough();

@@ -5,13 +5,15 @@ export interface Pausable {
   resume(): unknown;
 }
 
-/** Programs write so much at a time when they have more to say. Answers to a key are shorter, and never wait. */
+/**
+ * A chunk this long means that the program has more to write. Responses to a key are shorter, and are never delayed.
+ */
 const LONG_PIECE_BYTES = 4_000;
 const GATHERING_MS = 4;
 
 /**
- * Gives what comes at once, and what follows a long piece closely all together: the way to the page takes a while for each.
- * Nothing comes while it is paused.
+ * Passes on output at once, but gathers what follows a long chunk within a few milliseconds, as every message to the
+ * page takes time. Passes on nothing while paused.
  */
 export function gatherOutput(output: Readable, take: (bytes: Buffer) => void): Pausable {
   let isGathering = false;

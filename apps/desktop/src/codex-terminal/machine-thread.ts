@@ -35,7 +35,7 @@ const FAMILIES = {
   },
 } as const;
 
-/** Asks whether the CLI here can show the thread, and gives the version of the machine's own CLI. */
+/** Makes sure that the CLI here can show the thread, and returns the version of the machine's own CLI. */
 export async function probeMachineThread(daemon: MachineDaemon, { thread }: OpenRequest): Promise<string> {
   const { probe, readProbeResult } = FAMILIES[thread.mode];
   const subject = thread.mode === "resume" ? { threadId: thread.threadId, sessionPath: thread.sessionPath } : {};
@@ -52,7 +52,7 @@ export async function probeMachineThread(daemon: MachineDaemon, { thread }: Open
   return appServerCodexVersion;
 }
 
-/** Attaches a channel to the thread. What the CLI says goes through what this gives. */
+/** Attaches a channel to the thread. The returned object sends the CLI's frames through it. */
 export async function openMachineThread(
   daemon: MachineDaemon,
   { clientThreadId, instanceId, primaryInstanceId, thread }: OpenRequest,
@@ -91,7 +91,7 @@ export async function openMachineThread(
       try {
         daemon.send({ type: close, channelId });
       } catch {
-        // The machine ends it with the connection.
+        // Ignores a failure: without a connection, the machine closes the channel itself.
       }
     },
   };

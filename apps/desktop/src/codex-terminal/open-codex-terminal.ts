@@ -47,7 +47,10 @@ type DaemonChannel = Pick<
   "bufferedAmount" | "close" | "connect" | "request" | "send"
 >;
 
-/** Has the CLI draw a thread of the machine here. Whatever a step makes ends with the session, also when it comes late. */
+/**
+ * Makes the CLI show a machine's thread here. Whatever a step creates ends with the session, also if the step finishes
+ * only after that.
+ */
 export async function openCodexTerminal(
   session: CodexTerminalSession,
   request: OpenRequest,
@@ -119,7 +122,7 @@ export async function openCodexTerminal(
         error instanceof Error ? error : new Error("Codex Terminal could not forward local input."),
       async transformRendererFrame(frame) {
         const { clientThreadId } = request;
-        // From where people name their files.
+        // Relative paths start at the home folder.
         const cwd = homeDir ?? homedir();
         return (await transformDesktopCodexLocalImages({ ...frame, channel: daemon, clientThreadId, cwd })).data;
       },

@@ -19,14 +19,14 @@ export interface OpenRequest extends TerminalSize {
   thread: TerminalThread;
   /** The machine to reach. */
   instanceId: string;
-  /** The project's own machine. */
+  /** The project's Template box. The thread may run on another machine. */
   primaryInstanceId: string;
   clientThreadId: string;
   threadTitle: string;
   allowWake: boolean;
 }
 
-/** Reads what a page sent. The first fault in it is the one that it hears of. */
+/** Reads what a page sent. Throws an error that names the first invalid field. */
 export function readOpenRequest(fields: Readonly<JsonRecord>): OpenRequest {
   const { mode } = fields;
   if (mode !== "resume" && mode !== "new_thread") throw new Error("Codex Terminal requires an open mode.");
@@ -55,7 +55,7 @@ export function readSize({ cols, rows }: Readonly<JsonRecord>): TerminalSize {
 
 function readExistingThread(fields: Readonly<JsonRecord>): TerminalThread {
   const threadId = requireText(fields.threadId, NO_THREAD);
-  // The CLI would take it for an option.
+  // Refuses an id that the CLI would mistake for an option.
   if (threadId.startsWith("-")) throw new Error(NO_THREAD);
   const sessionPath = requireText(fields.sessionPath, "Codex Terminal requires a Codex session path.");
   return { mode: "resume", threadId, sessionPath };

@@ -28,15 +28,15 @@ function run(script: string, helperPath = helper.helperPath) {
 test.each([
   ["stty size; exit 3", { exitCode: 3, signal: null }, "24 80\r\n"],
   ["kill -9 $$", { exitCode: null, signal: "SIGKILL" }, ""],
-  // All of it comes, also what a program has left behind still holds the terminal.
+  // All output arrives, even if a background process still holds the terminal.
   ["trap '' HUP; sleep 5 & head -c 300000 /dev/zero | tr '\\0' x", { exitCode: 0, signal: null }, "x".repeat(300_000)],
-])("%s ends as the program does, with all that it has shown", async (script, ending, text) => {
+])("%s: the helper ends like its program, after passing on all output", async (script, ending, text) => {
   const { exited, shown } = run(script);
   expect(await exited).toEqual(ending);
   expect(shown.text).toBe(text);
 });
 
-test("a program reads what is typed, however much, and learns of its terminal's size", async () => {
+test("passes on typed text of any length, and changes to the terminal's size", async () => {
   const { exited, resize, see, stop, type } = run(
     "stty raw -echo; trap 'stty size' WINCH; echo begin; head -c 500000 | wc -c; while :; do sleep 0.02; done",
   );
@@ -49,7 +49,7 @@ test("a program reads what is typed, however much, and learns of its terminal's 
   expect(await exited).toEqual({ exitCode: null, signal: "SIGTERM" });
 });
 
-test("a program that won't end is killed with its helpers", async () => {
+test("kills a program that ignores SIGTERM, with its child processes", async () => {
   const { exited, see, shown, stop } = run("trap '' TERM HUP; (while :; do sleep 0.1; done) & echo $$ $!.; wait");
   await see(".");
   const pids = shown.text.split(" ").map(Number.parseFloat);
@@ -65,7 +65,7 @@ test("a program that won't end is killed with its helpers", async () => {
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]));
 });
 
-test("a program that reads nothing of what was typed ends with the client all the same", async ({ signal }) => {
+test("a program that doesn't read its input still ends with the client", async ({ signal }) => {
   const program = ["/bin/sh", "-c", "stty raw -echo; echo begin; exec sleep 600"];
   using child = spawn(helper.helperPath, ["--cols", "80", "--rows", "24", "--", ...program], { signal });
   await once(child.stdout, "data");
@@ -74,7 +74,7 @@ test("a program that reads nothing of what was typed ends with the client all th
   expect(await once(child, "exit")).toEqual([null, "SIGTERM"]);
 });
 
-test("what can't be started says why", async () => {
+test("fails with the reason when the helper can't be started", async () => {
   const missing = run("exit 0", `${helper.helperPath}-missing`);
   missing.type("x");
   await expect(missing.exited).rejects.toThrow("ENOENT");

@@ -19,7 +19,7 @@ export function startPtyBridge(
   });
   const ended = Promise.withResolvers<{ exitCode: number | null; signal: NodeJS.Signals | null }>();
   child.on("error", ended.reject).on("close", (exitCode, signal) => ended.resolve({ exitCode, signal }));
-  // With too many files open there are no pipes.
+  // `spawn` creates no pipes when the process has too many files open.
   const [input, output, diagnostics, , control] = (child.stdio ?? []) as unknown as [
     Writable | undefined,
     Readable | undefined,
@@ -27,14 +27,14 @@ export function startPtyBridge(
     null,
     Writable | undefined,
   ];
-  // What is written to a program that has just ended.
+  // Ignores errors from writing to a program that has just ended.
   for (const stream of [input, control]) stream?.on("error", () => {});
 
   return {
-    /** What the terminal shows. */
+    /** The terminal's output. */
     output,
     diagnostics,
-    /** Once all of its output was read. Fails when it couldn't be started. */
+    /** Resolves when the program has ended and all its output was read. Rejects if the helper couldn't be started. */
     exited: ended.promise,
     type: (text: string) => input?.write(text),
     resize: ({ cols, rows }: TerminalSize) => control?.writable && control.write(`resize ${cols} ${rows}\n`),

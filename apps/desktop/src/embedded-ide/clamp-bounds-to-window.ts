@@ -1,7 +1,7 @@
 import type { Rectangle } from "../platform/events.ts";
 import type { PlatformWindow } from "../platform/windows.ts";
 
-/** From the pixels of a window's page, which may be zoomed, to those of the window's content, within its edges. */
+/** Converts bounds in a page, which may be zoomed, to the window's pixels, and keeps them within its content area. */
 export function clampBoundsToWindow(
   bounds: Rectangle,
   window: Pick<PlatformWindow, "getContentBounds"> & { webContents: { zoomFactor: number } },

@@ -19,7 +19,7 @@ afterEach(() => void vi.useRealTimers());
 
 type Handler = (...args: unknown[]) => unknown;
 
-/** Keeps the rules that it is given, for the test to ask. */
+/** Keeps the handlers that it is given, so that the test can call them. */
 class FakeSession extends EventEmitter {
   rules: Record<string, Handler | null> = {};
   webRequest = { onBeforeSendHeaders: (_filter: object, hook: Handler | null) => this.#set("headers", hook) };
@@ -84,13 +84,13 @@ function openDesk() {
     showMessageBox,
     states,
     window,
-    /** Has the next gateway wait for the call of what this gives. */
+    /** Delays the next gateway until the returned function is called. */
     holdGateway(): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();
       started = promise;
       return resolve;
     },
-    /** The phases that the page has been told since the last call, each once. */
+    /** The phases that were reported since the last call, without repetitions. */
     takePhases: () =>
       states
         .splice(0)
@@ -105,7 +105,7 @@ function openDesk() {
   };
 }
 
-test("the IDE shows while its page is there, whatever the page does to its own address", async () => {
+test("links out of the IDE open in the person's browser, and the phase follows each load of its page", async () => {
   const { answers, manager, opened, showReady, takePhases, window } = openDesk();
   const { page, view } = await showReady();
   expect(takePhases()).toEqual(["connecting", "ready visible"]);
@@ -143,7 +143,7 @@ test("the IDE shows while its page is there, whatever the page does to its own a
   expect(takePhases()).toEqual(["reconnecting", "ready visible"]);
 });
 
-test("an IDE that can't be reloaded is opened anew", async () => {
+test("an IDE whose reload has failed is replaced at the next request", async () => {
   const { answers, gateways, manager, showReady, takePhases } = openDesk();
   const tryAgain = () => manager.show({ bounds, target: target("harbor") });
   const { page } = await showReady();
@@ -168,7 +168,7 @@ test("an IDE that can't be reloaded is opened anew", async () => {
   expect([gateways.length, manager.getState().phase]).toEqual([3, "ready"]);
 });
 
-test("while an IDE loads again, its keys are the window's, and the next reload is still its own", async () => {
+test("the window's page has the focus while an IDE reloads, and keeps it only if the person types there", async () => {
   const { answers, manager, showReady, window } = openDesk();
   const { page } = await showReady();
   const owned = () => [page, window.page].map(({ platform }) => manager.ownsWebContents(platform));
@@ -193,7 +193,7 @@ test("while an IDE loads again, its keys are the window's, and the next reload i
   expect(owned()).toEqual([true, false]);
 });
 
-test("the page that shows the IDE says where, and what lies over it", async () => {
+test("the IDE keeps to the bounds that the page sets, and is hidden while something covers it", async () => {
   const { manager, showReady, window } = openDesk();
   manager.setOcclusion({ id: "menu", occluded: true });
   await manager.show({ bounds, target: target("harbor") });
@@ -217,7 +217,7 @@ test("the page that shows the IDE says where, and what lies over it", async () =
   expect(manager.ownsWebContents(page.platform)).toBe(true);
 });
 
-test("only the gateway hears the capability, and only the clipboard opens to the page", async () => {
+test("the capability is sent only to the gateway, and the page may use only the clipboard", async () => {
   const { gateways, manager, sessions, showMessageBox, showReady } = openDesk();
   const { page } = await showReady();
   const [session] = sessions.values() as unknown as [FakeSession];
@@ -264,7 +264,7 @@ test("only the gateway hears the capability, and only the clipboard opens to the
   expect(gateways[1]!.capability).not.toBe(capability);
 });
 
-test("the latest request holds, and what it overtakes leaves nothing open", async () => {
+test("the latest request wins, and those it replaces leave nothing open", async () => {
   const { createGateway, gateways, holdGateway, manager, showReady, takePhases, window } = openDesk();
   await showReady("harbor");
   const { view } = await showReady("harbor");
@@ -280,7 +280,7 @@ test("the latest request holds, and what it overtakes leaves nothing open", asyn
 
   const startGateway = holdGateway();
   const overtaken = manager.show({ bounds, target: target("ledger") });
-  // The IDE before it is still closing.
+  // The previous IDE is still closing.
   await Promise.resolve();
   expect(manager.setOcclusion({ id: "none", occluded: false })).toMatchObject({ phase: "connecting", visible: false });
   await vi.advanceTimersByTimeAsync(0);
@@ -298,7 +298,7 @@ test("the latest request holds, and what it overtakes leaves nothing open", asyn
   expect(manager.reload()).toBe(false);
 });
 
-test("a parked IDE comes back as it was, for five minutes", async () => {
+test("an IDE that was parked for less than five minutes comes back as it was", async () => {
   const { gateways, manager, showReady, takePhases } = openDesk();
   const { page, view } = await showReady();
   takePhases();
@@ -316,7 +316,7 @@ test.each<[string, (window: FakeWindow) => unknown]>([
   ["closes", (window) => window.destroy()],
   ["shows another document", (window) => window.page.follow("http://localhost:4000/desktop")],
   ["loses its page", (window) => window.page.emit("render-process-gone")],
-])("when the window %s, the IDE is closed, also one that is on its way", async (_case, happens) => {
+])("when the window %s, the IDE is closed, even if it is still opening", async (_case, happens) => {
   for (const isThere of [true, false]) {
     const { gateways, holdGateway, manager, takePhases, window } = openDesk();
     const startGateway = holdGateway();

@@ -15,7 +15,7 @@ import {
 } from "./gateway/create-desktop-embedded-ide-gateway.ts";
 import { hashTarget, type Ide, type IdeOptions, openIde } from "./open-ide.ts";
 
-/** How long an IDE lives on that nobody looks at. */
+/** How long a parked IDE, which is only hidden, stays open. */
 export const DESKTOP_EMBEDDED_IDE_PARK_DURATION_MS = 5 * 60 * 1000;
 
 export interface DesktopEmbeddedIdeManagerOptions
@@ -37,8 +37,8 @@ const CLOSED: DesktopEmbeddedIdeState = {
 };
 
 /**
- * Shows a machine's web IDE in the main window, one at a time. Requests take turns; the latest one holds, and those that
- * it overtook do nothing more.
+ * Shows a machine's web IDE in the main window, one at a time. Requests run one after another; the latest one wins, and
+ * earlier ones stop.
  */
 export function createDesktopEmbeddedIdeManager({
   allowDevTools = false,
@@ -50,11 +50,11 @@ export function createDesktopEmbeddedIdeManager({
   ...surroundings
 }: DesktopEmbeddedIdeManagerOptions) {
   const turns = createTurns();
-  /** What lies over the IDE's place, by the names that the page gives it. */
+  /** The ids, given by the page, of everything that now covers the IDE. */
   const occlusions = new Set<string>();
   const hosts = new WeakSet<PlatformWindow>();
   let ide: Ide | null = null;
-  /** Of an IDE that is on its way, or could not be opened. */
+  /** The target of an IDE that is being opened, or could not be opened. */
   let pendingTarget: DesktopEmbeddedIdeTarget | null = null;
   let mode: "active" | "closed" | "parked" = "closed";
   let latestRequest = 0;
@@ -119,7 +119,7 @@ export function createDesktopEmbeddedIdeManager({
     return structuredClone(state);
   }
 
-  /** Overrules all earlier requests, at once. */
+  /** Cancels all earlier requests at once. */
   function begin(nextMode: typeof mode): number {
     mode = nextMode;
     clearTimeout(parkTimer);
@@ -174,7 +174,7 @@ export function createDesktopEmbeddedIdeManager({
     if (request !== latestRequest) return getState();
     mode = "closed";
     const closing = closeIde();
-    // The page need not wait for the tunnels' end.
+    // The page needn't wait until the tunnels are closed.
     if (state.phase !== "closed") tell(CLOSED);
     await closing;
     return getState();
@@ -186,7 +186,7 @@ export function createDesktopEmbeddedIdeManager({
     await closing;
   }
 
-  /** The IDE goes with the page that asked for it, and with the window. */
+  /** Closes the IDE when the page that asked for it is gone, or the window is closed. */
   function follow(window: PlatformWindow): void {
     if (hosts.has(window)) return;
     hosts.add(window);
@@ -197,7 +197,7 @@ export function createDesktopEmbeddedIdeManager({
     host.on("destroyed", lose);
     host.on("render-process-gone", lose);
     host.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-      // While the IDE is on its way, the page may still change its own address.
+      // While the IDE opens, only a new document closes it. Later, a change of the URL within the document does, too.
       if (isMainFrame && (ide || !isSameDocument)) lose();
     });
   }

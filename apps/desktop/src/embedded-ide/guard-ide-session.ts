@@ -3,7 +3,7 @@ import type { AskingPage, PlatformSession } from "../platform/session.ts";
 import type { KeyInput, PlatformWebContents } from "../platform/web-contents.ts";
 import { DESKTOP_EMBEDDED_IDE_AUTH_HEADER } from "./gateway/is-authorized-desktop-embedded-ide-request.ts";
 
-/** How long after the keys for "Paste" the page may ask for what is on the clipboard. */
+/** How long the page may read the clipboard after the shortcut for "Paste". */
 const PASTE_MS = 1_000;
 
 const EVERYWHERE = { urls: ["http", "https", "ws", "wss"].map((scheme) => `${scheme}://*/*`) };
@@ -11,17 +11,18 @@ const EVERYWHERE = { urls: ["http", "https", "ws", "wss"].map((scheme) => `${sch
 export interface IdeSessionRules {
   capability: string;
   log(event: string, details: object): void;
-  /** The page wanted to save a file on this computer. */
+  /** Called when the page tries to save a file on this computer. */
   onDownload(): void;
-  /** Of the gateway. */
+  /** The gateway's origin. */
   origin: string;
   page: PlatformWebContents;
 }
 
 /**
- * Gives an IDE's requests their capability, and its page no right but to write to the clipboard, and to read it when the
- * person pastes: an IDE's terminal gets the text in no other way. Returns what takes the capability away. The rules stay: a
- * session without any would grant everything to what is left of the page.
+ * Adds the capability to an IDE's requests, and restricts its page's permissions. The page may only write to the
+ * clipboard, and read it just after a shortcut for "Paste": an IDE's terminal can't paste without that. Returns a
+ * function that stops adding the capability. The permission rules stay: without them, the session would grant
+ * everything to the page while it closes.
  */
 export function guardIdeSession(
   session: PlatformSession,
@@ -40,7 +41,7 @@ export function guardIdeSession(
   });
   session.on("will-download", refuseDownload);
   session.webRequest.onBeforeSendHeaders(EVERYWHERE, ({ requestHeaders, url }, callback) => {
-    // Chromium takes a request's headers along to wherever the machine redirects it.
+    // Removes the capability first: Chromium keeps a request's headers when the machine redirects it elsewhere.
     const { [DESKTOP_EMBEDDED_IDE_AUTH_HEADER]: _, ...headers } = requestHeaders;
     const isForGateway = [origin, socketOrigin].includes(originOf(url) ?? "");
     callback({
@@ -72,7 +73,7 @@ function isPaste({ control, key, meta, shift, type }: KeyInput): boolean {
   return type === "keyDown" && ((key.toLowerCase() === "v" && (control || meta)) || (key === "Insert" && shift));
 }
 
-/** Null for what is no address. */
+/** Null for an invalid URL. */
 export function originOf(url: string | undefined): string | null {
   return (url && URL.parse(url)?.origin) || null;
 }

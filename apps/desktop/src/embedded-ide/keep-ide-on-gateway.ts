@@ -3,17 +3,17 @@ import type { PlatformWindow } from "../platform/windows.ts";
 import type { ExternalOpener } from "../security/external-opener.ts";
 import { originOf } from "./guard-ide-session.ts";
 
-/** Between two pages that the IDE opens in the person's browser. */
+/** The least time between two pages that the IDE opens in the person's browser. */
 const OPENING_PAUSE_MS = 1_000;
 
 export interface IdeLinks extends Pick<ExternalOpener, "openValidatedExternalUrl"> {
   log(event: string, details: object): void;
-  /** Of the gateway. */
+  /** The gateway's origin. */
   origin: string;
   window: PlatformWindow;
 }
 
-/** What leads an IDE's page away from its gateway opens in the person's browser instead. */
+/** Opens links that lead away from the gateway in the person's browser instead. */
 export function keepIdeOnGateway(
   page: PlatformWebContents,
   { log, openValidatedExternalUrl, origin, window }: IdeLinks,
@@ -27,7 +27,7 @@ export function keepIdeOnGateway(
   page.on("will-redirect", stay);
 
   function stay(details: CancellableNavigation): void {
-    // The frames within the page are its own affair.
+    // Frames within the page may load other sites.
     if (!details.isMainFrame || originOf(details.url) === origin) return;
     details.preventDefault();
     openOutside(details.url, "navigation");
@@ -35,7 +35,7 @@ export function keepIdeOnGateway(
 
   function openOutside(url: string, event: "navigation" | "window-open"): void {
     try {
-      // A page could fill the person's browser. The first one that opens takes the focus, which ends it.
+      // Keeps a page from flooding the browser with tabs: the first tab takes the focus, which blocks the rest.
       if (!window.isFocused() || Date.now() < openedAt + OPENING_PAUSE_MS) throw new Error("Nobody asked for it.");
       openValidatedExternalUrl(url, `embedded-ide-${event}`);
       openedAt = Date.now();

@@ -2,35 +2,35 @@ import type { DesktopEmbeddedIdeState } from "../bridge/contract/embedded-ide.ts
 import type { PlatformWebContents } from "../platform/web-contents.ts";
 import { originOf } from "./guard-ide-session.ts";
 
-/** A load that was given up, or replaced by another one. */
+/** Chromium's error code for a load that was cancelled, or replaced by another one. */
 const ABORTED = -3;
-/** A single picture that never arrives keeps a load from ending. */
+/** The longest time for a load, since a single picture that never arrives would keep it from ending. */
 const LOAD_LIMIT_MS = 60_000;
 
 type ErrorCode = DesktopEmbeddedIdeState["errorCode"];
 
 export interface IdePageLoads {
   log(event: string, details: object): void;
-  /** The page has got further, or nowhere. */
+  /** Called when the page's phase or error code may have changed. */
   onChange(): void;
-  /** Of the gateway. */
+  /** The gateway's origin. */
   origin: string;
 }
 
 /** Loads an IDE's page, and follows this load and all later ones. */
 export function loadIdePage(page: PlatformWebContents, { log, onChange, origin }: IdePageLoads) {
   let isLoading = true;
-  /** What the page shows while nothing loads; null until the first load has ended. */
+  /** How the last load ended; null while the first one runs. */
   let outcome: { errorCode: ErrorCode } | null = null;
-  /** Of the latest document; null until it is there. */
+  /** The latest document's HTTP status; null until it arrives. */
   let statusCode: number | null = null;
   let loadTimer: NodeJS.Timeout | undefined;
-  /** In a row. */
+  /** The number of loads that failed in a row. A load that timed out counts twice: a reload would hang, too. */
   let failedLoads = 0;
   let isForgotten = false;
 
   page.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
-    // What leads elsewhere is refused next, and the page stays as it is.
+    // A navigation to another origin is prevented after this event, and the page stays as it is.
     if (isMainFrame && !isSameDocument && originOf(url) === origin) beginLoad();
   });
   page.on("did-navigate", (_event, _url, httpResponseCode) => {
@@ -47,13 +47,13 @@ export function loadIdePage(page: PlatformWebContents, { log, onChange, origin }
 
   limitLoad();
   page.loadURL(origin).catch(() => {
-    // An IDE may lead to another of its addresses before the first one is there.
+    // `loadURL` also fails if the IDE navigates to another of its pages before the first one has loaded.
     if (isLoading && !page.isDestroyed() && !page.isLoadingMainFrame()) endLoad("remote_unavailable");
   });
 
   return {
     isLoading: () => isLoading,
-    /** Another reload would come to nothing, too: the page hangs, or has gone to an address that fails. */
+    /** Whether another reload would fail, too: the page hangs, or has gone to an address that fails. */
     isStuck: () => failedLoads > 1,
     getErrorCode: (): ErrorCode => (isLoading ? null : (outcome?.errorCode ?? null)),
     getPhase() {
@@ -65,7 +65,7 @@ export function loadIdePage(page: PlatformWebContents, { log, onChange, origin }
       if (ignoreCache) page.reloadIgnoringCache();
       else page.reload();
     },
-    /** Nobody hears of the page any more. */
+    /** Stops reporting changes. */
     forget(): void {
       isForgotten = true;
       clearTimeout(loadTimer);
@@ -89,14 +89,14 @@ export function loadIdePage(page: PlatformWebContents, { log, onChange, origin }
     onChange();
   }
 
-  /** False when there is none: Chromium's own page about a failure finishes, too. */
+  /** Returns false if no document of the IDE has arrived: loading also finishes for Chromium's own error page. */
   function showDocument(): boolean {
     if (statusCode === null || originOf(page.getURL()) !== origin) return false;
     endLoad(statusCode >= 400 ? "remote_unavailable" : null);
     return true;
   }
 
-  /** A load that comes to nothing, such as a download or one that the page objects to, leaves what was there. */
+  /** Ends a load that leaves the old document in place, such as a download or one that the page prevents. */
   function dropLoad(): void {
     if (isLoading && outcome) endLoad(outcome.errorCode);
   }

@@ -10,7 +10,7 @@ import { type IdeLinks, keepIdeOnGateway } from "./keep-ide-on-gateway.ts";
 import { type IdePageLoads, loadIdePage } from "./load-ide-page.ts";
 
 const BACKGROUND_COLOR = "#09090b";
-/** A page could ask for ever. */
+/** The least time between two notices, since a page could start downloads again and again. */
 const DOWNLOAD_NOTICE_PAUSE_MS = 10_000;
 
 export interface IdeViewOptions extends IdeLinks, IdePageLoads {
@@ -33,7 +33,7 @@ export function openIdeView(options: IdeViewOptions) {
     webPreferences: {
       ...SANDBOXED_PAGE,
       devTools: options.allowDevTools,
-      // It loads while it is hidden, and the person writes elsewhere.
+      // Loading must not take the focus: the page is still hidden, and the person may be typing elsewhere.
       focusOnNavigation: false,
       partition,
     },
@@ -55,10 +55,13 @@ export function openIdeView(options: IdeViewOptions) {
 
   return {
     ...loads,
-    /** A page that loads again is hidden, and the window's own stands in for it. */
+    /**
+     * True for the IDE's page. While the IDE reloads, it is hidden, and the window's own page has the focus instead:
+     * then that page counts, too.
+     */
     isPage: (contents: PlatformWebContents) => contents === page || (contents === host && isLoading() && returnsKeys),
     isAlive: () => !page.isDestroyed(),
-    /** Only a new view would help. */
+    /** Whether a reload can't help, and the IDE needs a new view. */
     isSpent: () => page.isDestroyed() || isStuck(),
     hasRoom: () => bounds.width > 0 && bounds.height > 0,
     setBounds(next: Rectangle): void {
@@ -79,7 +82,7 @@ export function openIdeView(options: IdeViewOptions) {
         try {
           step();
         } catch {
-          // The window or the page has gone before.
+          // The window or the page is already gone.
         }
       }
     },
@@ -95,7 +98,7 @@ export function openIdeView(options: IdeViewOptions) {
       .catch((error) => options.log("download", { error: errorMessage(error), status: "untold" }));
   }
 
-  /** Whoever types in the IDE goes on in the window's page while it is hidden, and then comes back. */
+  /** Hiding the IDE moves its focus to the window's page, and showing it again moves the focus back. */
   function setVisible(isVisible: boolean): void {
     if (isVisible === view.getVisible()) return;
     const hadKeys = !page.isDestroyed() && page.isFocused();
@@ -106,9 +109,9 @@ export function openIdeView(options: IdeViewOptions) {
     returnsKeys = !isVisible && hadKeys;
   }
 
-  /** Whoever has begun to write elsewhere while the page loads stays there. */
+  /** Leaves the focus in the window's page if the person begins to type there while the IDE loads. */
   function keepKeys(_event: PlatformEvent, { control, key, meta, type }: KeyInput): void {
-    // The keys of a shortcut come up here, one after the other.
+    // Only key-down events count: the key-up events of a shortcut can arrive after its modifier was released.
     if (isLoading() && type === "keyDown" && key.length === 1 && !control && !meta) returnsKeys = false;
   }
 }

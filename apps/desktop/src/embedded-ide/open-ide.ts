@@ -14,11 +14,11 @@ export interface IdeOptions
       IdeViewOptions,
       "allowDevTools" | "dialog" | "onChange" | "openValidatedExternalUrl" | "WebContentsView" | "window"
     > {
-  /** In the pixels of the window's page. */
+  /** Where the IDE lies, in the pixels of the window's page. */
   bounds: Rectangle;
   createGateway: typeof createDesktopEmbeddedIdeGateway;
   gatewayPort: number;
-  /** Asked once the gateway is there. */
+  /** Called after the gateway has opened. Returns false if a later request has replaced this one. */
   isWanted(): boolean;
   log(event: string, details: object): void;
   runtimeDirectory: string | undefined;
@@ -30,11 +30,11 @@ export interface Ide {
   readonly target: DesktopEmbeddedIdeTarget;
   readonly view: IdeView;
   readonly window: PlatformWindow;
-  /** The view is gone at once; resolves when the way to the machine is, too. */
+  /** Closes the view at once; resolves when the gateway is closed, too. */
   close(): Promise<void>;
 }
 
-/** Opens the way to a machine's IDE and lays its page over the window; null when nobody wants it any more. */
+/** Opens a gateway to a machine's IDE and lays its page over the window; null if it isn't wanted any more by then. */
 export async function openIde(options: IdeOptions): Promise<Ide | null> {
   const { bounds, createGateway, gatewayPort, isWanted, openProxySocket, runtimeDirectory, target, window } = options;
   const targetHash = hashTarget(target);
@@ -53,7 +53,7 @@ export async function openIde(options: IdeOptions): Promise<Ide | null> {
       await gateway.dispose();
       return null;
     }
-    // Each machine's IDE has a storage of its own, and finds it again.
+    // Each machine's IDE has a persistent storage of its own.
     const partition = `persist:orvane-embedded-ide-${targetHash}`;
     const session = options.session.fromPartition(partition, { cache: true });
     const { origin } = gateway;
@@ -75,7 +75,7 @@ export async function openIde(options: IdeOptions): Promise<Ide | null> {
   }
 }
 
-/** Names a target where its own names should not stand. */
+/** Identifies a target without revealing its names, for example in the log. */
 export function hashTarget({ alias, computeProvider, executionInstanceId }: DesktopEmbeddedIdeTarget): string {
   const key = [computeProvider, alias, executionInstanceId].join("\0");
   return createHash("sha256").update(key).digest("hex").slice(0, 32);

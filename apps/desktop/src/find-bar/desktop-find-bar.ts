@@ -3,7 +3,7 @@ export interface FindBarResult {
   matches: number;
   /** Position of the highlighted match, from 1. */
   activeMatchOrdinal: number;
-  /** The search is complete; until then the numbers grow. */
+  /** Whether the search is complete. Until then, the numbers grow. */
   finalUpdate: boolean;
 }
 

@@ -23,7 +23,7 @@ find("close").addEventListener("click", () => desktopFindBar.close());
 
 desktopFindBar.onOpened(() => {
   focusQuery();
-  // The last search ended when the bar was closed.
+  // Repeats the last search, which ended when the bar was closed.
   if (query.value) search();
 });
 desktopFindBar.onResult((result) => {

@@ -4,7 +4,7 @@ export function resolveDesktopAppIconPath({ srcDir, isPackaged }: { srcDir: stri
   return resolveAsset(srcDir, isPackaged ? "app-icon-rounded-1024.png" : "app-icon-dev-rounded-1024.png");
 }
 
-/** Null on macOS: the dock then keeps the bundle's icon, in the size it had at launch. */
+/** Null on macOS: the dock then keeps the bundle's icon, so that the icon doesn't change its size after launch. */
 export function resolveDesktopDockIconPath({
   srcDir,
   isPackaged,

@@ -2,7 +2,7 @@ import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import type { PlatformApp } from "../platform/app.ts";
 
 export interface DesktopMainSentryConfig {
-  /** Not disabled, and there is a place to report to. */
+  /** True if reporting isn't disabled and there is an address to report to. */
   enabled: boolean;
   disabled: boolean;
   dsn: string | null;

@@ -1,4 +1,4 @@
-/** What a caller adds to one report; its tags name where the error came from in "desktop_sentry_source". */
+/** What a caller adds to one report. The tag "desktop_sentry_source" names where the error came from. */
 export interface CaptureContext {
   contexts?: Record<string, Record<string, unknown>>;
   extra?: Record<string, unknown>;
@@ -16,10 +16,10 @@ export interface CrashReportViewer {
 }
 
 export interface CrashReporter {
-  /** Reports an error and answers the report's id; null when reporting is off. */
+  /** Reports an error and returns the report's id; null when reporting is off. */
   captureException(error: unknown, context?: CaptureContext, options?: CaptureOptions): string | null;
-  /** Answers whether everything was sent in time. */
+  /** Returns whether everything was sent in time. */
   flush(timeoutMs?: number): Promise<boolean>;
-  /** Keeps the signed-in user on later reports. */
+  /** Adds the signed-in user to later reports. */
   syncViewer(viewer: CrashReportViewer | null): void;
 }

@@ -28,7 +28,7 @@ afterAll(() => {
   server.close();
 });
 
-/** What the service got: the reports among the lines of the client's messages. */
+/** The error reports among all that the service has received. */
 async function collectReports() {
   expect(await controller.flush(10_000)).toBe(true);
   const items = received.filter((line) => line.startsWith("{")).map((line) => JSON.parse(line));
@@ -36,7 +36,7 @@ async function collectReports() {
 }
 
 test("a report carries its own context, and no secret of a URL", async () => {
-  // Made up here, since reports also quote the lines of the program.
+  // Random, since reports also quote the program's source lines.
   const secret = randomUUID();
   const error = new Error(`GET https://me:${secret}@api.example/a?token=${secret}#${secret} failed`);
   const context = {
@@ -49,7 +49,7 @@ test("a report carries its own context, and no secret of a URL", async () => {
   controller.captureException(error, { tags: { desktop_sentry_source: "again" } });
   controller.captureException("plain text");
 
-  // They travel side by side.
+  // The reports can arrive in any order.
   const reports = await collectReports();
   expect(reports.map((report) => report.exception.values[0].value).sort()).toEqual([
     "GET https://api.example/a failed",
@@ -75,11 +75,11 @@ test("a report carries its own context, and no secret of a URL", async () => {
 });
 
 test.each([
-  ["an address", { userId: "1", email: " me@a.example " }, "me@a.example"],
-  ["the same user, known by id", { userId: "1", email: null }, "me@a.example"],
-  ["another user", { userId: "2", email: " " }, undefined],
+  ["a user with an email address", { userId: "1", email: " me@a.example " }, "me@a.example"],
+  ["the same user, whose address is known from before", { userId: "1", email: null }, "me@a.example"],
+  ["another user, without an address", { userId: "2", email: " " }, undefined],
   ["nobody", null, undefined],
-])("reports name the user: %s", async (_name, viewer, email) => {
+])("reports say who is signed in: %s", async (_name, viewer, email) => {
   controller.syncViewer(viewer);
   controller.captureException(new Error("x"));
   const [{ contexts, tags, user }] = await collectReports();
@@ -88,7 +88,7 @@ test.each([
   expect(contexts.viewer).toEqual(viewer ? { userId: viewer.userId, hasEmail: email !== undefined } : undefined);
 });
 
-test("without a place to report to, nothing is sent and nothing waits", async () => {
+test("when crash reports are disabled, nothing is sent, and a flush succeeds at once", async () => {
   const off = await initDesktopMainSentry({ app, env: { DESKTOP_SENTRY_DISABLED: "1" } });
   const fields = expect.objectContaining({ reason: "explicitly_disabled" });
   expect(info).toHaveBeenLastCalledWith("[desktop-sentry] disabled", fields);

@@ -27,7 +27,7 @@ export async function initDesktopMainSentry({
       syncViewer() {},
     };
   }
-  // Loaded only here: the client library would slow down every start without reporting.
+  // Loaded only when reports are on, since loading the reporting library slows down the start.
   const { startCrashReporter } = await import("./start-crash-reporter.ts");
   const { isPackaged } = app;
   const reporter = startCrashReporter({ ...config, dsn, isPackaged });

@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import { expect, test, vi } from "vitest";
 import { createFilePicker } from "./create-file-picker.ts";
 
-test("a dialog starts where the last choice was made, unless it has a place of its own", async () => {
+test("a file dialog starts in the folder of the last choice, unless the caller names another", async () => {
   const showOpenDialog = vi.fn();
   const choose = (...filePaths: string[]) => ({ canceled: filePaths.length === 0, filePaths });
   const pickFiles = createFilePicker({ showOpenDialog });

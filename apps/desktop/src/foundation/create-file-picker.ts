@@ -3,10 +3,12 @@ import { dirname } from "node:path";
 import type { OpenDialogOptions, PlatformDialog } from "../platform/dialog.ts";
 import type { PlatformBaseWindow } from "../platform/windows.ts";
 
-/** Has the person choose files or folders. Without a window, the dialog belongs to none; cancelled, it gives nothing. */
+/**
+ * Lets the person choose files or folders; gives none if cancelled. Without `parent`, the dialog belongs to no window.
+ */
 export type PickFiles = (parent: PlatformBaseWindow | null, options: OpenDialogOptions) => Promise<string[]>;
 
-/** Starts each dialog where the last one ended: left to itself, it would start in "Downloads" every time. */
+/** Starts each dialog in the folder of the last choice. Otherwise it would start in "Downloads" every time. */
 export function createFilePicker(dialog: Pick<PlatformDialog, "showOpenDialog">): PickFiles {
   let defaultPath = homedir();
   return async (parent, given) => {

@@ -9,12 +9,12 @@ test.each([
   ["linux", "/run/user/1000", "dev", "/run/user/1000/forgebay-dev/forgebayd.sock"],
   ["linux", "  ", "prod", "/tmp/forgebay-501/forgebayd.sock"],
   ["darwin", "/run/user/1000", "dev", "/tmp/forgebay-501-dev/forgebayd.sock"],
-] as const)("the socket on %s with runtime folder %j in %s", (platform, runtimeDir, runtimeProfile, expected) => {
+] as const)("chooses the socket's path: %s, folder %j, %s", (platform, runtimeDir, runtimeProfile, expected) => {
   const env = { XDG_RUNTIME_DIR: runtimeDir };
   expect(resolveDesktopDaemonSocketPath({ runtimeProfile, env, platform, uid: 501 })).toBe(expected);
 });
 
-test("the runtime folder of another user, whose environment is still there, is passed over", () => {
+test("ignores the runtime folder of another user, whose environment is still set after `su`", () => {
   const runtimeDir = mkdtempSync(join(tmpdir(), "runtime-"));
   const resolve = () => resolveDesktopDaemonSocketPath({ runtimeProfile: "prod", platform: "linux" });
   onTestFinished(() => {
@@ -25,7 +25,7 @@ test("the runtime folder of another user, whose environment is still there, is p
   expect(resolve()).toBe(join(runtimeDir, "forgebayd.sock"));
   vi.spyOn(process, "getuid").mockReturnValue(4242);
   expect(resolve()).toBe("/tmp/forgebay-4242/forgebayd.sock");
-  // The family's other programs go by it in any case, and may make it.
+  // A missing folder counts, too: other Orvane programs use the variable even then, and may create the folder.
   rmSync(runtimeDir, { recursive: true });
   expect(resolve()).toBe(join(runtimeDir, "forgebayd.sock"));
 });

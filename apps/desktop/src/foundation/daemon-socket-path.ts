@@ -9,7 +9,7 @@ export interface DaemonSocketPathOptions {
   uid?: number;
 }
 
-/** Names the family daemon's socket; its folder is the one that the ports and the embedded IDE share. */
+/** The path of the `forgebayd` daemon's socket. The ports and the embedded IDE use the same folder. */
 export function resolveDesktopDaemonSocketPath({
   runtimeProfile,
   env = isForeign(process.env.XDG_RUNTIME_DIR) ? {} : process.env,
@@ -22,7 +22,10 @@ export function resolveDesktopDaemonSocketPath({
   return `/tmp/forgebay-${uid}${isDevelopment ? "-dev" : ""}/forgebayd.sock`;
 }
 
-/** After `su`, the variable still names the former user's folder. */
+/**
+ * Whether the runtime folder belongs to another user: after `su`, `XDG_RUNTIME_DIR` still names the former user's
+ * folder.
+ */
 function isForeign(runtimeDir = ""): boolean {
   try {
     return statSync(runtimeDir.trim()).uid !== process.getuid?.();

@@ -18,7 +18,7 @@ function load(files: Record<string, string>, given: NodeJS.ProcessEnv = {}, isPa
   return env;
 }
 
-test("the process beats the target file, which beats the base files; the control plane follows the backend", () => {
+test("the environment wins over the target file, both over base files; the control plane follows the backend", () => {
   const env = load(
     {
       ".convex-target.env": `VITE_CONVEX_URL=https://otter.${buildSettings.backendClientDomain}\nSHARED=target`,
@@ -32,7 +32,7 @@ test("the process beats the target file, which beats the base files; the control
   expect(env).toMatchObject({ CONVEX_SITE_URL: controlPlane, FORGEBAY_CONTROL_PLANE_URL: controlPlane });
 });
 
-test("no file is read in an installed client or beside a service URL of the process", () => {
+test("no file is read in an installed client, or if the environment already names a backend", () => {
   expect(load({ ".env": "SHARED=base" }, {}, true)).toEqual({});
   const given = { CONVEX_DEPLOYMENT: "dev:otter" };
   expect(load({ ".env": "SHARED=base" }, given)).toEqual(given);

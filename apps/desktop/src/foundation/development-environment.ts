@@ -12,7 +12,7 @@ import {
 export const CONVEX_TARGET_ENV_BASENAME = ".convex-target.env";
 /** Files of the repository that set an unpackaged run's environment; earlier ones win. */
 export const ENV_FILES = [CONVEX_TARGET_ENV_BASENAME, ".env.local", ".env"];
-/** Any of them set in the environment keeps the files from being read. */
+/** If any of these variables is set in the environment, the files aren't read. */
 export const BACKEND_VARIABLES = [...CONTROL_PLANE_URL_VARIABLES, ...CONVEX_URL_VARIABLES, "CONVEX_DEPLOYMENT"];
 
 /** Fills the environment of an unpackaged run from the repository's own files, unless a service URL is already set. */
@@ -34,7 +34,7 @@ export function loadDesktopControlPlaneEnv({
 
   const convexUrl = readFirstVariable(env, CONVEX_URL_VARIABLES);
   if (!convexUrl) return;
-  // The backend in use decides: a control plane left in a base file may belong to another one.
+  // Derives the control plane from the backend in use: files such as `.env` may name another backend's.
   const controlPlaneUrl = deriveControlPlaneUrlFromConvexUrl(convexUrl);
   for (const name of [...CONTROL_PLANE_URL_VARIABLES, "EXPO_PUBLIC_CONTROL_PLANE_URL"]) env[name] = controlPlaneUrl;
 }

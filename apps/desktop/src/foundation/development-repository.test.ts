@@ -8,6 +8,6 @@ test.each([
   ["/r/apps/desktop/manifest.json", "/other"],
   ["/r/package.json", "/other"],
   [undefined, "/other"],
-])("npm script of %s runs from %s", (npm_package_json, root) => {
+])("with npm_package_json=%s, the repository is %s", (npm_package_json, root) => {
   expect(resolveDesktopDevRepoRoot({ appDir: "/other/apps/client", env: { npm_package_json } })).toBe(root);
 });

@@ -11,7 +11,7 @@ export function resolveDesktopDevRepoRoot(run: DevelopmentRun): string {
 }
 
 export function resolveDesktopDevAppDir({ appDir, env = process.env }: DevelopmentRun): string {
-  // npm names the package whose script runs, also when the shell reports another app path.
+  // Prefers the package whose script npm runs: Electron may report another app path.
   const manifest = env.npm_package_json?.trim() ?? "";
   const manifestDir = dirname(manifest);
   const isDesktopApp =

@@ -11,7 +11,7 @@ afterEach(() => {
   for (const server of open.splice(0)) server.close();
 });
 
-test("the system chooses a port for a server of the caller's own", async () => {
+test("lets the system choose a port for a server that the caller creates", async () => {
   const createServer = () => createHttpServer((_request, response) => response.end("signed in"));
   const { localPort, server } = await listenOnLoopbackPort({ port: 0, strategy: "canonical_only", createServer });
   open.push(server);
@@ -20,7 +20,7 @@ test("the system chooses a port for a server of the caller's own", async () => {
 });
 
 describe.each(["127.0.0.1", "::1", "0.0.0.0"])("a port that another server holds on %s", (host) => {
-  test("is refused as the exact port, and passed over else", async () => {
+  test("is refused if exactly that port is needed, and skipped otherwise", async () => {
     const port = await hold(host);
     const refusal = `localhost:${port} is unavailable${host === "::1" ? " on ::1" : ""}.`;
     await expect(listenOnLoopbackPort({ port, strategy: "canonical_only" })).rejects.toMatchObject({
@@ -37,7 +37,7 @@ describe.each(["127.0.0.1", "::1", "0.0.0.0"])("a port that another server holds
   });
 });
 
-test("a caller that frees the port gets it, and one that only says so is not asked for ever", async () => {
+test("a caller that frees the port gets it, and one that only claims to is refused after some attempts", async () => {
   const port = await hold("127.0.0.1");
   const onRetryableConflict = vi.fn(async () => true);
   await expect(listenOnLoopbackPort({ port, strategy: "canonical_only", onRetryableConflict })).rejects.toMatchObject({
@@ -57,7 +57,7 @@ test("a caller that frees the port gets it, and one that only says so is not ask
   expect(localPort).toBe(port);
 });
 
-test("a server whose other address is taken at the last moment gives its port up", async () => {
+test("a server closes if its port is taken on ::1 at the last moment", async () => {
   const port = await hold("::1");
   const server = createTcpServer().listen(port, "127.0.0.1");
   await once(server, "listening");
@@ -72,7 +72,7 @@ test.each([
   ["EAFNOSUPPORT", "available"],
   ["EADDRNOTAVAIL", "available"],
   ["EACCES", "permission_denied"],
-])("%s on ::1 means %s", async (code, answer) => {
+])("if listening on ::1 fails with %s, the port counts as %s", async (code, answer) => {
   refuseIpv6(code);
   expect(await probeIpv6Loopback(0)).toBe(answer);
 });

@@ -8,7 +8,7 @@ export const MAX_LOOPBACK_PORT_SHIFT = 50;
 export interface LoopbackListenRequest<Listener extends Server = Server> {
   /** 0 lets the system choose. */
   port: number;
-  /** "canonical_only" claims exactly `port`; else the next free port above it will do. */
+  /** "canonical_only" accepts only `port` itself. By default, the next free port above it will do, too. */
   strategy?: "canonical_only";
   /** How many attempts may follow the first. */
   shiftLimit?: number;
@@ -19,11 +19,11 @@ export interface LoopbackListenRequest<Listener extends Server = Server> {
 
 export interface LoopbackListenResult<Listener extends Server = Server> {
   localPort: number;
-  /** Listens on 127.0.0.1 and is the caller's to close. */
+  /** Listens on 127.0.0.1. The caller has to close it. */
   server: Listener;
 }
 
-/** Takes a port of 127.0.0.1 on which no other program answers under ::1, where "localhost" may lead as well. */
+/** Takes a port of 127.0.0.1 that no other program uses on ::1, since "localhost" may resolve to either. */
 export async function listenOnLoopbackPort<Listener extends Server = Server>({
   port: firstPort,
   strategy,
@@ -59,8 +59,8 @@ export async function listenOnLoopbackPort<Listener extends Server = Server>({
 }
 
 /**
- * Has a server of 127.0.0.1 answer on ::1 as well, until it closes: "localhost" leads there first, and any user of this
- * computer could listen there. Fails, and closes the server, when somebody does.
+ * Makes a server of 127.0.0.1 also answer on ::1, until it closes: clients try ::1 first for "localhost", and any user
+ * of this computer could listen there. If somebody already does, closes the server and throws.
  */
 export async function answerOnIpv6Loopback(server: Server, port: number): Promise<void> {
   const ipv6Server = createTcpServer((socket) => void server.emit("connection", socket));
@@ -69,9 +69,9 @@ export async function answerOnIpv6Loopback(server: Server, port: number): Promis
     server.close();
     throw createIpv6Refusal(port, failure.code);
   }
-  // Without IPv6 nobody else can answer there either.
+  // Any other failure counts as missing IPv6. Without IPv6, nobody else can answer there either.
   if (failure) return;
-  // A connection that can't be accepted is its client's loss alone.
+  // Ignored: if a connection can't be accepted, only its client fails.
   ipv6Server.on("error", () => {});
   const close = server.close.bind(server);
   server.close = (callback) => {
@@ -90,7 +90,7 @@ export function probeIpv6Loopback(port: number): Promise<LoopbackAnswer> {
   return probeLoopback(port, "::1");
 }
 
-/** Whether one of the loopback addresses has the port free. It is free again when the answer comes. */
+/** Whether the port is free on `host`. The probe has released it again when this resolves. */
 export async function probeLoopback(port: number, host: "127.0.0.1" | "::1"): Promise<LoopbackAnswer> {
   const probe = createTcpServer();
   let failure: NodeJS.ErrnoException | null;
@@ -123,12 +123,12 @@ export function isRetryableListenError(error: unknown): boolean {
   return code === "EADDRINUSE" || code === "EACCES" || code === "EADDRNOTAVAIL";
 }
 
-/** Past the range after its last port. */
+/** Returns `MAX_PORT + 1` after the last port. */
 export function nextCandidatePort(port: number): number {
   return Math.min(port, MAX_PORT) + 1;
 }
 
-/** The system's refusal, or null when the server listens. Throws when the port is no port. */
+/** The system's error, or null once the server listens. Throws for an invalid port. */
 function listen(server: Server, port: number, host: string): Promise<NodeJS.ErrnoException | null> {
   const { promise, resolve } = Promise.withResolvers<NodeJS.ErrnoException | null>();
   const onListening = () => settle(null);

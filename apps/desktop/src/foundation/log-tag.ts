@@ -1,2 +1,2 @@
-/** Starts every log line of the main process that has no component's tag of its own. */
+/** The prefix of the main process's log lines, except those with a component's own tag. */
 export const LOG_TAG = "[desktop-main]";

@@ -43,7 +43,8 @@ export function installDesktopMainLogCapture({
   for (const level of DESKTOP_MAIN_LOG_LEVELS) {
     consoleImpl[level] = (...args) => {
       if (!failed) {
-        // One write takes all that have come by then: in busy times, single ones fall ever further behind.
+        // One write takes all waiting records: with a write for each, the file would fall ever further behind in busy
+        // times.
         if (waiting === "") writes = writes.then(append);
         // Rendered now: the objects may change before the write.
         waiting += formatRecord(level, args);
@@ -65,7 +66,7 @@ export function installDesktopMainLogCapture({
     try {
       await mkdir(dirname(logPath), { recursive: true, mode: 0o755 });
       await appendFile(logPath, records, { mode: PRIVATE_FILE.mode });
-      // Earlier clients let everybody read it. Some file systems know no modes.
+      // Earlier versions let everybody read the file. Some file systems don't support modes.
       if (!isPrivate) await chmod(logPath, PRIVATE_FILE.mode).catch(() => {});
       isPrivate = true;
     } catch (error) {
@@ -85,7 +86,9 @@ export function resolveDesktopMainLogPath({
   return join(homeDir, isPackaged ? PROD_STATE_ROOT : DEV_STATE_ROOT, "logs", DESKTOP_MAIN_LOG_FILE_NAME);
 }
 
-/** The terminal may close before the client does. Reported as an uncaught error, that would end in one more such line. */
+/**
+ * Ignores write errors after the terminal has closed. As uncaught errors, they would be logged, which would fail again.
+ */
 function goOn(): void {}
 
 function formatRecord(level: LogLevel, args: unknown[]): string {
@@ -95,7 +98,7 @@ function formatRecord(level: LogLevel, args: unknown[]): string {
     compact: true,
     depth: DESKTOP_MAIN_LOG_DEPTH,
   };
-  // The shell itself warns of pages that fail to load, with all that their addresses hold.
+  // Covers all messages: Electron's own warnings about pages that fail to load contain whole URLs.
   const text = redactUrls(formatWithOptions(options, ...args));
   return `${new Date().toISOString()} ${level.toUpperCase()} ${text}\n`;
 }

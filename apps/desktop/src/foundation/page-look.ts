@@ -1,6 +1,6 @@
 /**
- * What all pages of the client's own have in common. Those that it builds as text hold it; those that lie on the disk link
- * to the `page-look.css` that the build makes of it.
+ * The styles that all of the client's own pages share. Pages that are built as text contain them; pages on disk link to
+ * `page-look.css`, which the build creates from them.
  */
 export const PAGE_LOOK = `
 :root {

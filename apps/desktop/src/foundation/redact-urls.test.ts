@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { redactUrls } from "./redact-urls.ts";
 
-test("a text that a page chose does not hold the client up", () => {
-  // Looking for a scheme from every letter on would take longer than a test may.
+test("redacting a long text doesn't block the client", () => {
+  // A pattern that includes the scheme takes quadratic time, and would exceed the test's time limit.
   const text = "a-".repeat(100_000);
   expect(redactUrls({ url: `data:${text}://me:secret@a.example` })).toEqual({ url: `data:${text}://a.example` });
 });

@@ -1,4 +1,7 @@
-/** Copies plain data without what can hold a secret in the URLs of its texts: user name, password, query and fragment. */
+/**
+ * Copies plain data, and removes what can be secret from the URLs in its texts: user name, password, query and
+ * fragment.
+ */
 export function redactUrls<Value>(value: Value): Value {
   return redact(value) as Value;
 }
@@ -11,7 +14,7 @@ function redact(value: unknown): unknown {
 }
 
 function redactText(text: string): string {
-  // Without the scheme, which would be looked for from every letter on: pages choose what stands here.
+  // The pattern leaves out the scheme: with it, the search would take quadratic time, and pages can choose long texts.
   return text.replace(/:\/\/([^\s"'<>`]+)/g, (_url, rest: string) => {
     const [address = ""] = rest.split(/[?#]/);
     const [authority = ""] = address.split("/");

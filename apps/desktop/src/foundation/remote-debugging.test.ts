@@ -9,7 +9,7 @@ test.each([
   ["65536", "error"],
   ["+80", "error"],
   ["80a", "error"],
-])("a debugging port of %j: %s", (DESKTOP_CDP_PORT, expected) => {
+])("reads the debugging port %j as %s", (DESKTOP_CDP_PORT, expected) => {
   const resolve = () => resolveDesktopCdpConfig({ env: { DESKTOP_CDP_PORT }, isPackaged: false });
   if (expected === "error") expect(resolve).toThrow(`expected an integer 1-65535, got "${DESKTOP_CDP_PORT}"`);
   else expect(resolve()?.port ?? null).toBe(expected);

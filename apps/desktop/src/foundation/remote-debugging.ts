@@ -11,7 +11,9 @@ export interface DesktopCdpConfig {
   jsonVersionUrl: string;
 }
 
-/** Opens the pages of an unpackaged run to browser-automation tools on this computer; call it before any window exists. */
+/**
+ * Opens the pages of an unpackaged run to browser-automation tools on this computer; call it before any window exists.
+ */
 export function applyDesktopCdpConfig({
   app,
   env = process.env,

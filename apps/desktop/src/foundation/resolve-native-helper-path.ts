@@ -8,7 +8,7 @@ export interface NativeHelperPlace {
   resourcesPath: string;
 }
 
-/** Where the build puts a small program of the client's own, and the client looks for it. */
+/** Where the build puts one of the client's native programs, and the client looks for it. */
 export function resolveNativeHelperPath(name: string, place: NativeHelperPlace): string {
   const folder = place.isPackaged ? place.resourcesPath : join(place.appDir, "build");
   return join(folder, name, `${place.platform}-${place.arch}`, name);

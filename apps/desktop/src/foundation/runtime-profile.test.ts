@@ -11,7 +11,7 @@ test.each([
   ["dev", null, "Desktop dev runtime must use the dev local state profile; got default."],
   ["dev", "beta", "Desktop dev runtime must use the dev local state profile; got beta."],
   ["prod", "dev", "Desktop prod runtime must use the default local state profile; got dev."],
-])("%s runtime over the state of %s: %s", (runtimeProfile, forgebayProfile, error) => {
+])("the %s runtime with the state profile %s gives the error %s", (runtimeProfile, forgebayProfile, error) => {
   const check = () => assertDesktopForgebayStateProfile({ runtimeProfile, forgebayProfile });
   if (error) expect(check).toThrow(error);
   else expect(check()).toBe(runtimeProfile);

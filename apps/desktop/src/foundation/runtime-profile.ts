@@ -17,7 +17,7 @@ export function isProdDesktopRuntimeProfile(value: unknown): boolean {
   return assertDesktopRuntimeProfile(value) === DESKTOP_RUNTIME_PROFILE_PROD;
 }
 
-/** Refuses a build whose state directory is not the one of its profile: development must never touch a user's state. */
+/** Refuses a build whose state directory doesn't fit its profile: development must never touch a user's state. */
 export function assertDesktopForgebayStateProfile({
   runtimeProfile,
   forgebayProfile,

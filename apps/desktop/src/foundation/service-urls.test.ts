@@ -35,7 +35,7 @@ test.each<[string, NodeJS.ProcessEnv, string, string]>([
     "Convex URL must use http or https.",
     "Control plane URL must use http or https.",
   ],
-])("service addresses from %s", (_name, env, backend, controlPlane) => {
+])("resolves the service addresses from %s", (_name, env, backend, controlPlane) => {
   expect(attempt(() => resolveDesktopConvexUrl({ env, isPackaged: false }))).toBe(backend);
   expect(attempt(() => resolveDesktopControlPlaneBaseUrl({ env, isPackaged: false }))).toBe(controlPlane);
 });

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("only a long block is reported, once, also when it begins right after a sample", () => {
+test("reports a long block of the main thread once, even if it begins right after a sample", () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   let now = 0;
   vi.spyOn(performance, "now").mockImplementation(() => now);
@@ -24,7 +24,7 @@ test("only a long block is reported, once, also when it begins right after a sam
   idle(1_000);
   now += 350;
   idle(1_000);
-  // A Mac's clock goes on while it sleeps, and its timers are late before it says that it is awake.
+  // On a Mac, the clock continues during sleep, and overdue timers fire before the `resume` event.
   powerMonitor.emit("suspend");
   now += 3_600_000;
   idle(1_000);

@@ -22,7 +22,7 @@ export function startDesktopMainThreadStallMonitor({
   sampleIntervalMs?: number;
   stallThresholdMs?: number;
 }): { stop(): void } {
-  // Node's own loop monitor misses a block that begins right after a reset.
+  // Not Node's own event-loop monitor: it misses a block that begins right after a reset.
   const gaps = createHistogram();
   let lastFiring = performance.now();
   let isAsleep = false;
@@ -44,7 +44,10 @@ export function startDesktopMainThreadStallMonitor({
     isAsleep = true;
   }
 
-  /** On macOS the clock has gone on, and the probe can have fired before this. */
+  /**
+   * Ignores the time that the computer slept. On macOS, the clock continues meanwhile, and the probe can fire before
+   * the `resume` event.
+   */
   function wakeUp(): void {
     isAsleep = false;
     lastFiring = performance.now();

@@ -4,14 +4,14 @@ import type { CrashReporter, CrashReportViewer } from "./crash-reporter.ts";
 import { DESKTOP_MAIN_LOG_DEPTH, DESKTOP_MAIN_LOG_LEVELS } from "./main-log.ts";
 import { redactUrls } from "./redact-urls.ts";
 
-/** Starts the client of the crash-report service, which also takes the process's uncaught errors and console lines. */
+/** Starts crash reporting. The process's uncaught errors and console lines are reported, too. */
 export function startCrashReporter(
   config: Pick<DesktopMainSentryConfig, "environment" | "release" | "tracesSampleRate"> & {
     dsn: string;
     isPackaged: boolean;
   },
 ): CrashReporter {
-  // The client's default set also records requests, their bodies and local variables, and so tokens.
+  // The library's default integrations also record requests, their bodies and local variables, and so tokens.
   Sentry.initWithoutDefaultIntegrations({
     dsn: config.dsn,
     environment: config.environment,
@@ -52,7 +52,7 @@ export function startCrashReporter(
   return {
     captureException(error, context = {}, { attachments = [] } = {}) {
       const exception = error instanceof Error ? error : new Error(String(error));
-      // The client skips an error that it has seen; here every call is a report of its own.
+      // The library skips errors that it has already seen, but here every call is a report of its own.
       Reflect.deleteProperty(exception, "__sentry_captured__");
       return Sentry.withScope((scope) => {
         for (const attachment of attachments) scope.addAttachment(attachment);
@@ -68,7 +68,7 @@ export function startCrashReporter(
         return;
       }
       const email = viewer.email?.trim() || null;
-      // A later sync may know only the id; it must not lose the address.
+      // Keeps the email address: a later sync may know only the id.
       if (viewer.userId === lastViewer?.userId && lastViewer.email && !email) return;
       setViewer({ userId: viewer.userId, email });
     },

@@ -13,7 +13,7 @@ interface Region {
   region: string;
 }
 
-/** Connects the user's access at AWS IAM Identity Center. */
+/** Signs the user in to AWS through IAM Identity Center. */
 export function createDesktopAwsIdentityCenterOauth(
   options: DesktopLoopbackOauthOptions,
 ): DesktopLoopbackOauth<Region> {

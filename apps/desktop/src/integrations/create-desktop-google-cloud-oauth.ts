@@ -54,7 +54,7 @@ const GOOGLE_CLOUD: DesktopLoopbackOauthProvider<object, object> = {
     }),
 };
 
-/** Which of its hosts the service uses is its own affair. */
+/** Allows any host, since the service may use several. */
 function isOauthCallbackUrl(value: string): boolean {
   const url = URL.parse(value);
   if (url?.protocol !== "https:" || url.pathname !== OAUTH_CALLBACK_PATH) return false;

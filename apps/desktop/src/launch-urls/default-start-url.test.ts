@@ -5,7 +5,7 @@ test.each([
   ["dev", undefined, "http://localhost:5173/desktop"],
   ["dev", "http://127.0.0.1:3000/some/path?x=1", "http://127.0.0.1:3000/desktop"],
   ["prod", "http://127.0.0.1:3000", DEFAULT_PROD_START_URL],
-] as const)("%s with the override %s starts at %s", (runtimeProfile, DESKTOP_START_URL, url) => {
+] as const)("the %s profile with the override %s starts at %s", (runtimeProfile, DESKTOP_START_URL, url) => {
   expect(resolveDefaultStartUrl({ env: { DESKTOP_START_URL }, runtimeProfile })).toBe(url);
 });
 

@@ -34,7 +34,7 @@ export function buildDesktopHandoffStartUrl(link: URL, defaultStartUrl: string):
   return target.href;
 }
 
-/** Takes over the first value of each key, in the order of the keys. */
+/** Copies the first value of each key, in the order of the keys. Skips blank values. */
 export function copyFilledParams(from: URLSearchParams, to: URLSearchParams, keys: readonly string[]): void {
   for (const key of keys) {
     const value = from.get(key)?.trim();

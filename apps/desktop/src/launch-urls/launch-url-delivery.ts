@@ -11,13 +11,13 @@ export interface LaunchUrlDeliveryDeps {
   > | null;
 }
 
-/** Brings an accepted launch URL to the main window: in place when the workbench shows, else with its next load. */
+/** Opens an accepted launch URL in the main window: in place if the workbench is shown there, else by a full load. */
 export function createLaunchUrlDelivery({ rules, getReadyWindows }: LaunchUrlDeliveryDeps) {
   let pending: string | null = null;
-  /** The page has been told, but hasn't moved since. One that hangs never will. */
+  /** The launch URL that the page was told to open, but hasn't opened yet. A page that hangs never will. */
   let told: string | null = null;
   return {
-    /** The accepted launch URL that the next full load opens; it serves one load. */
+    /** The accepted launch URL that the next full load of the page opens. Later loads don't. */
     getPending: () => pending,
     /** The accepted launch URL that no page has opened yet. */
     getUnopened: () => pending ?? told,

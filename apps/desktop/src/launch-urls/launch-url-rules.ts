@@ -25,11 +25,11 @@ export interface LaunchUrlRulesDeps {
 
 export type LaunchUrlRules = ReturnType<typeof createLaunchUrlRules>;
 
-/** Turns what the client is opened with into a page of the web application, or refuses it with a log line. */
+/** Turns launch URLs into pages of the web application. Refuses and logs those that it doesn't accept. */
 export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: LaunchUrlRulesDeps) {
   return { assertAcceptedOrigin, normalizeDesktopStartUrl, resolveDesktopLaunchUrlValue, resolveDesktopLaunchStartUrl };
 
-  /** Production hand-off links are followed in every profile: they only say what to select. */
+  /** Accepts production links in every profile: the client only takes over what they select, not their origin. */
   function assertAcceptedOrigin(url: URL): void {
     if (!isTrustedProdDesktopOrigin(url)) enforceDesktopServerBaseUrlPolicy(url.href, { runtimeProfile });
   }
@@ -78,7 +78,7 @@ export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: Launch
     return startUrl;
   }
 
-  /** The one launch URL of a command line. A refused one is not followed by a second try. */
+  /** Resolves a command line's launch URL. If that is refused, no other argument is tried. */
   function resolveDesktopLaunchStartUrl(argv: readonly string[]): string | null {
     const joined = argv.findLast((argument) => argument.startsWith("--start-url="));
     if (joined !== undefined) return resolveDesktopLaunchUrlValue(joined.slice("--start-url=".length), "--start-url");
@@ -89,7 +89,7 @@ export function createLaunchUrlRules({ defaultStartUrl, runtimeProfile }: Launch
   }
 }
 
-/** What a command line starts the client with again: its link has served its load. */
+/** The arguments for a restart: without launch URLs, which have already been opened. */
 export function omitLaunchUrls(argv: readonly string[]): string[] {
   return argv.filter(
     (argument, index) =>

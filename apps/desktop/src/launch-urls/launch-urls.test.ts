@@ -31,16 +31,16 @@ function launch({ argv = [] as string[], early = [] as string[], windows = null 
 }
 
 test.each([
-  ["keys in their own order", "orvanedesktop://desktop?thread=t1&box=alpha", "/desktop?box=alpha&thread=t1"],
+  ["keys in another order", "orvanedesktop://desktop?thread=t1&box=alpha", "/desktop?box=alpha&thread=t1"],
   [
-    "a team template alone",
+    "a team template, whatever else it names",
     "orvanedesktop://desktop/?teamTemplate=%20tpl%201%20&box=x",
     "/desktop/team-templates/tpl%201",
   ],
-  ["the first of two values", "ORVANEDESKTOP://desktop?box=a&box=b", "/desktop?box=a"],
+  ["two values for a key, of which the first counts", "ORVANEDESKTOP://desktop?box=a&box=b", "/desktop?box=a"],
   ["nothing but an empty value", "orvanedesktop://desktop?box=", "/desktop"],
-  ["a production hand-off link", `${buildSettings.webOrigin}/open/desktop?box=a&x=1`, "/desktop?box=a"],
-  ["a page of the workbench", "http://127.0.0.1:4000/desktop/t?x=1#y", "http://127.0.0.1:4000/desktop/t?x=1#y"],
+  ["the production web origin", `${buildSettings.webOrigin}/open/desktop?box=a&x=1`, "/desktop?box=a"],
+  ["a workbench page's own address", "http://127.0.0.1:4000/desktop/t?x=1#y", "http://127.0.0.1:4000/desktop/t?x=1#y"],
 ])("follows a link with %s", (_name, link, expected) => {
   const { launchUrls } = launch({ argv: ["orvane", "--start-url", link] });
   expect(launchUrls.getPending()).toBe(new URL(expected, APP).href);
@@ -60,12 +60,12 @@ test.each([
   expect(JSON.stringify(warn.mock.lastCall)).not.toContain("secret");
 });
 
-test("a link is no part of what starts the client again", () => {
+test("the arguments for a restart contain no link", () => {
   const argv = ["orvane", "--start-url", "x", "--no-sandbox", "--start-url=y", "ORVANEDESKTOP://desktop?box=a", "app"];
   expect(omitLaunchUrls(argv)).toEqual(["orvane", "--no-sandbox", "app"]);
 });
 
-test("the command line has one launch URL; a refused one is not followed by a second try", () => {
+test("the command line has one launch URL; if that is refused, no other is tried", () => {
   const [x, y, link] = [`${APP}/desktop?box=x`, `${APP}/desktop?box=y`, "orvanedesktop://desktop?box=z"];
   const pending = (...argv: string[]) => launch({ argv }).launchUrls.getPending();
   expect(pending("--start-url", x, `--start-url=${y}`)).toBe(y);
@@ -73,7 +73,7 @@ test("the command line has one launch URL; a refused one is not followed by a se
   expect(pending(link, "--other")).toBe(`${APP}/desktop?box=z`);
 });
 
-test("of the links that came before the runtime, the last good one is the first page", () => {
+test("the first page is the last valid link that arrived before the runtime was ready", () => {
   const early = ["orvanedesktop://desktop?box=a", "orvanedesktop://desktop?box=b", "orvanedesktop://nowhere"];
   const { launchUrls } = launch({ argv: ["orvanedesktop://desktop?box=argv"], early });
   expect(launchUrls.getPending()).toBe(`${APP}/desktop?box=b`);
@@ -94,7 +94,7 @@ describe("with a window", () => {
     expect(launchUrls.getPending()).toBe(accepted ? null : `${APP}/desktop?box=a`);
     expect(windows.showMainWindow).toHaveBeenCalled();
 
-    // Until the page moves, it may hang and be replaced.
+    // The link isn't opened yet: the page may hang and be replaced before it navigates.
     expect(launchUrls.getUnopened()).toBe(`${APP}/desktop?box=a`);
     launchUrls.setPending(null);
     expect(launchUrls.getUnopened()).toBeNull();
@@ -114,6 +114,6 @@ test.each([
   ["http://user@localhost:5173/desktop", null],
   [`${APP}/t/%E0%A4%A`, null],
   ["https://elsewhere.example/desktop", null],
-])("a link to a new window at %s gives the in-app path %s", (url, path) => {
+])("a link that opens a new window at %s has the in-app path %s", (url, path) => {
   expect(launch().launchUrls.resolveDesktopInternalNavigationPath(url, { source: "window-open" })).toBe(path);
 });

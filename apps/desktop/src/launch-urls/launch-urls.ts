@@ -34,7 +34,10 @@ export function createLaunchUrls({
 
   return { ...rules, ...delivery, ...createNavigationPaths({ defaultStartUrl, rules }), openDesktopMcpHandoff };
 
-  /** Takes a link that the page wants in the browser; false when it belongs there. */
+  /**
+   * Opens links to MCP servers and their sign-ins in the workbench, not in the browser. Returns false for every other
+   * link.
+   */
   function openDesktopMcpHandoff(rawUrl: unknown): boolean {
     const { origin: appOrigin } = new URL(defaultStartUrl);
     const path = typeof rawUrl === "string" ? resolveDesktopMcpHandoffPath(rawUrl, { appOrigin }) : null;

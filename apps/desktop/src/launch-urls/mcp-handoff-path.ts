@@ -4,8 +4,8 @@ const WEBSITE_MCPS_PATH = "/app/mcps";
 const MCP_HANDOFF_PARAMS = ["mcpConnectionId", "mcpAgent", "mcpName", "mcpScope", "mcpUrl"];
 
 /**
- * The workbench path of a link to the web application's MCP servers, or to the sign-in at one: that sign-in ends at this
- * computer, so the link must not leave for the browser. Null for every other link.
+ * The workbench path of a link to the web application's MCP servers, or to the sign-in at one. Such a sign-in returns
+ * to this computer, so the link must not open in the browser. Null for every other link.
  */
 export function resolveDesktopMcpHandoffPath(rawUrl: string, { appOrigin }: { appOrigin: string }): string | null {
   const link = URL.parse(rawUrl);

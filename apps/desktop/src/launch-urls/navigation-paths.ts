@@ -10,7 +10,7 @@ export interface NavigationPathsDeps {
   rules: LaunchUrlRules;
 }
 
-/** Finds the links that the workbench shows in place, instead of a new document or the browser. */
+/** Finds the links that the workbench opens in place, not in a new document or the browser. */
 export function createNavigationPaths({ defaultStartUrl, rules }: NavigationPathsDeps) {
   const appOrigin = new URL(defaultStartUrl).origin;
   return { resolveDesktopHandoffNavigationPath, resolveDesktopInternalNavigationPath };

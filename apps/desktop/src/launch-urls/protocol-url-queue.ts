@@ -2,13 +2,13 @@ import { DESKTOP_APP_PROTOCOL } from "../foundation/app-identity.ts";
 import type { PlatformApp } from "../platform/app.ts";
 
 export interface ProtocolUrlQueue {
-  /** URLs that arrived before anybody could follow them, in order and exactly as received. */
+  /** URLs that arrived before a handler was set, in order and exactly as received. */
   readonly pending: string[];
-  /** From now on URLs go straight to the handler. The caller empties `pending` in the same step. */
+  /** Sends all later URLs straight to the handler. The caller has to handle those in `pending` in the same step. */
   setHandler(handler: (url: string) => void): void;
 }
 
-/** Takes links on the client's own scheme from the first moment on, which is before the runtime exists. */
+/** Receives links on the client's own scheme from the start of the process, before the runtime exists. */
 export function createProtocolUrlQueue(app: Pick<PlatformApp, "on">): ProtocolUrlQueue {
   const pending: string[] = [];
   let handler: ((url: string) => void) | null = null;

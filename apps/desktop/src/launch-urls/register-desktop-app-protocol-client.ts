@@ -7,7 +7,7 @@ import { LOG_TAG } from "./log-tag.ts";
 export interface ProtocolClientDeps {
   app: Pick<PlatformApp, "isPackaged" | "setAsDefaultProtocolClient">;
   appIconPath: string;
-  /** The one that the client runs from, if any. */
+  /** The AppImage that the client runs from, if any. */
   appImagePath: string | null;
   argv: readonly string[];
   env: NodeJS.ProcessEnv;

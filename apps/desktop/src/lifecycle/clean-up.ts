@@ -2,14 +2,14 @@ import { describeError } from "@orvane/forgebay-core/describe-error";
 import { LOG_TAG } from "./log-tag.ts";
 import { type QuitLog, roundDurationMs } from "./quit-log.ts";
 
-/** One component's part in the clean-up. A promise that it returns is started and never waited for. */
+/** One component's clean-up step. If `run` returns a promise, the quit doesn't wait for it. */
 export interface CleanUpStep {
   /** The name that the log gives the step. */
   readonly step: string;
   run(): unknown;
 }
 
-/** The log tells how this one ends, where it tells of the others how long they took to start. */
+/** For this step, the log shows when its promise resolves; for the others, how long `run` took to return. */
 const FOLLOWED_STEP = "desktopControlPlaneClient.close";
 
 /** Runs every step once, in order. A step that fails is logged and the next one follows. */

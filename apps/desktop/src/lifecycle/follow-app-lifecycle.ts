@@ -34,14 +34,14 @@ export function followAppLifecycle(deps: AppLifecycleDeps): void {
   app.on("activate", systemEvents.handleActivate);
   app.on("browser-window-focus", () => getWindowRuntime().clearDesktopTerminalBellAttention());
   app.on("second-instance", (_event, argv, _folder, newcomer) => {
-    // The shell reorders the command line that it passes on, which can part an option from its value.
+    // Prefers the new process's own copy: Electron's is reordered, which can separate an option from its value.
     systemEvents.handleSecondInstance(readArguments(newcomer) ?? argv);
   });
   app.on("session-created", sessionSecurity.configureDesktopSessionSecurity);
   app.on("web-contents-created", (_event, contents) => sessionSecurity.guardNewDesktopPage(contents));
 }
 
-/** The newcomer's own word on how it was started; null from a build that gives none. */
+/** The second instance's own copy of its arguments; null from a build that doesn't send them. */
 function readArguments(newcomer: unknown): string[] | null {
   const argv = fieldOf(newcomer, "argv");
   return isTextList(argv) ? argv : null;

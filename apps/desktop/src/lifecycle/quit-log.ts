@@ -3,7 +3,7 @@ import type { QuitState } from "./quit-state.ts";
 
 export type QuitLog = ReturnType<typeof createQuitLog>;
 
-/** Writes the state of the quit beside each of its steps. */
+/** Logs each step of a quit, with the quit's state. */
 export function createQuitLog({ now, state }: { now(): number; state: Readonly<QuitState> }) {
   return { getQuitLogContext, logQuitProgress };
 

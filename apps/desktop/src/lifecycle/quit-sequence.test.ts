@@ -31,7 +31,7 @@ function createQuit() {
   return { app, done, quit };
 }
 
-test("the clean-up runs once, past steps that fail, however often a quit is dispatched", async () => {
+test("the clean-up runs once, however often a quit is requested, and continues after steps that fail", async () => {
   const { done, quit } = createQuit();
   quit.requestAppQuit({ source: "tray-menu" });
   quit.requestAppQuit({ source: "application-menu" });
@@ -44,7 +44,7 @@ test("the clean-up runs once, past steps that fail, however often a quit is disp
   expect(console.error).toHaveBeenCalledTimes(2);
 });
 
-test("only an update install lets the next instance in early and ends a quit that hangs", () => {
+test("only an update install releases the single-instance lock early, and ends a quit that hangs", () => {
   const ordinary = createQuit();
   ordinary.quit.requestAppQuit();
   ordinary.quit.handleBeforeQuit();

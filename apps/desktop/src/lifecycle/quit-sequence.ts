@@ -8,7 +8,7 @@ const FORCED_EXIT_DELAY_MS = 8_000;
 
 export interface QuitSequenceDeps {
   app: Pick<PlatformApp, "exit" | "quit" | "releaseSingleInstanceLock">;
-  /** The components' parts in the clean-up, in their order. Read once, when the first quit is dispatched. */
+  /** The components' clean-up steps, in order. Called once, at the first quit. */
   cleanUpSteps(): readonly CleanUpStep[];
   getConnectionState?(): unknown;
   now?(): number;
@@ -16,7 +16,9 @@ export interface QuitSequenceDeps {
 
 export type QuitSequence = ReturnType<typeof createQuitSequence>;
 
-/** Every way of ending the client: one recorded request, one ordered clean-up, the platform's own quit. */
+/**
+ * Every quit of the client goes through here: the request is recorded, the clean-up runs once, and the platform quits.
+ */
 export function createQuitSequence({
   app,
   cleanUpSteps,
@@ -59,7 +61,7 @@ export function createQuitSequence({
     });
   }
 
-  /** Closing the main window cancelled the platform's quit; with the window gone it starts over. */
+  /** Quits again: the main window refused its close request at first, which cancelled the platform's quit. */
   function resumeQuitAfterMainWindowDestroy(): void {
     logQuitProgress("resume-quit-after-main-window-destroy");
     app.quit();

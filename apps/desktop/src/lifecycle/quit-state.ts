@@ -1,4 +1,4 @@
-/** What a run knows about its own end. There is no way back: nothing here is cleared but a failed restart. */
+/** The state of the client's quit. Nothing in it is reset, except `restartRequestedOnQuit` when a restart fails. */
 export interface QuitState {
   quitRequested: boolean;
   quitPreparationComplete: boolean;

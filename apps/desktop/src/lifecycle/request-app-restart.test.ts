@@ -24,7 +24,7 @@ function createRestart({ appImagePath = null as string | null, updateReady = fal
   return { app, quit, relaunchAppImageAfterExit, restart };
 }
 
-test("a ready update restarts the client itself", () => {
+test("when an update is ready, the restart is left to the updater", () => {
   const { app, quit, restart } = createRestart({ updateReady: true });
   expect(restart({ source: "desktop-shell" })).toBe(true);
   expect(app.relaunch).not.toHaveBeenCalled();
@@ -39,7 +39,7 @@ test("an AppImage is started again by its file, with the same arguments", () => 
   expect(app.relaunch).not.toHaveBeenCalled();
 });
 
-test("a restart that can't be arranged leaves the client running, and the next one may try again", () => {
+test("if a restart can't be arranged, the client keeps running, and the next request tries again", () => {
   const { app, quit, restart } = createRestart();
   app.relaunch.mockImplementationOnce(() => {
     throw new Error("no");

@@ -6,9 +6,9 @@ import type { QuitSequence } from "./quit-sequence.ts";
 
 export interface RestartDeps {
   app: Pick<PlatformApp, "relaunch">;
-  /** The one that the client runs from, if any. */
+  /** The AppImage that the client runs from, if any. */
   appImagePath: string | null;
-  /** Without the link that the client was started with. */
+  /** The client's program and arguments, as in `process.argv`, without the link that it was started with. */
   argv: readonly string[];
   quit: Pick<QuitSequence, "log" | "requestAppQuit" | "state">;
   relaunchAppImageAfterExit(launch: { appImagePath: string; args: readonly string[] }): void;

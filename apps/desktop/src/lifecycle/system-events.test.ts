@@ -30,7 +30,7 @@ function createEvents({ isQuitting = false, pending = null as string | null, acc
   return { clock, events, launchUrls, windows };
 }
 
-test("a wake tells the page, and how long the sleep was unless the clock went back", () => {
+test("a wake is sent to the page, and logged with the length of the sleep, or 0 if the clock went back", () => {
   const { clock, events, windows } = createEvents();
   const logged = () => vi.mocked(console.info).mock.lastCall?.[2];
   events.handleDesktopSystemSuspend();
@@ -42,7 +42,7 @@ test("a wake tells the page, and how long the sleep was unless the clock went ba
   expect(windows.sendMainWindowEvent).toHaveBeenCalledWith("desktop-shell:system-resumed", { occurredAtMs: 400 });
 });
 
-test("activation brings the window back, but not into a quit", () => {
+test("activation shows the window, unless the client is quitting", () => {
   const running = createEvents();
   running.events.handleActivate();
   expect(running.windows.showMainWindow).toHaveBeenCalled();
@@ -54,7 +54,7 @@ test("activation brings the window back, but not into a quit", () => {
 test.each([
   ["a link is followed", { accepted: "http://localhost/desktop" }, { applied: 1, loads: 0, shows: 0 }],
   ["a link still waiting is loaded", { pending: "http://localhost/desktop" }, { applied: 0, loads: 1, shows: 1 }],
-  ["else the window only comes up", {}, { applied: 0, loads: 0, shows: 1 }],
+  ["without a link, the window is only shown", {}, { applied: 0, loads: 0, shows: 1 }],
 ])("a second start: %s", (_name, given, { applied, loads, shows }) => {
   const { events, launchUrls, windows } = createEvents(given);
   events.handleSecondInstance([]);

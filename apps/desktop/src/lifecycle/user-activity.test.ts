@@ -4,7 +4,7 @@ import { createUserActivityRuntime } from "./user-activity.ts";
 
 afterEach(() => void vi.useRealTimers());
 
-test("the page hears every 15 seconds and at each lock whether someone is there, until the end", () => {
+test("tells the page whether the user is active, every 15 seconds and at each lock and unlock, until `stop`", () => {
   vi.useFakeTimers();
   const idle = { state: "active" as "active" | "idle" | "locked" | "unknown" };
   const powerMonitor = Object.assign(new EventEmitter(), { getSystemIdleState: () => idle.state });

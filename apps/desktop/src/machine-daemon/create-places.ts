@@ -1,4 +1,4 @@
-/** Lets so many steps run at once. The others wait, and the first of them follows whichever ends. */
+/** Lets at most `count` steps run at once. The others wait in order. */
 export function createPlaces(count: number) {
   const waiting: (() => void)[] = [];
   let free = count;

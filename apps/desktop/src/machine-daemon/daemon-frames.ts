@@ -6,7 +6,7 @@ import { isMostlyText } from "./is-mostly-text.ts";
 
 export type DaemonFrame = Readonly<JsonRecord>;
 
-/** Null for anything but a JSON object that a daemon could mean. */
+/** Parses a frame; null if it isn't a JSON object, or would take minutes to parse. */
 export function parseDaemonFrame(data: RawData): DaemonFrame | null {
   try {
     const frame = Buffer.isBuffer(data) ? data : Buffer.from(String(data));
@@ -16,7 +16,7 @@ export function parseDaemonFrame(data: RawData): DaemonFrame | null {
   }
 }
 
-/** The daemon's reason, for people. */
+/** The daemon's error message, in a form that people can read; `fallback` if there is none. */
 export function readDaemonErrorText(frame: DaemonFrame, fallback = "Daemon control request failed."): string {
   const texts = [asRecord(frame.error)?.message, frame.message];
   const text = texts.find(isFilledText);

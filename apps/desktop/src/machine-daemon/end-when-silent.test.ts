@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { endWhenSilent } from "./end-when-silent.ts";
 
-test("a message that takes minutes to arrive isn't taken for silence, though it holds up all answers", async () => {
+test("a message that takes minutes to arrive doesn't count as silence, though it delays all pongs", async () => {
   const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
   onTestFinished(() => void server.close());
   await once(server, "listening");

@@ -2,15 +2,17 @@ import type { Socket } from "node:net";
 import type { WebSocket } from "ws";
 
 const PING_EVERY_MS = 15_000;
-/** One more than a computer misses that slept meanwhile: it hears the answer only after its timers. */
+/** How many pings may stay unanswered. After the computer's sleep, the timer may fire before the last pong is read. */
 const MOST_UNANSWERED = 2;
-/** What a daemon can surely take for a program that doesn't read. */
+/** A daemon buffers at least this much for a program that doesn't read. After that, it may stop reading pings, too. */
 const MOST_UNREAD_BYTES = 64 * 1024;
 
 /**
- * Ends a connection whose other side has vanished without a word. The system would notice only after a quarter of an
- * hour when something was still on its way. `countSentBytes` is for what goes on to a program: while that doesn't read, its
- * daemon may read no pings either, and only the system can tell.
+ * Ends a connection whose other side has vanished without closing it. With data still on its way, the system would
+ * notice that only after a quarter of an hour.
+ *
+ * Pass `countSentBytes` if the daemon hands the data to a program. While that program doesn't read, the daemon may not
+ * read pings either: unanswered ones don't count then, and only the system can tell whether the connection still works.
  */
 export function endWhenSilent(socket: WebSocket, countSentBytes = () => 0): void {
   let unanswered = 0;
@@ -21,7 +23,7 @@ export function endWhenSilent(socket: WebSocket, countSentBytes = () => 0): void
     unanswered = 0;
   };
   const timer = setInterval(() => {
-    // The ping waits behind what is sent slowly, and its answer behind a large message that comes slowly.
+    // Moving data is a sign of life: pings wait behind data that is sent slowly, and pongs behind a slow large message.
     const { bytesRead = 0 } = (Reflect.get(socket, "_socket") as Socket | undefined) ?? {};
     const isMoving = socket.bufferedAmount < waitingBytes || bytesRead > arrivedBytes;
     waitingBytes = socket.bufferedAmount;
@@ -32,7 +34,7 @@ export function endWhenSilent(socket: WebSocket, countSentBytes = () => 0): void
       return;
     }
     unanswered += 1;
-    // The answer repeats it, and so tells what was read before.
+    // The pong repeats this number, and so tells how much the daemon has read.
     if (socket.readyState === socket.OPEN) socket.ping(String(countSentBytes()));
   }, PING_EVERY_MS).unref();
   socket.on("message", hear).on("pong", (count) => {

@@ -7,7 +7,7 @@ test.each([
   ["is lost for good", [true, false, false, false], true],
   ["comes back", [true, false, false, true, false, false, true], false],
   ["was never listed", [false, false, false, false], false],
-])("a connection whose address %s", async (_name, looks, isEnded) => {
+])("ends a connection only when its address is gone for good: the address %s", async (_name, looks, isEnded) => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const server = createServer((socket) => socket.on("error", () => {})).listen(0, "127.0.0.1");
   await once(server, "listening");

@@ -2,21 +2,27 @@ import type { Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 
 const LOOK_EVERY_MS = 15_000;
-/** A computer that wakes up gets its address back, and so does one whose cable is soon in again. */
+/**
+ * How often in a row the address may be missing. A computer gets it back after it wakes up, or when its cable is soon
+ * plugged in again.
+ */
 const MOST_MISSES = 2;
-/** The system takes a moment for its list, and hundreds of connections may want it at once. */
+/**
+ * How long the list of addresses is reused. The system needs a moment for it, and hundreds of connections may want it
+ * at once.
+ */
 const LIST_LASTS_MS = 1_000;
 
 let ownAddresses: string[] = [];
 let listedAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Ends a connection whose own address this computer has lost, as after a change of the network: nothing can reach it any
- * more. The system would go on sending for a quarter of an hour.
+ * Ends a connection whose own address this computer has lost, for example after a change of the network: nothing can
+ * reach it any more. The system would go on sending for a quarter of an hour.
  */
 export function endWithItsAddress(connection: Socket, isOwnAddress = isListed): void {
   const address = connection.localAddress ?? "";
-  // Some that work are never listed, such as 127.0.0.7.
+  // Skips addresses that work without ever being listed, such as 127.0.0.7.
   if (!isOwnAddress(address)) return;
   let misses = 0;
   const timer = setInterval(() => {

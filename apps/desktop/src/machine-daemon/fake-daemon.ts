@@ -15,12 +15,12 @@ export const FAKE_CHALLENGE = {
 
 export type FakeDaemon = Awaited<ReturnType<typeof startFakeDaemon>>;
 
-/** A machine's daemon whose every word is the test's. */
+/** A fake machine daemon, which sends only what the test tells it to. */
 export async function startFakeDaemon() {
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: true });
   await once(server, "listening");
   return {
-    /** Leads a client here. */
+    /** The details with which a client connects here. */
     describe: (changes: Partial<ManagedDaemonConnectInfo> = {}): ManagedDaemonConnectInfo => ({
       provider: "e2b",
       wsUrl: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
@@ -36,7 +36,7 @@ export async function startFakeDaemon() {
     }),
     accept,
     countClients: () => server.clients.size,
-    /** Lets the next client in. */
+    /** Accepts the next client and completes its handshake. */
     async admit(ready: object = {}, challenge: object = FAKE_CHALLENGE) {
       const daemon = await accept();
       await daemon.receive();

@@ -1,9 +1,9 @@
-/** More than any daemon has to say besides the texts in its frames. */
+/** More bytes than any daemon's frame has outside of its strings. */
 const MOST_BYTES_BESIDES = 1024 * 1024;
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 
-/** Whether JSON is read in a moment: texts of any length are, but millions of tiny values take minutes. */
+/** Whether JSON can be parsed quickly: strings of any length can, but millions of tiny values take minutes. */
 export function isMostlyText(json: Buffer): boolean {
   if (json.length <= MOST_BYTES_BESIDES) return true;
   let bytesBesides = 0;
@@ -20,7 +20,7 @@ function findTextEnd(json: Buffer, start: number): number {
     position = findOrEnd(json, position);
     let backslashes = 0;
     while (json[position - 1 - backslashes] === BACKSLASH) backslashes++;
-    // An odd one makes the quote a part of the text.
+    // An odd number of backslashes makes the quote a part of the string.
     if (backslashes % 2 === 0 || position === json.length) return position;
   }
 }

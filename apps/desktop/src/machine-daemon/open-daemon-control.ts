@@ -20,17 +20,17 @@ import { endWithItsAddress } from "./end-with-its-address.ts";
 
 export const DIRECT_DAEMON_PROXY_CONNECT_TIMEOUT_MS = 12_000;
 const KEEP_ALIVE_AFTER_MS = 30_000;
-/** Of one machine. Each costs this process a moment, and hundreds at once would hold the windows up. */
+/** How many handshakes with one machine run at once: hundreds would block this process, and with it the windows. */
 const MOST_HANDSHAKES = 32;
 
-/** How long an attempt may take, and what its failures are called. */
+/** An attempt's time limit, and the messages of its failures. */
 export interface DaemonControlTerms {
-  /** For the WebSocket and the grant together. */
+  /** The time limit for the WebSocket and the grant together. */
   timeoutMs: number;
   timedOut: string;
-  /** For a refusal without a reason of the daemon's own. */
+  /** The message if the daemon refuses without giving a reason. */
   refused?: string;
-  /** For what is no frame at all; by default that counts for nothing. */
+  /** The message for data that isn't a frame. Without it, such data is ignored. */
   garbled?: string;
 }
 
@@ -40,24 +40,24 @@ const TUNNEL_TERMS: DaemonControlTerms = {
 };
 
 export interface DaemonControlRequest {
-  /** Asked anew for each attempt. */
+  /** Called again for each attempt. */
   resolveConnectInfo(): Promise<ManagedDaemonConnectInfo>;
   allowWake: boolean;
-  /** Asked anew for each attempt, too. */
+  /** Called again for each attempt, too. */
   createRequestId(): string;
   /** Ends the attempt at any stage. */
   signal: AbortSignal;
   terms?: DaemonControlTerms;
-  /** For one frame of the daemon's, in bytes. By default there is room for any tunnel's. */
+  /** The largest frame that the daemon may send, in bytes. The default is enough for any tunnel. */
   maxPayload?: number;
   /**
-   * Called with the daemon's last word before any later frame is read. The socket has an error listener already. Throws
-   * when the daemon can't serve the caller, which ends the connection.
+   * Called with the daemon's `control_ready` frame, before any later frame is read. The socket has an error listener
+   * already. Throws when the daemon can't serve the caller, which ends the connection.
    */
   onReady(socket: WebSocket, ready: DaemonFrame): void;
 }
 
-/** The daemon hung up before it let the client in. */
+/** The daemon closed the connection before the handshake was complete. */
 export class DaemonControlClosedError extends Error {
   override readonly name = "DaemonControlClosedError";
   readonly closeCode: number;
@@ -68,21 +68,22 @@ export class DaemonControlClosedError extends Error {
   }
 }
 
-/** The daemon can't let anyone in the way it runs now. */
+/** The daemon is too old for grants. Recovering its machine updates it. */
 class DaemonOutdatedError extends Error {}
 
 const SOCKET_OPTIONS = {
-  // What travels is base64, on a thousand connections: compression costs more than it saves.
+  // The data is base64, on up to a thousand connections: compression costs more than it saves.
   perMessageDeflate: false,
-  // Random masks keep old proxies from taking a page's bytes for HTTP. Ours go out in JSON and over TLS, and twice as fast.
+  // Random masks keep old proxies from mistaking a page's bytes for HTTP. This data is JSON over TLS, and is sent twice
+  // as fast without them.
   generateMask: (mask: Buffer) => void mask.fill(0),
 };
 const DaemonWebSocket = withSystemTrustWebSocket(WebSocket);
-/** By address. A page opens many connections, and each spares itself the look at the machine's certificate. */
+/** TLS sessions by address. A page opens many connections, and resumed sessions skip the check of the certificate. */
 const tlsSessions = new Map<string, Buffer>();
 const handshakes = new Map<string, ReturnType<typeof createPlaces>>();
 
-/** Opens a machine daemon's control listener and proves itself there. A machine that can't answer is recovered once. */
+/** Connects to a machine daemon's control listener and authenticates. A machine that can't answer is recovered once. */
 export async function openDaemonControl(request: DaemonControlRequest): Promise<void> {
   const { allowWake, resolveConnectInfo, signal } = request;
   let recover: ManagedDaemonConnectInfo["recover"] | undefined;
@@ -104,7 +105,7 @@ export async function openDaemonControl(request: DaemonControlRequest): Promise<
   } catch (error) {
     const isRecoverable = error instanceof DaemonControlClosedError || error instanceof DaemonOutdatedError;
     if (!isRecoverable || !recover || signal.aborted) throw error;
-    // A machine takes minutes to wake up.
+    // Stops waiting when the signal fires: a machine takes minutes to wake up.
     await untilAborted(recover({ requestId: randomUUID(), allowWake, signal }), signal);
     await withSystemTrustRetry(attempt, { signal });
   }
@@ -131,13 +132,13 @@ async function authorise(
   const abort = () => fail(signal.reason);
   signal.addEventListener("abort", abort);
 
-  // Stays for good: an error that nobody hears ends the process, and a socket that was dropped still has them.
+  // Never removed: a closed socket can still emit errors, and without a listener they would end the process.
   socket.on("error", (error) => {
     socketError = error;
     if (isUntrustedCertificateError(error)) fail(error);
   });
   socket.on("upgrade", ({ socket: connection }) => {
-    // An idle connection hears nothing of a machine that has vanished.
+    // With keep-alive, an idle connection notices that its machine has vanished.
     connection.setKeepAlive(true, KEEP_ALIVE_AFTER_MS);
     endWithItsAddress(connection);
     if (!(connection instanceof TLSSocket) || connection.isSessionReused()) return;

@@ -19,7 +19,7 @@ afterEach(async () => {
   await rm(userData, { recursive: true });
 });
 
-test("crash reports and sign-ins under way follow the stored sign-in, which macOS encrypts once the app is ready", async () => {
+test("reports changes of the stored sign-in, and on macOS encrypts it once the app is ready", async () => {
   await writeFile(
     join(userData, "desktop-auth-storage.json"),
     JSON.stringify({ [TOKEN_KEY]: fakeAccessToken("anna|1") }),

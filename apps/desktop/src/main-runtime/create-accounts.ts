@@ -17,7 +17,7 @@ import type { RuntimePart } from "./runtime-parts.ts";
 export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindow" | "requestAppRestart"> {
   crashReports: Pick<CrashReporter, "captureException" | "syncViewer">;
   env: NodeJS.ProcessEnv;
-  /** Runs when somebody else is signed in, or nobody. */
+  /** Runs when another user is signed in, or nobody any more. */
   onAccountChange(): void;
   /** Runs after each write to the stored sign-in. */
   onAuthChange(): void;
@@ -27,7 +27,7 @@ export interface AccountsDeps extends Pick<AuthStorageProblemDeps, "getMainWindo
 
 export type Accounts = ReturnType<typeof createAccounts>;
 
-/** Who is signed in: the stored tokens, the service's client that uses them, and what follows the account. */
+/** Who is signed in: the stored tokens, the service's client that uses them, and the account's local state. */
 export function createAccounts({
   crashReports,
   env,
@@ -42,7 +42,7 @@ export function createAccounts({
   const userDataPath = app.getPath("userData");
   const onStorageProblem = createAuthStorageProblemReport({ crashReports, dialog, getMainWindow, requestAppRestart });
   const authStorage = createDesktopAuthStorage(resolveDesktopAuthStoragePath(userDataPath), {
-    // Elsewhere no keychain guards the key, and the file is private already.
+    // Only macOS protects the encryption key with a keychain. Elsewhere, only the user can read the file anyway.
     encryption:
       systemPlatform === "darwin" ? { safeStorage, whenReady: () => app.whenReady(), onStorageProblem } : null,
     onWrite: onAuthChange,
@@ -56,7 +56,7 @@ export function createAccounts({
   let viewer: string | null | undefined;
   void followViewer();
 
-  /** Holds the folder with the accounts' local state. */
+  /** The user's home folder, where the accounts' local state is. */
   const homeDir = env.HOME?.trim() ? env.HOME : undefined;
   return {
     homeDir,
@@ -92,13 +92,13 @@ export function createAccounts({
     }
   }
 
-  /** One look at the store after the other: the last one counts. */
+  /** Finds out who is signed in. Calls run one after another, so that the latest result counts. */
   function followViewer(): Promise<void> {
     return looks.take(async () => {
       try {
         const before = viewer;
         viewer = await controlPlaneClient.readStoredViewerUserId();
-        // Without a request, so that reports of a run that never needs the service carry the user too.
+        // The stored sign-in is enough: crash reports name the user even if this run never contacts the service.
         crashReports.syncViewer(viewer ? { userId: viewer, email: null } : null);
         if (before !== undefined && before !== viewer) onAccountChange();
       } catch (error) {

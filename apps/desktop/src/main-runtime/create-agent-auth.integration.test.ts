@@ -36,7 +36,7 @@ test("a credential doesn't reach the account to which the person has switched me
   expect(controlPlaneClient.storeClaudeCodeOauthToken).toHaveBeenCalledTimes(1);
 });
 
-test("each sign-in opens its page, whatever an earlier one still waits for", async () => {
+test("each sign-in opens its page, even if an earlier one still waits for the browser", async () => {
   openValidatedExternalUrlOrThrow.mockReset();
   const credentials = { anthropicApiKey: "key", claudeCodeOauthToken: null };
   const connect = (askedBy: number, method: "api_key" | "browser" = "browser") =>
@@ -44,7 +44,7 @@ test("each sign-in opens its page, whatever an earlier one still waits for", asy
   const endings: [string, () => Promise<unknown>][] = [
     ["a sign-out", async () => part.onAccountChange()],
     ["a key", () => connect(1, "api_key")],
-    ["the page that was loaded anew", async () => void connect(2).catch(() => {})],
+    ["a reloaded page", async () => void connect(2).catch(() => {})],
   ];
   for (const [index, [name, end]] of endings.entries()) {
     const abandoned = expect(connect(1), name).rejects.toThrow("Desktop agent authentication canceled.");
@@ -56,7 +56,7 @@ test("each sign-in opens its page, whatever an earlier one still waits for", asy
   await part.onAccountChange();
 });
 
-test("Codex needs to know whose it is before a browser opens, and can be canceled until then", async () => {
+test("a sign-in to Codex looks up the account before it opens a browser, and can be canceled meanwhile", async () => {
   openValidatedExternalUrlOrThrow.mockClear();
   const request = { agent: "codex", method: "browser", apiKey: null, askedBy: 1 } as const;
   const connect = () => agentAuth.refreshDesktopAgentAuth(request);

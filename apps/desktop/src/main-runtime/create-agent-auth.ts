@@ -18,7 +18,7 @@ export interface AgentAuthDeps {
   platform: { app: Pick<Platform["app"], "isPackaged"> };
 }
 
-/** Connects the coding agents to the user's account, each in the way that the page asks for. */
+/** Handles the coding agents' sign-ins for the user's account, each in the way that the page asks for. */
 export function createAgentAuth({
   accounts: { homeDir, resolveDesktopAccountScope, controlPlaneClient },
   externalOpener: { openValidatedExternalUrlOrThrow },
@@ -120,7 +120,10 @@ export function createAgentAuth({
     return { accountScope: await resolveDesktopAccountScope(), homeDir, isPackaged: app.isPackaged };
   }
 
-  /** The service client works for whoever is signed in by then, who may not be the one that connects an agent now. */
+  /**
+   * Gives functions that store credentials only for the account that is signed in now. The service client alone would
+   * store them for whoever is signed in when the agent's sign-in ends.
+   */
   async function forThisAccount() {
     const account = await controlPlaneClient.readStoredViewerUserId();
     return {

@@ -11,7 +11,7 @@ export interface AttachmentsDeps {
   platform: Pick<Platform, "nativeImage">;
 }
 
-/** What people hand to their agents from this computer. */
+/** The files that users give to their agents from this computer. */
 export function createAttachments({ pickFiles, platform }: AttachmentsDeps) {
   const attachments = createDesktopAttachmentManager({ images: platform.nativeImage, pickFiles });
   removeStaleDesktopAttachmentTempRoots(tmpdir()).catch((error: unknown) =>

@@ -35,7 +35,7 @@ export function createCodexTerminal({ accounts, platform: { app }, sendMainWindo
     } satisfies RuntimePart,
   };
 
-  /** A terminal is a way to the machines of whoever has opened it. */
+  /** Ends the terminals of other accounts: a terminal gives access to the machines of the account that opened it. */
   async function followAccount(): Promise<void> {
     const viewerUserId = await controlPlaneClient.readStoredViewerUserId();
     await keepOnlyOwner(viewerUserId && createForgebayAccountScope({ viewerUserId }).ownerKey);

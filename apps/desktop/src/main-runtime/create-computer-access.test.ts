@@ -44,7 +44,7 @@ function setUp({ isPackaged = false, systemPlatform = "linux" as NodeJS.Platform
   };
 }
 
-test("an installed client on Linux knows nothing of it", async () => {
+test("an installed client on Linux has no computer access", async () => {
   const { part, controlPlaneClient, signIn, start, userDataPath } = setUp({ isPackaged: true });
   expect(part.bridge.computerAccess).toBeNull();
   await start();
@@ -53,7 +53,7 @@ test("an installed client on Linux knows nothing of it", async () => {
   expect(readdirSync(userDataPath)).toEqual([]);
 });
 
-test("only another account starts it over", async () => {
+test("computer access starts over only when the account changes", async () => {
   const { controlPlaneClient, signIn, start, userDataPath } = setUp();
   await createDesktopComputerAccessState({ userDataPath }).enable({ userId: "mira", email: null });
   await start();
@@ -64,7 +64,7 @@ test("only another account starts it over", async () => {
   expect(controlPlaneClient.subscribeComputerRequests).toHaveBeenCalledTimes(2);
 });
 
-test("it starts although the sign-in can't be read at that moment", async () => {
+test("computer access starts even if the stored sign-in can't be read at that moment", async () => {
   const { controlPlaneClient, start, userDataPath } = setUp();
   await createDesktopComputerAccessState({ userDataPath }).enable({ userId: "mira", email: null });
   controlPlaneClient.readStoredViewerUserId.mockRejectedValueOnce(new Error("EMFILE"));
@@ -72,7 +72,7 @@ test("it starts although the sign-in can't be read at that moment", async () => 
   expect(controlPlaneClient.subscribeComputerRequests).toHaveBeenCalledOnce();
 });
 
-test("the tray says what agents may do, and pauses it", async () => {
+test("the tray shows what agents may do on this computer, and can pause that", async () => {
   const { ensureSettingsWindow, menus, start, userDataPath } = setUp();
   const entry = { userId: "mira", scope: "forgebay", name: "tidewatch", templateBox: false, endsAt: null } as const;
   const allowlist = createDesktopComputerAccessAllowlist({ userDataPath, encryption: null, log() {} });

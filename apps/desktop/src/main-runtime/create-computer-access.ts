@@ -18,7 +18,7 @@ export interface ComputerAccessDeps
   mainWindowServices: Pick<MainWindowServices, "ensureSettingsWindow">;
 }
 
-/** Agents may ask for commands and files of this computer. Installed clients have that on macOS alone. */
+/** Lets agents ask to run commands and to get files on this computer. Installed clients offer this only on macOS. */
 export function createComputerAccess({ accounts, mainWindowServices, ...deps }: ComputerAccessDeps) {
   const { platform, systemPlatform = process.platform } = deps;
   const isAvailable = systemPlatform === "darwin" || !platform.app.isPackaged;

@@ -44,7 +44,7 @@ export function createEmbeddedIde({
     WebContentsView,
   });
   const { getState: _, ownsWebContents, prepareForQuit, ...operations } = manager;
-  /** Who has asked for the IDE last. */
+  /** The user who has opened the IDE last. */
   let owner: Promise<string | null> | null = null;
   const embeddedIde: EmbeddedIde = {
     ...operations,
@@ -63,7 +63,7 @@ export function createEmbeddedIde({
     } satisfies RuntimePart,
   };
 
-  /** An IDE is a way to the machines of whoever has opened it. */
+  /** Closes an IDE that another account has opened, since it gives access to that account's machines. */
   async function followAccount(): Promise<void> {
     const viewer = await readViewer();
     if (owner && (await owner) !== viewer) await manager.dispose();

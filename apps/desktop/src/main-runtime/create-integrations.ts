@@ -12,13 +12,13 @@ export interface IntegrationsDeps {
   platform: { shell: Pick<Platform["shell"], "openExternal"> };
 }
 
-/** Connects outside accounts and servers that people's projects use. */
+/** Signs the user in to AWS, Google Cloud and the MCP servers that their agents use. */
 export function createIntegrations({
   accounts: { controlPlaneClient },
   externalOpener: { openValidatedExternalUrlOrThrow },
   platform: { shell },
 }: IntegrationsDeps) {
-  // Both check their pages more strictly than the client's rules for links do.
+  // Not subject to the client's rules for links: AWS and Google Cloud sign-ins check their pages more strictly.
   const openExternalUrl = (url: string) => shell.openExternal(url);
   const awsIdentityCenter = createDesktopAwsIdentityCenterOauth({
     authorizeBrowserLaunch: controlPlaneClient.authorizeAwsIdentityCenterPkceBrowserLaunch,
@@ -26,7 +26,7 @@ export function createIntegrations({
     openExternalUrl,
   });
   const googleCloud = createDesktopGoogleCloudOauth({
-    // Google returns to the service, which needs to know where to send the browser from there.
+    // Google redirects to the service, which needs to know where to redirect the browser from there.
     authorizeBrowserLaunch: ({ redirectUri: returnUri, ...launch }) =>
       controlPlaneClient.authorizeGoogleCloudBrowserLaunch({ ...launch, returnUri }),
     completeAuthorization: controlPlaneClient.completeGoogleCloudAuthorization,

@@ -18,7 +18,7 @@ export interface LifecycleDeps extends WindowAccess, Pick<QuitSequenceDeps, "cle
   platform: Pick<Platform, "app" | "powerMonitor">;
 }
 
-/** How the client ends, starts again, sleeps and wakes, and whether anybody is there. */
+/** Quits and restarts the client, and follows the computer's sleep and whether the user is active. */
 export function createLifecycle(deps: LifecycleDeps) {
   const { argv, desktopUpdater: updater, env, sendMainWindowEvent } = deps;
   const { app, powerMonitor } = deps.platform;

@@ -18,7 +18,7 @@ export interface LocalPrepDeps extends Pick<WindowAccess, "getWindowRuntime" | "
   prepareGit(): Promise<void>;
 }
 
-/** The way of a project from its folder to a machine. */
+/** Prepares local projects for a machine. */
 export function createLocalPrep({
   accounts: { homeDir, resolveDesktopAccountScope, controlPlaneClient },
   crashReports,
@@ -38,7 +38,7 @@ export function createLocalPrep({
     isPackaged,
     localScanRunner: (request) =>
       runDesktopLocalCodexScans(request).finally(() => void storeRenewedCodexAuth({ ...request, controlPlaneClient })),
-    // Pages show that updates wait.
+    // Sends pages the updater's state again: they show that updates can't be installed during local work.
     onActiveLocalWorkChange: () => getWindowRuntime().broadcastDesktopUpdaterState(),
     onEvent: (snapshot) => sendMainWindowEvent("desktop-init:local-prep-snapshot", snapshot),
     reportRecoverableError: (report) => reportLocalPrepError(crashReports, report),

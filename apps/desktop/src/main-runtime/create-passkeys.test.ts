@@ -9,8 +9,8 @@ import { rememberPasskeyChoice } from "./create-passkeys.ts";
 
 test.each([
   ["the theme", "appAppearance", { themeMode: "dark" }, true],
-  ["passkeys themselves", "appBrowser", { passkeyForwarding: true }, false],
-])("the first answer about passkeys leaves %s as they are being saved", async (_name, section, values, enabled) => {
+  ["the passkey setting", "appBrowser", { passkeyForwarding: true }, false],
+])("saving the answer about passkeys keeps a simultaneous change to %s", async (_name, section, values, enabled) => {
   const folder = mkdtempSync(join(tmpdir(), "passkey-choice-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const settings = createSettingsRuntime({

@@ -48,13 +48,13 @@ export function createPasskeys({ accounts, getMainWindow, getWindowRuntime, plat
   };
 }
 
-/** Keeps the answer to the first question, beside whatever else is being saved. */
+/** Saves whether the user has agreed to passkeys, and keeps other settings that are being saved at the same time. */
 export function rememberPasskeyChoice(
   { saveDesktopSettings }: Pick<SettingsRuntime, "saveDesktopSettings">,
   enabled: boolean,
 ) {
   return saveDesktopSettings((latest: DesktopSettings) => {
-    // Who has turned them on in the settings meanwhile only closes a question that is out of date.
+    // A refusal doesn't turn passkeys off again if the user has turned them on in the settings meanwhile.
     const passkeyForwarding = enabled || latest.app.browser.passkeyForwarding;
     const values = { passkeyForwarding, passkeyForwardingPrompted: true };
     return applyDesktopSettingsPatch(latest, { section: "appBrowser", values });

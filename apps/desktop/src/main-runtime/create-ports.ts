@@ -131,7 +131,7 @@ export function createPorts(deps: PortsDeps) {
 
   return {
     followSelectedAlias: trayAndDaemonRuntime.followSelectedAlias,
-    /** Gives back what a project's machines hold of this computer's ports, once the project is gone. */
+    /** Frees the local ports that the machines of a deleted project hold. */
     async forgetProject(projectFingerprint: string): Promise<void> {
       await Promise.all([coordinator.releaseProject(projectFingerprint), previews.removeProject(projectFingerprint)]);
     },

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createProjects, type ProjectsDeps } from "./create-projects.ts";
 
-test("a project that is gone leaves nothing here, also when its ports can't be given back", async () => {
+test("removes the local state of a deleted project, even if its ports can't be freed", async () => {
   const error = vi.spyOn(console, "error").mockReturnValue();
   const homeDir = mkdtempSync(join(tmpdir(), "projects-"));
   onTestFinished(() => rmSync(homeDir, { recursive: true }));

@@ -14,7 +14,10 @@ export interface ProjectsDeps extends Omit<LocalPrepDeps, "prepareGit"> {
   pickFiles: PickFiles;
 }
 
-/** Projects on this computer, on their way to a machine. What the client keeps of them belongs to one account. */
+/**
+ * Selects local projects and prepares them for a machine. The client keeps a project's state separately for each
+ * account.
+ */
 export function createProjects(deps: ProjectsDeps) {
   const { homeDir, resolveDesktopAccountScope, controlPlaneClient } = deps.accounts;
   const prepareGit = createShellPathAdoption();
@@ -35,7 +38,7 @@ export function createProjects(deps: ProjectsDeps) {
     part: {
       bridge: { destroyedProjects: { cleanupDestroyedDesktopProject }, localPrep, projectSelection },
       atQuit: { "desktopLocalPrepService.stopLocalWork": stopLocalWork },
-      // The service knows it as the last person's. They can go on with it.
+      // The work belongs to the previous account, whose user can continue it later.
       onAccountChange: stopLocalWork,
     } satisfies RuntimePart,
   };
@@ -44,7 +47,7 @@ export function createProjects(deps: ProjectsDeps) {
     try {
       if (request.projectFingerprint) await deps.forgetProjectPorts(request.projectFingerprint);
     } catch (error) {
-      // As on a full disk, where what follows makes room.
+      // This can fail on a full disk. The cleanup below frees space, so it still has to run.
       console.error("[desktop-ports] a project that is gone keeps its ports", { error: errorMessage(error) });
     }
     return cleanupDestroyedDesktopProjectState({

@@ -7,13 +7,13 @@ import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface SettingsDeps extends Pick<WindowAccess, "getWindowRuntime"> {
   defaultStartUrl: string;
-  /** Tells everyone but the windows, which hear by themselves. */
+  /** Notifies the client's other components; windows are notified separately. */
   onSettingsBroadcast(): void;
   platform: Pick<Platform, "app" | "nativeTheme">;
   runtimeProfile: DesktopRuntimeProfile;
 }
 
-/** The user's settings. They are loaded at once: what is built after them reads them already. */
+/** The user's settings. They are loaded synchronously, because the composers that run next read them right away. */
 export function createSettings(deps: SettingsDeps) {
   const { defaultStartUrl, getWindowRuntime, onSettingsBroadcast, platform, runtimeProfile } = deps;
   const { app, nativeTheme } = platform;

@@ -8,20 +8,20 @@ afterEach(() => vi.restoreAllMocks());
 type Access = ReturnType<typeof createWindowAccess>;
 
 test.each<[string, boolean, (access: Access, windows: never) => void]>([
-  ["the windows are built", true, () => {}],
-  ["the platform is ready", false, (access, windows) => access.setWindowRuntime(windows)],
+  ["before the windows are built", true, () => {}],
+  ["before the platform is ready", false, (access, windows) => access.setWindowRuntime(windows)],
   [
-    "a failed start has found an update",
+    "after a failed start",
     true,
     (access, windows) => {
       access.setWindowRuntime(windows);
       access.withholdWindows();
     },
   ],
-])("a link that comes before %s waits, and brings up no window", (_moment, isReady, prepare) => {
+])("a link that comes %s waits, and brings up no window", (_moment, isReady, prepare) => {
   const app = { isReady: () => isReady };
   const access = createWindowAccess(app);
-  // Whatever is asked of them fails.
+  // Any call to these windows fails.
   prepare(access, {} as never);
   const { launchUrls } = createStartPages({
     ...access,

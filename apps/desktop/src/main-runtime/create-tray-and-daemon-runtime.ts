@@ -12,13 +12,13 @@ export interface TrayAndDaemonRuntimeDeps {
   desktopLocalhostOwnerCoordinator: DesktopLocalhostOwnerCoordinator;
   desktopLocalPreviewManager: DesktopLocalPreviewManager;
   desktopPortForwardManager: DesktopPortForwardManager;
-  /** Told after every refresh, also when nothing has changed. */
+  /** Called after every refresh, even if nothing has changed. */
   onSelectedPortStateChange(state: SelectedPortState): void;
   selectedAlias: Pick<SelectedAlias, "setSelectedAlias">;
   tray: DesktopTray;
 }
 
-/** Makes one state of the selected machine's ports, and shows it to the page and in the tray. */
+/** Combines the state of the selected machine's ports, and shows it to the page and in the tray. */
 export function createTrayAndDaemonRuntime({
   desktopLocalhostOwnerCoordinator: coordinator,
   desktopLocalPreviewManager: previews,
@@ -61,7 +61,10 @@ export function createTrayAndDaemonRuntime({
     },
   };
 
-  /** The two follow the selection on their own; one machine's addresses must not show under another's ports. */
+  /**
+   * The coordinator and the previews follow the selection separately, and may be at different machines for a moment.
+   * Then the previews are left out, so that one machine's addresses don't show under another's ports.
+   */
   function getSelectedPortState(): SelectedPortState {
     const ports = coordinator.getState();
     const localPreview = previews.getSelectedState();

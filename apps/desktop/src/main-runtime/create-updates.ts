@@ -7,13 +7,13 @@ import type { RuntimePart } from "./runtime-parts.ts";
 
 export interface UpdatesDeps extends Pick<WindowAccess, "getMainWindow" | "getWindowRuntime"> {
   desktopUpdater: DesktopUpdater;
-  /** While this is true, an update's install is refused, and pages are told so. */
+  /** While this is true, updates can't be installed, and pages show that. */
   hasActiveLocalWork(): boolean;
   platform: Pick<Platform, "app" | "dialog">;
   rebuildApplicationMenu(): void;
 }
 
-/** Brings the updater, which runs since before the runtime was built, to menu, pages and user. */
+/** Connects the updater, which exists before the runtime is built, to the menu, the pages and the user. */
 export function createUpdates(deps: UpdatesDeps) {
   const { desktopUpdater, getMainWindow, getWindowRuntime, hasActiveLocalWork, rebuildApplicationMenu } = deps;
   const { app, dialog } = deps.platform;

@@ -34,7 +34,7 @@ export interface WindowsDeps
   srcDir: string;
 }
 
-/** The client's windows, what pages in them may do, and who speaks when one asks for something. */
+/** The client's windows, what pages in them may do, and the check of which page has sent a request. */
 export function createWindows(deps: WindowsDeps) {
   const { externalOpener, getMainWindow, launchUrls, platform, quit, runtimeProfile, settings } = deps;
   const { app, BrowserWindow, clipboard, Menu } = platform;

@@ -41,7 +41,7 @@ test("a step that fails ends the start only while there is no main window", asyn
   await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
 });
 
-test("a part that can't follow an account keeps no other from it", async () => {
+test("a part that fails at an account change doesn't keep the other parts from following it", async () => {
   const { add, tell } = createRuntimeParts();
   const follow = vi.fn();
   add({ part: { onAuthChange: fail } });
@@ -51,7 +51,7 @@ test("a part that can't follow an account keeps no other from it", async () => {
   expect(follow).toHaveBeenCalled();
 });
 
-test("only whole components fit, which take whatever a page sends", () => {
+test("accepts only components that have all their operations and let pages send any value", () => {
   const { add, getComponents } = createRuntimeParts();
   const setTarget = (_target: DesktopPasskeyTarget | null) => {};
   const mcpOauth = { authorize: async (_request: unknown) => fail(), cancel: async (_request: unknown) => false };

@@ -6,14 +6,14 @@ import { QUIT_STEPS, type QuitStep, READY_STEPS, type ReadyStep } from "./runtim
 
 /** How one subject plugs into the client. */
 export interface RuntimePart {
-  /** What pages may ask of it: whole components, under the names that the bridge gives them. */
+  /** The components that pages may call, by the bridge's names for them. Each must have all its operations. */
   readonly bridge?: SuppliedComponents;
   readonly whenReady?: { readonly [Step in ReadyStep]?: () => unknown };
   /** Nothing waits for a promise that a step returns. */
   readonly atQuit?: { readonly [Step in QuitStep]?: () => unknown };
-  /** Follows every write to the stored sign-in, be it another account's or not. */
+  /** Runs after every write to the stored sign-in, even if the account stays the same. */
   readonly onAuthChange?: () => unknown;
-  /** Somebody else is signed in now, or nobody. */
+  /** Runs when another user is signed in, or nobody any more. */
   readonly onAccountChange?: () => unknown;
 }
 
@@ -22,13 +22,13 @@ export function createRuntimeParts() {
   const parts: RuntimePart[] = [];
   return { add, getComponents, getQuitSteps, runReadySteps, tell };
 
-  /** Takes what a composer hands back, and passes on what it has for other subjects. */
+  /** Adds the part that a composer returns, and returns the rest for other subjects. */
   function add<Others>(composed: { part: RuntimePart } & Others): Others {
     parts.push(composed.part);
     return composed;
   }
 
-  /** Everything that pages can ask for; what no part supplies says so. */
+  /** All components that pages can call, with stand-ins for those that no part supplies. */
   function getComponents(): Components {
     return completeComponents(Object.assign({}, ...parts.map(({ bridge }) => bridge)));
   }

@@ -1,6 +1,6 @@
 /**
- * What the parts do once the platform is ready, in this order, whoever gives the step. Without the main window a failure
- * ends the start; behind it the client works, and goes on.
+ * The steps that run once the platform is ready, in this order, whichever part they come from. If one throws before the
+ * main window is created, the start fails. Later errors are only logged, and so are rejected promises at any time.
  */
 export const READY_STEPS = [
   "authStorage.migrateLegacyFile",
@@ -19,7 +19,7 @@ export const READY_STEPS = [
   "updater.broadcastState",
 ] as const;
 
-/** What they do when the client quits, in this order. The log names the steps so. */
+/** The steps that run when the client quits, in this order. The log shows these names. */
 export const QUIT_STEPS = [
   "desktopCodexTerminalService.closeAll",
   "desktop-updater.prepareForQuit",

@@ -2,10 +2,12 @@ import { join } from "node:path";
 
 export const PACKAGED_NODE_RUNTIME_RESOURCE_NAME = "node-runtime";
 
-/** What runs the CLI's entry script. */
+/** The program that runs the CLI's entry script. */
 export interface ManagedCodexNodeCommandOptions {
   nodeExecutable: string;
-  /** It is the client's own program, which has to be told to run a script instead of the client. */
+  /**
+   * Whether `nodeExecutable` is the client's own program, which has to be told to run a script instead of the client.
+   */
   plainScriptMode: boolean;
 }
 
@@ -33,10 +35,13 @@ export function buildManagedCodexCommand({
   };
 }
 
-/** The CLI asks a proxy even for this computer, where the client and the practice service listen; "*" means nothing to it. */
+/**
+ * Excludes this computer from proxies: otherwise, the CLI would use one even to reach the client and the practice
+ * service, which listen here. It ignores a "*" in these variables.
+ */
 function reachThisComputer({ NO_PROXY, no_proxy }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const extend = (hosts?: string) => [hosts, "localhost", "127.0.0.1"].filter(Boolean).join(",");
-  // Of the two, it reads one alone.
+  // The CLI reads only one of the two variables.
   return { NO_PROXY: extend(NO_PROXY ?? no_proxy), no_proxy: extend(no_proxy ?? NO_PROXY) };
 }
 

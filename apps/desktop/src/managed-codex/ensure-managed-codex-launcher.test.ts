@@ -95,7 +95,7 @@ test.each([
   ["another version lies in its place", { "package.json": '{"version":"0.165.0"}', "bin/codex.js": "" }, 1],
   ["its manifest is damaged", { "package.json": '{"version":', "bin/codex.js": "" }, 1],
   ["its script is missing", { "package.json": '{"version":"0.166.0"}' }, 1],
-])("the CLI is installed unless it is there: %s", async (_name, files, installs) => {
+])("the CLI is installed only if it is missing or damaged: %s", async (_name, files, installs) => {
   for (const [file, text] of Object.entries(files)) {
     write(`.forgebay-dev/codex/versions/0.166.0/${PACKAGE}/${file}`, text);
   }
@@ -109,7 +109,7 @@ test.each([
   }
 });
 
-test("the CLI is installed where a link leads to the home folder", async () => {
+test("the CLI can be installed when the home folder is a symlink", async () => {
   symlinkSync(home, join(home, "link"));
   expect(await ensure({ homeDir: join(home, "link") })).toContain("/link/");
 });
@@ -130,7 +130,7 @@ test.each([
   ["npm fails", "fail", /\/cli\.js ci --prefix \S+ .* --no-fund failed: no such package$/],
   ["npm makes no launcher", "no launcher", /ENOENT.*\.bin.codex'/],
   ["npm can't load the program and says nothing", "no program", /ENOENT.*codex-\w+-\w+'/],
-])("people hear one message when %s, the log has the reason", async (_name, behaviour, reason) => {
+])("users see the same message when %s, and the log has the reason", async (_name, behaviour, reason) => {
   write("npm/behaviour", behaviour);
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const cause = expect.objectContaining({ message: expect.stringMatching(reason) });
@@ -141,7 +141,7 @@ test.each([
   expect(readdirSync(versions).filter((name) => name.startsWith("."))).toEqual([]);
 });
 
-test("an installation may take an hour once the program is on its way, and five minutes where nothing comes", async () => {
+test("an installation may take an hour once data has arrived, but only five minutes without any", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   vi.spyOn(console, "warn").mockImplementation(() => {});
   write("npm/behaviour", "hang");
@@ -159,7 +159,7 @@ test("an installation may take an hour once the program is on its way, and five 
   await slow;
 });
 
-test("whoever cancels ends only their own installation", async () => {
+test("a cancellation ends only the caller's own installation", async () => {
   write("npm/behaviour", "hang");
   const warn = vi.spyOn(console, "warn");
   const [first, second] = [new AbortController(), new AbortController()];

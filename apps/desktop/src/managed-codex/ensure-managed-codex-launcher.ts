@@ -16,7 +16,7 @@ import {
 export const MANAGED_CODEX_INSTALL_FAILED_MESSAGE = "Orvane couldn’t install Codex on this computer. Try again.";
 
 export interface ManagedCodexLauncherOptions extends ManagedCodexPlace {
-  /** Hears true when an installation begins or is waited for, then false. */
+  /** Called with true when an installation begins or is waited for, and with false when it ends. */
   onInstallingChange?: ((isInstalling: boolean) => void) | null;
   resourcesPath?: string;
   signal?: AbortSignal | null;
@@ -48,7 +48,7 @@ export async function ensureManagedCodexLauncher({
     onInstallingChange?.(false);
   }
 
-  /** Waits for others who install it: two at once would remove what the other one has just put in place. */
+  /** Installs the CLI after other installations: two at once would each remove what the other has just put in place. */
   async function takeInstallTurn(): Promise<void> {
     const begun = Promise.withResolvers<void>();
     const turn = takeTurnAt(versionDir, async () => {
@@ -57,7 +57,7 @@ export async function ensureManagedCodexLauncher({
       if (await isVersionInstalled(versionDir)) return;
       await installManagedCodexVersion({ isPackaged: place.isPackaged, resourcesPath, signal, versionDir });
     });
-    // Nobody hears of a turn that comes after its caller has gone.
+    // Prevents an unhandled rejection: after a cancellation, nobody awaits the turn any more.
     turn.catch(() => {});
     if (signal) await untilAborted(begun.promise, signal);
     await turn;
@@ -72,7 +72,7 @@ async function isVersionInstalled(versionDir: string): Promise<boolean> {
   );
 }
 
-/** Null when the folder holds no sound installation. */
+/** The version in the folder; null if its manifest is missing or damaged. */
 async function readManagedCodexInstalledVersion(versionDir: string): Promise<string | null> {
   try {
     const manifest = await readFile(join(versionDir, "node_modules/@openai/codex/package.json"), "utf8");

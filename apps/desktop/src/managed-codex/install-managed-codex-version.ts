@@ -21,7 +21,7 @@ import { formatCommandFailure, runCommandCaptured } from "./run-command-captured
 
 export const LOG_TAG = "[desktop-managed-codex]";
 export const MANAGED_CODEX_INSTALL_TIMEOUT_MS = 5 * 60_000;
-/** On a slow line, 172 MB take longer. */
+/** Extra time once the program begins to arrive: 172 MB take longer on a slow connection. */
 const MORE_TIME_MS = 55 * 60_000;
 const STAGE_PREFIX = ".tmp-";
 export const MANAGED_CODEX_INSTALL_MANIFEST_FILES = ["package.json", "package-lock.json"];
@@ -36,7 +36,7 @@ export async function installManagedCodexVersion({
   ...options
 }: InstallOptions & { versionDir: string }): Promise<void> {
   const { signal } = options;
-  // Where a link leads to its folder, npm takes the folder for another project's.
+  // Resolves symlinks: with one in the path, npm thinks that the folder belongs to another project.
   const versionsDir = await realpath(await ensurePrivateFolder(dirname(versionDir)));
   await removeAbandonedStages(versionsDir);
   const stageDir = join(versionsDir, `${STAGE_PREFIX}${MANAGED_CODEX_VERSION}-${randomUUID().slice(0, 8)}`);
@@ -57,7 +57,7 @@ export async function installManagedCodexVersion({
   throwIfDesktopAgentAuthCanceled(signal);
 }
 
-/** A client that was killed leaves 440 MB. Installations take turns, so nobody works there any more. */
+/** Removes what a killed client has left, about 440 MB. This client's installations take turns, so none is its own. */
 async function removeAbandonedStages(versionsDir: string): Promise<void> {
   const names = await readdir(versionsDir);
   const stages = names.filter((name) => name.startsWith(STAGE_PREFIX));
@@ -75,13 +75,13 @@ async function installManagedCodex(stageDir: string, { signal, ...source }: Inst
   const programDir = join(stageDir, `node_modules/@openai/codex-${process.platform}-${process.arch}`);
   const result = await runCommandCaptured(command, [...nodeArgs, ...argsPrefix, ...args], {
     env,
-    // Where a proxy or registry is silent from the start, npm would wait for ever.
+    // There is no extra time if nothing has arrived: npm would wait for ever for a silent proxy or registry.
     findMoreTimeMs: () => (hasFiles(programDir) ? MORE_TIME_MS : 0),
     signal,
     timeoutMs: MANAGED_CODEX_INSTALL_TIMEOUT_MS,
   });
   if (result.code !== 0) throw new Error(formatCommandFailure({ ...result, command: displayCommand, args }));
-  // npm succeeds also when it can't load an optional package.
+  // Fails if the program is missing: npm succeeds even if it can't load an optional package.
   await access(programDir);
 }
 
@@ -95,7 +95,7 @@ function hasFiles(folder: string): boolean {
 
 function buildManagedCodexInstallArgs(stageDir: string): string[] {
   const quiet = ["--loglevel=error", "--progress=false", "--no-audit", "--no-fund"];
-  // Whatever the person's own settings say, its files have to lie where the client looks for them.
+  // Overrides the user's own npm settings, since the files have to lie where the client looks for them.
   const layout = ["--install-strategy=hoisted", "--bin-links=true"];
   return ["ci", "--prefix", stageDir, "--include=optional", "--ignore-scripts", ...layout, ...quiet];
 }
@@ -109,7 +109,7 @@ async function promoteManagedCodexStage(stageDir: string, versionDir: string): P
   }
 }
 
-/** They only take disk space, so nobody has to wait until they can be removed. */
+/** Older versions only take disk space, so a failure to remove them is only logged. */
 async function pruneOlderVersions(versionsDir: string): Promise<void> {
   try {
     const removedVersions = await removeOlderManagedCodexVersions({

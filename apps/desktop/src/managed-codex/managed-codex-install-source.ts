@@ -13,7 +13,7 @@ export interface ManagedCodexInstallSource {
 
 export interface ManagedCodexInstallInvocation extends NpmCliInvocation {
   env: NodeJS.ProcessEnv;
-  /** Go before everything else. */
+  /** Node's own options, which go before everything else. */
   nodeArgs: string[];
 }
 
@@ -28,11 +28,11 @@ export function resolveManagedCodexInstallInvocation(source: ManagedCodexInstall
   const [script] = npm.argsPrefix;
   if (!script) return { ...npm, env: process.env, nodeArgs: [] };
   const env = { ...process.env, npm_execpath: script, npm_node_execpath: nodeExecutable, NODE: nodeExecutable };
-  // A process of its own doesn't share the system's certificates that the client has loaded.
+  // npm runs in a process of its own, which has to load the system's certificates itself.
   return { ...npm, env, nodeArgs: ["--use-system-ca"] };
 }
 
-/** Holds the package manifest and the lock file. */
+/** The folder with the package manifest and the lock file. */
 export function resolveManagedCodexInstallManifestDir({
   isPackaged,
   resourcesPath,

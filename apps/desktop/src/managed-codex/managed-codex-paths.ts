@@ -11,7 +11,7 @@ import { DEV_STATE_ROOT, PROD_STATE_ROOT } from "../foundation/main-log.ts";
 export const MANAGED_CODEX_VERSION = "0.166.0";
 
 export interface ManagedCodexPlace {
-  /** Without one, the folders belong to nobody. */
+  /** The account that the folders belong to. Without it, they belong to none. */
   accountScope?: AccountPlace["accountScope"] | null;
   homeDir?: string;
   isPackaged: boolean;
@@ -46,7 +46,7 @@ export function resolveManagedCodexEntrypointPath(versionDir: string): string {
   return join(versionDir, "node_modules/@openai/codex/bin/codex.js");
 }
 
-/** What npm makes of it; nobody runs it. */
+/** The launcher that npm creates for the script; the client only checks that it exists. */
 export function resolveManagedCodexLauncherPath(versionDir: string, platform = process.platform): string {
   return join(versionDir, "node_modules/.bin", platform === "win32" ? "codex.cmd" : "codex");
 }

@@ -38,7 +38,7 @@ test("the real CLI installs and signs in", async ({ signal }) => {
   expect(await run(buildManagedCodexStatusArgs())).toMatchObject({ code: 0 });
 });
 
-test("the real CLI works for the practice model of the service", async ({ signal }) => {
+test("the real CLI works with the service's practice model", async ({ signal }) => {
   const entryPath = await installTestCodex();
   const service = await startService();
   onTestFinished(() => service.close());
@@ -56,7 +56,7 @@ test("the real CLI works for the practice model of the service", async ({ signal
   const provider = `{ name = "Practice", base_url = "${service.addresses.relay}/v1", wire_api = "responses", env_http_headers = { Authorization = "FORGEBAY_TOKEN" } }`;
   const settings = ["-c", 'model_provider="practice"', "-c", `model_providers.practice=${provider}`];
   const args = [...settings, "exec", "--json", "--skip-git-repo-check", "--output-schema", schema, "-o", answer];
-  // Like a company's, it doesn't lead to this computer's service.
+  // Stands in for a company's proxy, which can't reach the service on this computer.
   const proxy = { HTTP_PROXY: "http://127.0.0.1:9", NO_PROXY: "*" };
   const account = { CODEX_HOME: createFolder(), FORGEBAY_TOKEN: `Bearer ${relay.issueToken()}` };
   const env = { ...process.env, ...proxy, ...account };

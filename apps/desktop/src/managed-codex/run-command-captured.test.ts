@@ -11,7 +11,7 @@ import {
 const runScript = (script: string, options?: RunCommandCapturedOptions) =>
   runCommandCaptured(process.execPath, ["-e", script], options);
 
-test("a program reads its text and has its output kept, up to the limit", async () => {
+test("passes text to a program, and keeps the program's output up to a limit", async () => {
   const stdin = await runScript("process.stdin.pipe(process.stdout)", { stdinText: "sk-key\n" });
   expect(stdin).toEqual({ code: 0, stdout: "sk-key\n", stderr: "" });
   expect(await runScript("process.stdin.resume(); console.error('no'); process.exitCode = 3")).toEqual({
@@ -38,7 +38,7 @@ test("a canceled program ends with everything that it started", async () => {
   onTestFinished(() => void server.close());
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
-  // It outlives the program, holds its output open and ignores requests to end.
+  // This child outlives the program, holds its output open and ignores requests to end.
   const child = `process.on("SIGTERM", () => {}); require("node:net").connect(${port}, "127.0.0.1")`;
   const script = `require("node:child_process").spawn(process.execPath, ["-e", ${JSON.stringify(child)}], { stdio: "inherit" })`;
 
@@ -58,7 +58,7 @@ test("a program whose time runs out has no exit code", async () => {
   expect(result).toEqual({ code: null, stdout: "", stderr: "" });
 });
 
-test("a run fails when its program is missing or its reader fails", async () => {
+test("a run fails when its program is missing or an output callback throws", async () => {
   await expect(runCommandCaptured("/nowhere/codex", [])).rejects.toMatchObject({ code: "ENOENT" });
   const onStderrChunk = () => JSON.parse("{");
   const run = runScript("console.error('.'); setInterval(() => {}, 1000)", { onStderrChunk });
@@ -70,6 +70,6 @@ test.each([
   [{ code: 1, stderr: "\n", stdout: "much\n" }, "npm ci failed: much"],
   [{ code: null, stderr: "", stdout: "" }, "npm ci exited with code unknown."],
   [{ code: 1, stderr: "x".repeat(9_999), stdout: "" }, `npm ci failed: ${"x".repeat(2_000)}…`],
-])("the failure of %j reads well", (result, text) => {
+])("describes the failure of %j", (result, text) => {
   expect(formatCommandFailure({ ...result, command: "npm", args: ["ci"] })).toBe(text);
 });

@@ -9,22 +9,22 @@ import {
 } from "../sign-in/desktop-agent-auth-cancellation.ts";
 
 export const FGB_TIMEOUT_MS = 30_000;
-/** In characters, for each output. The chunk that reaches it is kept whole. */
+/** The limit for each output, in characters. The chunk that reaches it is kept whole. */
 export const COMMAND_MAX_BUFFER_BYTES = 1024 * 1024;
 
 export interface CapturedCommandResult {
-  /** Null when a signal ended the program, or its time ran out. */
+  /** The exit code; null if a signal ended the program, or its time ran out. */
   code: number | null;
   stdout: string;
   stderr: string;
 }
 
-/** Sees each chunk and gives what is kept of it. */
+/** Gets each chunk and returns what to keep of it. */
 type ChunkFilter = (chunk: Buffer) => Buffer | string | null | undefined;
 
 export interface RunCommandCapturedOptions {
   env?: NodeJS.ProcessEnv;
-  /** Asked once its time has run out: how much longer it may take. */
+  /** Called when the time has run out. Returns how much longer the program may take. */
   findMoreTimeMs?: () => number;
   onStderrChunk?: ChunkFilter;
   onStdoutChunk?: ChunkFilter;
@@ -34,8 +34,8 @@ export interface RunCommandCapturedOptions {
 }
 
 /**
- * Runs a program and everything that it starts, and keeps what it writes. Fails when it can't be started, a filter fails
- * or the signal fires; in each case nothing of it is left running.
+ * Runs a program and returns its output. Fails if the program can't be started, a filter fails or the signal fires.
+ * After a failure or the time limit, the program's whole process group is ended.
  */
 export async function runCommandCaptured(
   command: string,
@@ -55,7 +55,7 @@ export async function runCommandCaptured(
   const { promise: closed, resolve, reject } = Promise.withResolvers<number | null>();
   child.once("error", reject).once("close", resolve);
 
-  /** Why it was told to end; null for the time limit. */
+  /** Why the program was ended early: an error, or null for the time limit. */
   let reason: { error: unknown } | null | undefined;
   const readStdout = capture(child.stdout, onStdoutChunk, fail);
   const readStderr = capture(child.stderr, onStderrChunk, fail);
@@ -86,7 +86,7 @@ export async function runCommandCaptured(
   }
 }
 
-/** What a command's failure is called in logs: its own words, else its exit code. */
+/** Describes a command's failure for logs, by its output or else its exit code. */
 export function formatCommandFailure({
   command,
   args,
@@ -99,7 +99,7 @@ export function formatCommandFailure({
   return detail ? `${line} failed: ${detail}` : `${line} exited with code ${code ?? "unknown"}.`;
 }
 
-/** Gives what reads the kept text. */
+/** Collects the output that `filter` keeps, by default all. Returns a function that reads the text so far. */
 function capture(output: Readable, filter: ChunkFilter | undefined, fail: (error: unknown) => void): () => string {
   const decoder = new StringDecoder("utf8");
   let text = "";

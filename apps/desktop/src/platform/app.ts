@@ -36,7 +36,7 @@ export interface PlatformApp {
   quit(): void;
   exit(exitCode?: number): void;
   relaunch(options?: { args?: string[]; execPath?: string }): void;
-  /** When another instance holds the lock, it gets the newcomer's data. */
+  /** If another instance holds the lock, that instance receives `newcomer`, and this returns false. */
   requestSingleInstanceLock(newcomer?: Record<string, unknown>): boolean;
   releaseSingleInstanceLock(): void;
 

@@ -24,7 +24,7 @@ export type Listen<Events> = Intersection<
 
 type ListenTo<Name extends string> = Listen<Record<NoInfer<Name>, []>>;
 
-/** Listens to several events that carry no arguments. Answers how to stop. */
+/** Listens to several events that carry no arguments. Returns a function that stops it. */
 export function listenToEach<Name extends string>(
   emitter: { on: ListenTo<Name>; removeListener: ListenTo<Name> },
   events: readonly Name[],

@@ -42,7 +42,7 @@ export interface MenuItemTemplate {
   enabled?: boolean;
   id?: string;
   label?: string;
-  /** False only shows the accelerator, which is the default for copy, cut and paste. */
+  /** False shows the accelerator without registering it. That is the default for copy, cut and paste. */
   registerAccelerator?: boolean;
   role?: MenuRole;
   sublabel?: string;

@@ -18,7 +18,7 @@ export interface PlatformClientRequest {
 }
 
 export interface PlatformNet {
-  /** On the pages' network stack, too. Fails at a redirect, as it isn't to be followed. */
+  /** Sends a request on the pages' network stack. Fails at a redirect instead of following it. */
   fetch(url: string, options: { credentials: "omit"; redirect: "manual" }): Promise<Response>;
   request(options: NetRequestOptions): PlatformClientRequest;
 }

@@ -1,7 +1,7 @@
 import type { Listen, PlatformEvent } from "./events.ts";
 import type { PlatformFrame } from "./frames.ts";
 
-/** Says only which page it is, to be compared with others. */
+/** Identifies the page that asks; only to be compared with other pages. */
 export type AskingPage = object;
 
 export interface PermissionDetails {
@@ -9,9 +9,9 @@ export interface PermissionDetails {
   readonly requestingUrl?: string;
   readonly securityOrigin?: string;
   readonly externalURL?: string;
-  /** A permission check names one media type ... */
+  /** Only in permission checks. */
   readonly mediaType?: string;
-  /** ... and a permission request a list. */
+  /** Only in permission requests. */
   readonly mediaTypes?: readonly string[];
 }
 
@@ -28,20 +28,20 @@ export interface PlatformSessions {
   fromPartition(partition: string, options?: { cache: boolean }): PlatformSession;
 }
 
-/** Who answers the requests of a scheme in place of the network. */
+/** Registers functions that answer a scheme's requests in place of the network. */
 export interface PlatformProtocol {
   handle(scheme: string, handler: (request: Request) => Response | Promise<Response>): void;
   unhandle(scheme: string): void;
 }
 
 export interface SessionEvents {
-  /** A security key holds passkeys of several people for a site. The page waits until one is named, or none. */
+  /** A security key has passkeys of several accounts for a site. The page waits until `callback` names one, or none. */
   "select-webauthn-account": [
     event: PlatformEvent,
     details: { accounts: { credentialId: string; displayName?: string; name?: string }[] },
     callback: (credentialId?: string | null) => void,
   ];
-  /** Prevented, the file doesn't come. */
+  /** If prevented, the file isn't downloaded. */
   "will-download": [event: PlatformEvent];
 }
 

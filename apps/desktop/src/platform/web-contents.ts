@@ -8,7 +8,7 @@ export interface WebPreferences {
   allowRunningInsecureContent?: boolean;
   contextIsolation?: boolean;
   devTools?: boolean;
-  /** Whether the page takes the keyboard with every document that it loads; it does by default. */
+  /** Whether the page takes the focus with every document that it loads; it does by default. */
   focusOnNavigation?: boolean;
   nodeIntegration?: boolean;
   partition?: string;
@@ -110,7 +110,7 @@ export interface PlatformWebContents {
   readonly mainFrame: PlatformFrame;
   /** Messages of this page alone. */
   readonly ipc: PlatformIpcScope;
-  /** What Back and Forward lead to; cleared, it holds the present document alone. */
+  /** What Back and Forward lead to. `clear` leaves only the present document. */
   readonly navigationHistory: { clear(): void };
   zoomFactor: number;
 

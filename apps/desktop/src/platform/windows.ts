@@ -2,11 +2,11 @@ import type { Listen, PlatformEvent, Rectangle } from "./events.ts";
 import type { PlatformWebContents, WebPreferences } from "./web-contents.ts";
 
 export interface WindowOptions extends Partial<Rectangle> {
-  /** Whether a click into the window while another has the focus is also one for its page. */
+  /** Whether the click that focuses the window also reaches its page. */
   acceptFirstMouse?: boolean;
   autoHideMenuBar?: boolean;
   backgroundColor?: string;
-  /** Without one, the window is its page alone. */
+  /** Without a frame, the window shows only its page. */
   frame?: boolean;
   fullscreenable?: boolean;
   icon?: string;
@@ -45,7 +45,7 @@ export interface WindowEvents {
   maximize: [];
   minimize: [];
   move: [];
-  /** The page has a title, which its window takes over. */
+  /** The page's title has changed. The window takes it over, unless the event is prevented. */
   "page-title-updated": [event: PlatformEvent, title: string];
   "ready-to-show": [];
   resize: [];
@@ -69,7 +69,7 @@ export interface PlatformWindow extends PlatformBaseWindow {
   loadFile(path: string, options?: { query?: Record<string, string>; hash?: string }): Promise<void>;
 
   close(): void;
-  /** Ends the window without a close request or an unload veto. */
+  /** Closes the window at once. Neither a "close" listener nor its page can prevent that. */
   destroy(): void;
 
   show(): void;

@@ -54,7 +54,7 @@ function begin({ sizeBytes = 5 * PART_BYTES, ...options }: Partial<TestClientOpt
   return { access, client, files, project, request: { repo: project.repo, selectedAgents: { codex: true } } };
 }
 
-/** Plays the machine up to the unpacked bundle, and gives its folder. */
+/** Acts as the machine until the bundle is unpacked. Returns the folder. */
 async function openOnMachine({ client, project, request }: ReturnType<typeof begin>): Promise<string> {
   const { storage, store } = service.control;
   const job = store.model.initJobs[0]!;
@@ -79,7 +79,7 @@ async function openOnMachine({ client, project, request }: ReturnType<typeof beg
 test.each([
   ["in parts", 5 * PART_BYTES],
   ["in one piece", PART_BYTES / 4],
-])("a bundle goes up %s, and only its machine can read it", async (_name, sizeBytes) => {
+])("uploads a bundle %s, and only its machine can read it", async (_name, sizeBytes) => {
   const start = begin({ sizeBytes });
   const { client, files, project, request } = start;
   expect(await client.uploadPreparedBundle(request)).toMatchObject({ phase: "remote_provisioning", latestError: null });
@@ -87,7 +87,8 @@ test.each([
   const stored = await buffer(service.control.storage.read(objectKey)!);
   expect(stored.includes("deep") || stored.includes(READABLE)).toBe(false);
 
-  // The page may ask once more before it hears of the first, and a newer service have phases of its own.
+  // The page may repeat the request before it gets the first response, and a newer service may report a phase that is
+  // unknown here.
   service.control.store.change(({ initJobs }) => {
     initJobs[0]!.phase = "brand_new";
   });
@@ -114,7 +115,7 @@ test.for<[name: string, reached: (project: PreparedProject) => Promise<unknown>]
   ["parts are on their way", () => service.control.events.waitFor("stored-part")],
   ["storage puts the parts together", () => waitForCall(functions.completeMultipartUpload)],
   ["the service takes the bundle over", () => waitForCall(functions.commitUpload)],
-])("the next client goes on where one was killed while %s", async ([, reached], { signal }) => {
+])("the next client continues the upload of one that was killed while %s", async ([, reached], { signal }) => {
   const start = begin({ sizeBytes: 20 * PART_BYTES });
   const { access, client, files, project, request } = start;
   const script = `
@@ -133,7 +134,7 @@ test.for<[name: string, reached: (project: PreparedProject) => Promise<unknown>]
 
   expect(await client.uploadPreparedBundle(request)).toMatchObject({ latestError: null, phase: "remote_provisioning" });
   const { events, store } = service.control;
-  // Those that were just arriving may come again.
+  // Parts that were just arriving may be sent again.
   const parts = events.events.flatMap((event) => (event.kind === "stored-part" ? event.partNumber : []));
   expect(parts.length - new Set(parts).size).toBeLessThanOrEqual(3);
   expect(store.model.uploads.length).toBe(1);
@@ -163,7 +164,7 @@ test.each<
     "Oops",
     false,
   ],
-])("a retry gets past %s", async (_name, when, spoil, failure, isSentAnew) => {
+])("an upload recovers from %s", async (_name, when, spoil, failure, isSentAnew) => {
   const { storage, backend } = service.control;
   let isSpoilt = false;
   const start = begin({
@@ -190,7 +191,7 @@ test.each<
   expect(readFileSync(join(folder, "packed"), "utf8")).toBe(files.packed);
 });
 
-test("an upload never goes on with another file than it began with", async () => {
+test("an upload is never continued with another file", async () => {
   const start = begin();
   const { client, files, project, request } = start;
   await service.control.storage.fail({ kind: "answer", status: 400 });
@@ -204,7 +205,7 @@ test("an upload never goes on with another file than it began with", async () =>
   expect(readFileSync(join(folder, "packed"), "utf8")).toBe(files.packed);
 });
 
-test("nobody changes a bundle on its way, and giving the project up ends the upload", async () => {
+test("a bundle can't be changed during its upload, and giving the project up ends the upload", async () => {
   const { client, project, request } = begin();
   await service.control.storage.fail({ kind: "hang" });
   const uploading = client.uploadPreparedBundle(request);
@@ -222,7 +223,7 @@ test("nobody changes a bundle on its way, and giving the project up ends the upl
   expect(project.readState()).toEqual(before);
 
   const destroying = client.destroyLocalState(request);
-  // The parts don't wait for the end of the job.
+  // The uploaded parts are removed before the job has ended.
   await vi.waitFor(() => expect(service.control.store.model.uploads).toEqual([]));
   service.control.store.change((model) => {
     model.initStepMs = 1;

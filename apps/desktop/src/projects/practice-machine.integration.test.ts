@@ -12,7 +12,7 @@ import { startService } from "../../../../tools/service/src/service.ts";
 import { signIn } from "../../../../tools/service/src/testing.ts";
 import { createTestClient } from "./testing.ts";
 
-/** Tells in which environment it runs, until it is asked for something else. */
+/** A web server that answers "/" with its environment variables, and crashes at any other path. */
 const APP = `require("node:http")
   .createServer((request, response) => {
     if (request.url !== "/") throw new Error("There is no " + request.url);
@@ -20,7 +20,7 @@ const APP = `require("node:http")
   })
   .listen(0, "localhost");`;
 
-test("a machine refuses a key for another one, runs the project after a retry, and leaves nothing when it goes", async () => {
+test("a machine refuses a foreign key, runs the project after a retry, and leaves nothing when deleted", async () => {
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
   const service = await startService();
   await using stops = new AsyncDisposableStack();
@@ -34,7 +34,7 @@ test("a machine refuses a key for another one, runs the project after a retry, a
   const { answers, localScanRunner } = createTestScans();
   answers.services = () => ({
     appEntrypoints: [{ command: "node server.cjs", description: "" }],
-    // Leaves its parents, as some development servers do.
+    // Detaches from its parents, as some development servers do.
     backgroundServices: [
       { name: "worker", command: "setsid sleep 1000 & printf '\\033[31mRed'; exit 3", httpPort: null },
     ],
@@ -71,7 +71,7 @@ test("a machine refuses a key for another one, runs the project after a retry, a
   await client.sendDecryptKeyEnvelope({ ...project, remotePublicKey: job.remoteDecryptPublicKey });
   await reach({ phase: "complete" });
 
-  // Whoever gives the project up by now doesn't delete what is committed there.
+  // By now, people may have commits on the machine, so the project can't be given up any more.
   await expect(client.destroyLocalState(project)).rejects.toThrow("This project has a machine already.");
   const machine = store.model.machines.at(-1)!;
   const address = machines.addressOf(machine);

@@ -1,7 +1,7 @@
 import type { RecoverableErrorReport } from "@orvane/init-prep/context/report-recoverable-error";
 import type { CrashReporter } from "../foundation/crash-reporter.ts";
 
-/** Reports a failure of a project's setup that its person can mend. */
+/** Reports a failure of a project's setup that the person can fix. */
 export function reportLocalPrepError(
   { captureException }: Pick<CrashReporter, "captureException">,
   { latestError, operation, ...context }: RecoverableErrorReport,

@@ -18,7 +18,7 @@ export interface TestClientOptions
   token: string;
 }
 
-/** What the client does for projects, with the real way to the service, for somebody who is signed in. */
+/** The client's functions for projects, as a signed-in person uses them, with the real connection to the service. */
 export function createTestClient({ backend, environment, homeDir, token, ...options }: TestClientOptions) {
   const tokenKey = buildConvexAuthStorageKey(CONVEX_AUTH_JWT_STORAGE_KEY, backend);
   const controlPlaneClient = createDesktopControlPlaneClient({

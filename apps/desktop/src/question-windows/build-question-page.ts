@@ -1,12 +1,12 @@
 import { escapeHtml } from "../foundation/escape-html.ts";
 import { PAGE_LOOK } from "../foundation/page-look.ts";
 
-/** Nothing but the page's own style: no script, picture, form or frame. */
+/** Allows nothing but the page's own style: no script, picture, form or frame. */
 const POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; form-action 'none'; frame-ancestors 'none'; base-uri 'none'";
 
 export interface QuestionPage {
-  /** HTML, as are the classes. */
+  /** Inserted as HTML without escaping, like `bodyClass`. */
   body: string;
   bodyClass?: string;
   style: string;

@@ -10,11 +10,11 @@ export interface QuestionSize {
 }
 
 export interface QuestionPlace extends QuestionSize {
-  /** Missing where the system decides. */
+  /** The window's top left corner; missing if the system chooses the place. */
   corner?: { x: number; y: number };
 }
 
-/** A question's window: over the main window when that is in use. */
+/** The size and place of a question's window: over `parent`, if there is one. */
 export function placeQuestion(size: QuestionSize, parent?: Rectangle): QuestionPlace {
   if (!parent) return { width: size.width, height: Math.min(size.height, MAX_HEIGHT) };
   const width = Math.min(size.width, parent.width - 2 * MARGIN);

@@ -2,18 +2,18 @@ import type { PlatformWindow, PlatformWindowClass, WindowOptions } from "../plat
 import { guardLocalPage } from "../security/guard-local-page.ts";
 import { SANDBOXED_PAGE } from "../security/sandboxed-page.ts";
 
-/** How long a page must have stood as it is before a click on it counts. */
+/** How long a page must have been shown unchanged before a click on it counts. */
 export const BUTTON_DELAY_MS = 500;
 
 export interface QuestionWindowOptions extends Omit<WindowOptions, "parent" | "webPreferences"> {
   dark: boolean;
   parent: PlatformWindow | null;
-  /** Names the page's session; without one the page is in the client's own. */
+  /** The name of a session for this page. Without it, the page uses the client's own session. */
   partition?: string;
 }
 
 /**
- * A small window for one question, which nobody sees yet. Its page leads nowhere and opens nothing. With a frame, Escape
+ * A small window for one question, hidden at first. Its page can't navigate or open windows. With a frame, Escape
  * closes it like the frame's own button.
  */
 export function createQuestionWindow(
@@ -50,7 +50,7 @@ function closeOnEscape(window: PlatformWindow): void {
     shownAt = performance.now();
   });
   window.webContents.on("before-input-event", (event, { key, type }) => {
-    // A key that follows closely was meant for what had the focus before.
+    // A key pressed right after the window appears was meant for what had the focus before.
     if (type !== "keyDown" || key !== "Escape" || performance.now() < shownAt + BUTTON_DELAY_MS) return;
     event.preventDefault();
     window.close();
@@ -58,8 +58,8 @@ function closeOnEscape(window: PlatformWindow): void {
 }
 
 /**
- * Gives what `ask` finds out, or `whenClosed` when the window goes first, be it the person's doing or the signal's. The
- * window is gone afterwards.
+ * Resolves to the result of `ask`, or to `whenClosed` if the person or the signal closes the window first. The window
+ * is closed afterwards.
  */
 export async function askInWindow<Answer>(
   window: PlatformWindow,

@@ -26,7 +26,7 @@ test("tells an agent its task, the layout, where to look and what to do better",
   expect(plain).toMatch(/broader optional search examples in this category prompt\.$/);
 });
 
-test("lets only some scans look outside the project, and none when the person said so", () => {
+test("lets only some scans look outside the project, and none when the user limits them to it", () => {
   const looksOutside = (scanFocus: FocusedScanPromptInput["scanFocus"]) =>
     DESKTOP_INIT_SCAN_CATEGORIES.filter((category) =>
       buildFocusedScanPrompt({ ...input, category, scanFocus }).includes("Project + local config."),
@@ -35,7 +35,7 @@ test("lets only some scans look outside the project, and none when the person sa
   expect(looksOutside("project_only")).toEqual([]);
 });
 
-test("refuses a project of several repositories that names none", () => {
+test("refuses a project of several repositories if none is selected", () => {
   expect(() => buildFocusedScanPrompt({ ...input, projectRepoRelPaths: [" "] })).toThrow(
     "Desktop multi-repository setup scans require selected repository paths.",
   );

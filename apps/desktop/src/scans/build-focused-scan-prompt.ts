@@ -2,20 +2,20 @@ import type { DesktopInitScanCategory, DesktopInitScanFocus } from "@orvane/forg
 
 export interface ScanProjectLayout {
   projectRepoRelPaths: readonly string[];
-  /** Whether the project's folder is itself the one repository. */
+  /** Whether the project is a single repository, with the project's folder as its root. */
   projectRootIsGitRepo: boolean;
   selectedProjectRootEntryRelPaths: readonly string[];
 }
 
 export interface FocusedScanPromptInput extends ScanProjectLayout {
   category: DesktopInitScanCategory;
-  /** What the category's prompt file says. */
+  /** The text of the category's prompt file. */
   promptBase: string;
   retryFeedback?: string | null;
   scanFocus: DesktopInitScanFocus;
 }
 
-/** What an agent is told for one run: its task, this project's layout, where it may look, and what to do better. */
+/** Builds an agent's prompt for one run: the task, the project's layout, where to look, and what to do better. */
 export function buildFocusedScanPrompt({
   category,
   promptBase,
@@ -67,7 +67,7 @@ function tidyPaths(paths: readonly string[]): string[] {
   return [...new Set(paths.map((path) => path.trim()))].filter(Boolean);
 }
 
-/** Their findings often stand outside the project. */
+/** What these scans look for is often outside the project. */
 const LOCAL_CONFIG_FOCUSED_CATEGORIES: readonly DesktopInitScanCategory[] = ["external_config", "databases"];
 
 function buildScanFocusInstructions(category: DesktopInitScanCategory, focus: DesktopInitScanFocus): string[] {

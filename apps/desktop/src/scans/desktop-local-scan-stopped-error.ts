@@ -4,7 +4,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/scans";
 import { isObject } from "@orvane/forgebay-core/read-value";
 
-/** How a scan ends that the person stopped. */
+/** The error of a scan that the user has stopped. */
 export function createDesktopLocalScanStoppedError(): Error {
   return Object.assign(new Error(DESKTOP_LOCAL_CODEX_SCAN_STOPPED_USER_MESSAGE), {
     desktopInitErrorCode: DESKTOP_LOCAL_CODEX_SCAN_STOPPED_ERROR_CODE,

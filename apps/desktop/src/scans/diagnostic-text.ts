@@ -7,7 +7,7 @@ export function stripTerminalColors(text: string): string {
   return text.replace(TERMINAL_COLORS, "");
 }
 
-/** The end of what a program wrote, where its reason stands; null when it wrote nothing. */
+/** The end of a program's output, where the reason for its failure is; null if there is no output. */
 export function truncateDiagnosticText(text: string, limit = DIAGNOSTIC_LIMIT): string | null {
   const plain = stripTerminalColors(text).trim();
   return (plain.length > limit ? `...${plain.slice(-limit)}` : plain) || null;

@@ -1,6 +1,6 @@
 import type { ScanExecution } from "@orvane/init-prep/scans/scan-runner";
 
-/** What failures mean to people, where their own messages say it only to us. */
+/** Messages for users, where an error's own message is clear only to developers. */
 const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
   [/no space left on device/i, "This computer’s disk is full. Free some space, then try again."],
   [
@@ -9,9 +9,9 @@ const MEANINGS: readonly (readonly [message: RegExp, meaning: string])[] = [
   ],
   [/^Codex scan failed: .*429 Too Many Requests/, "Codex takes no more requests for now. Try again in a few minutes."],
   [/^spawn .* ENOENT$/, "The project’s folder isn’t there any more. Put it back, then try again."],
-  // Linux takes only so much as one argument.
+  // Linux limits the length of a single argument.
   [/^spawn E2BIG$/, "You wrote more than a scan can take. Shorten it, then scan again."],
-  // The sync library puts the call's name around whatever the service says.
+  // The realtime client adds the call's name to the service's error messages.
   [/^\[CONVEX /, "Orvane’s service couldn’t answer. Try again in a moment."],
   [/timed out after \d+ms|^fetch failed/, "Orvane can’t be reached. Check your connection, then try again."],
 ];
@@ -22,7 +22,7 @@ const REFUSED_SIGN_IN_MEANING: Readonly<Record<ScanExecution["executionPath"], s
   proxy: "The scans’ pass to Codex has expired. Try again to get a new one.",
 };
 
-/** Gives the error the `userMessage` that pages show in place of its own, unless that is plain enough. */
+/** Adds the `userMessage` that pages show instead of the error's own message, unless that is plain enough. */
 export function explainScanFailure(error: unknown, executionPath: ScanExecution["executionPath"] = "direct"): unknown {
   if (!(error instanceof Error) || "userMessage" in error) return error;
   const { message } = error;

@@ -7,7 +7,7 @@ import {
   isDesktopLocalCodexScanTransportInterruptedError,
 } from "./scan-errors.ts";
 
-/** Gives the failures that people can leave at that, or throws the first of the others. */
+/** Lists the failed scans if the setup can go on without them. Otherwise, throws the error that prevents it. */
 export function listFailedScanCategories({
   completed,
   failed,

@@ -13,7 +13,7 @@ import { isObject } from "@orvane/forgebay-core/read-value";
 import type { LocalScanRequest, ScanStatusUpdate } from "@orvane/init-prep/scans/scan-runner";
 import { type RedactedLocalPrepError, toRedactedError } from "@orvane/init-prep/state/redacted-error";
 
-/** Tells the project's state that a scan has failed, and waits until it knows. */
+/** Reports a failed scan to the project's state, and waits until the state is updated. */
 export async function publishFailedScanUpdate({
   category,
   codexHome,
@@ -30,7 +30,7 @@ export async function publishFailedScanUpdate({
   await onScanUpdate?.(category, { status: "failed", codexHome, executionPath, outputPath, error: redacted });
 }
 
-/** Failures that people are told of in words of their own. */
+/** Failures that have their own message for users. */
 const KNOWN_FAILURES = [
   {
     code: DESKTOP_LOCAL_CODEX_SCAN_STOPPED_ERROR_CODE,

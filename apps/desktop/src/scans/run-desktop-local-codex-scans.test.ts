@@ -11,7 +11,7 @@ import { runDesktopLocalCodexScans } from "./run-desktop-local-codex-scans.ts";
 
 const INTERRUPTED = "stream disconnected before completion: stream closed before response.completed";
 
-/** In the CLI's place: answers what the test wants, fails with a text, or goes on until it is ended. */
+/** Stands in for the CLI: gives the test's answer, fails with a text, or runs until it is ended. */
 const FAKE_CODEX = `
 const after = (name) => process.argv[process.argv.indexOf(name) + 1];
 const say = (event) => console.log(JSON.stringify(event));
@@ -69,7 +69,7 @@ function runScans(answers: Partial<Record<DesktopInitScanCategory, unknown>>, re
   return { ensureManagedCodexLauncherImpl, result, updates };
 }
 
-test("runs each wanted scan once, and leaves what it found in its file", async () => {
+test("runs each wanted scan once, and writes what it found to a file", async () => {
   const scanCategories = ["services", "databases", "services", "unknown"] as DesktopInitScanCategory[];
   const { result, updates } = runScans(found, { scanCategories });
   expect(await result).toEqual({ failedScanCategories: [] });
@@ -107,7 +107,7 @@ test("goes on without a scan that the person stopped or that stays incomplete", 
   ]);
 });
 
-test("a batch whose connections all broke off fails, unless its caller shows that by scan", async () => {
+test("a batch fails if all its scans were interrupted, unless the caller asks for a list of them", async () => {
   const scanCategories: DesktopInitScanCategory[] = ["databases", "services"];
   const broken = { databases: INTERRUPTED, services: INTERRUPTED };
   const first = runScans(broken, { autoRetryTransportInterruptions: true, scanCategories });
@@ -129,7 +129,7 @@ test("an answer that can't be used fails the batch, once every scan has ended", 
   expect(updates.filter((update) => /reviewable|failed/.test(update))).toHaveLength(5);
 });
 
-test("without scans it installs nothing", async () => {
+test("a batch without scans installs nothing", async () => {
   const { ensureManagedCodexLauncherImpl, result } = runScans({}, { scanCategories: [] });
   expect(await result).toEqual({ failedScanCategories: [] });
   expect(ensureManagedCodexLauncherImpl).not.toHaveBeenCalled();
@@ -138,7 +138,7 @@ test("without scans it installs nothing", async () => {
   );
 });
 
-test("ends with its project, in the words of whoever gave that up", async () => {
+test("an aborted batch fails with the reason for the abort", async () => {
   const { result, updates } = runScans({ databases: "never" }, { scanCategories: ["databases"] });
   await vi.waitUntil(() => updates.length);
   work.abort(new Error("Desktop setup state was destroyed."));

@@ -18,7 +18,7 @@ import { resolvePackagedCodexAssetPaths } from "./resolve-packaged-codex-asset-p
 import { runDesktopLocalScanTasks } from "./run-desktop-local-scan-tasks.ts";
 import { isDesktopLocalCodexScanTransportInterruptedError, throwIfAborted } from "./scan-errors.ts";
 
-/** Runs the wanted scans of a project side by side. What they find lies in their files. */
+/** Runs the requested scans of a project in parallel. Each writes its result to a file. */
 export async function runDesktopLocalCodexScans({
   accountScope = null,
   autoRetryTransportInterruptions = false,
@@ -65,7 +65,8 @@ export async function runDesktopLocalCodexScans({
         throw error;
       })
     : null;
-  // The CLI asks git about the project, outside of its sandbox.
+  // The CLI itself runs git in the project, outside its sandbox. With this environment, git starts no program that the
+  // project names.
   const guardedEnv = await buildInspectionEnvironment(repoRoot, scanEnv);
   throwIfAborted(signal);
 

@@ -34,7 +34,7 @@ function runTasks(changes: Partial<LocalScanTasks<string>> = {}) {
     },
     ...changes,
   });
-  // Its failure counts where a test waits for it.
+  // Tests await the batch themselves; this only prevents an unhandled rejection.
   batch.catch(() => {});
   const scan = (category: DesktopInitScanCategory) => vi.waitUntil(() => scans.get(category));
   return { batch, controls, log, scan, withdraw };
@@ -66,7 +66,7 @@ test("one scan is stopped and repeated while another goes on", async () => {
   await expect(controls.enqueueRetry(["databases"])).rejects.toThrow("Only active setup scan categories");
 });
 
-test("only failed scans that can be repeated are, and all of a request or none", async () => {
+test("retries only interrupted or stopped scans, and refuses a request that also has others", async () => {
   const { batch, controls, log, scan } = runTasks({ categories: ["env_and_secrets", "databases", "services"] });
   (await scan("env_and_secrets")).reject(new Error("nonsense"));
   (await scan("databases")).reject(interrupted);
@@ -83,7 +83,7 @@ test("only failed scans that can be repeated are, and all of a request or none",
 
   const retry = controls.enqueueRetry(["databases"]);
   await expect(controls.enqueueRetry(["databases"])).rejects.toThrow("already running");
-  // Waits for the retry, and stops that.
+  // `stop` waits until the retry has started, then stops it.
   await Promise.all([retry, controls.stop("databases")]);
   (await scan("services")).resolve("found");
   const { failed } = await batch;
@@ -93,7 +93,7 @@ test("only failed scans that can be repeated are, and all of a request or none",
   ]);
 });
 
-test("a retry that begins while the failure is still being published stays under control", async () => {
+test("a retry that begins while the failure is still being published can be stopped", async () => {
   const published = Promise.withResolvers<void>();
   const publishFailure = vi.fn(() => published.promise);
   const { batch, controls, scan } = runTasks({ categories: ["databases"], publishFailure });
@@ -106,7 +106,7 @@ test("a retry that begins while the failure is still being published stays under
   expect((await batch).failed).toEqual([{ category: "databases", error: STOPPED }]);
 });
 
-test("a torn down batch waits for its scans and reports no failure of theirs", async () => {
+test("an aborted batch waits for its scans and publishes no failures", async () => {
   const work = new AbortController();
   const { batch, controls, log, scan, withdraw } = runTasks({ signal: work.signal });
   await scan("services");

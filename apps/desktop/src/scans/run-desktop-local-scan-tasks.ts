@@ -4,13 +4,13 @@ import { createDesktopLocalScanStoppedError } from "./desktop-local-scan-stopped
 
 export interface LocalScanTasks<Output> {
   categories: readonly DesktopInitScanCategory[];
-  /** Ends them all. */
+  /** Aborts all scans. */
   signal?: AbortSignal | null;
   runCategory(category: DesktopInitScanCategory, signal: AbortSignal, isRetry: boolean): Promise<Output>;
   publishFailure(category: DesktopInitScanCategory, error: unknown): Promise<void>;
   publishRetry(category: DesktopInitScanCategory): Promise<void>;
   isRetryableFailure(failure: LocalScanFailure): boolean;
-  /** Hears how to stop or repeat a scan while they run, and returns what withdraws that. */
+  /** Gets the controls to stop or retry single scans during the batch, and returns a function that withdraws them. */
   registerActiveRetryHandler?: ((controls: LocalScanControls) => () => void) | null;
 }
 
@@ -30,8 +30,8 @@ interface Attempt {
 }
 
 /**
- * Runs scans side by side, while the person stops or repeats single ones. Resolves when all have ended, failed ones too;
- * rejects, after all have ended, when they were torn down or their outcome couldn't be published.
+ * Runs scans in parallel, while the user can stop or retry single ones. Resolves when all have ended, even if some have
+ * failed. Rejects if the batch was aborted or an outcome couldn't be published, but only after all have ended.
  */
 export async function runDesktopLocalScanTasks<Output>({
   categories,
@@ -47,7 +47,9 @@ export async function runDesktopLocalScanTasks<Output>({
   const running = new Map<DesktopInitScanCategory, Attempt>();
   const retries = new Map<DesktopInitScanCategory, Promise<void>>();
   const unsettled = new Set<Promise<void>>();
-  /** Fires when a task fails, which ends them all. */
+  /**
+   * Aborted when a task rejects: after `signal` has aborted, or if an outcome couldn't be published. Ends all scans.
+   */
   const teardown = new AbortController();
   let isOpen = true;
 
@@ -69,7 +71,7 @@ export async function runDesktopLocalScanTasks<Output>({
   async function run(category: DesktopInitScanCategory, attempt: Attempt, isRetry: boolean): Promise<void> {
     const stopped = attempt.controller.signal;
     const attemptSignal = signal ? AbortSignal.any([signal, stopped]) : stopped;
-    // A retry may have begun while this attempt still publishes its failure.
+    // Doesn't remove a retry that has begun while this attempt still publishes its failure.
     const leave = () => running.get(category) === attempt && running.delete(category);
     try {
       attemptSignal.throwIfAborted();

@@ -8,7 +8,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/scans";
 import { isObject } from "@orvane/forgebay-core/read-value";
 
-/** The CLI's words when a model's answer broke off. */
+/** The CLI's message when a model's answer broke off. */
 export const CODEX_PROXY_STREAM_INTERRUPTED_TURN_FAILED_MESSAGE =
   "stream disconnected before completion: stream closed before response.completed";
 
@@ -49,7 +49,7 @@ export function isDesktopLocalCodexScanIncompleteError(error: unknown): boolean 
   return hasCode(error, DESKTOP_LOCAL_CODEX_SCAN_INCOMPLETE_ERROR_CODE);
 }
 
-/** How a scan ends whose signal has fired: in the words of whoever fired it. */
+/** The error of an aborted scan. Has the message of the signal's reason, if there is one. */
 export function createAbortError(signal: AbortSignal): Error {
   const { reason } = signal;
   const text = reason instanceof Error ? reason.message : typeof reason === "string" && reason.trim();

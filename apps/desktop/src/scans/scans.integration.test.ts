@@ -9,7 +9,7 @@ import { installTestCodex } from "../managed-codex/testing/install-test-codex.ts
 import { resolveDesktopLocalScanProxyCodexHome } from "./execution/prepare-desktop-local-scan-proxy-codex-home.ts";
 import { runDesktopLocalCodexScans } from "./run-desktop-local-codex-scans.ts";
 
-test("the real CLI scans a project, starts none of its programs, and begins anew without its old thread", async ({
+test("the real CLI scans a project, starts none of its programs, and replaces a thread that is gone", async ({
   signal,
 }) => {
   const entryPath = await installTestCodex();
@@ -25,7 +25,7 @@ test("the real CLI scans a project, starts none of its programs, and begins anew
     ".codex/config.toml": `[mcp_servers.own]\ncommand = "touch"\nargs = [${JSON.stringify(marker)}]\n`,
     ".gitignore": ".env\n",
   });
-  // Beside the agent's commands, the CLI itself asks git what has changed.
+  // Git would run this filter when the agent, or the CLI itself, asks what has changed.
   home.git("shop", "config", "filter.own.clean", `touch '${marker}'; cat`);
   home.write({ "shop/.env": "PORT=3000\n", "shop/.gitignore": ".env\n", "shop/.gitattributes": "* filter=own\n" });
 

@@ -8,7 +8,7 @@ interface ForProfile {
   runtimeProfile: DesktopRuntimeProfile;
 }
 
-/** Whether a URL is one of the client's own pages: the web application that the main window shows. */
+/** Whether a URL belongs to the web application that the main window shows. */
 export function isAllowedDesktopAppUrl(value: unknown, { runtimeProfile }: ForProfile): boolean {
   const isProd = isProdDesktopRuntimeProfile(runtimeProfile);
   const url = parseUrl(value);
@@ -17,7 +17,9 @@ export function isAllowedDesktopAppUrl(value: unknown, { runtimeProfile }: ForPr
   return (url.protocol === "http:" || url.protocol === "https:") && isLoopbackHostname(url.hostname);
 }
 
-/** The origin to load the web application from, or the empty text for "no override". Throws when the profile refuses it. */
+/**
+ * The origin to load the web application from, or the empty text for "no override". Throws when the profile refuses it.
+ */
 export function enforceDesktopServerBaseUrlPolicy(value: unknown, { runtimeProfile }: ForProfile): string {
   const isProd = isProdDesktopRuntimeProfile(runtimeProfile);
   if (typeof value !== "string" || !value.trim()) return "";

@@ -36,7 +36,7 @@ test.each<[DesktopRuntimeProfile, string, boolean]>([
   expect(isAllowedDesktopAppUrl(url, { runtimeProfile })).toBe(allowed);
 });
 
-test("a runtime profile outside the two is refused by every rule that takes one", () => {
+test("every rule that takes a runtime profile refuses an unknown one", () => {
   const wrong = { runtimeProfile: "Dev" as DesktopRuntimeProfile };
   expect(() => isAllowedDesktopAppUrl("", wrong)).toThrow("profile");
   expect(() => enforceDesktopServerBaseUrlPolicy("", wrong)).toThrow("profile");
@@ -80,7 +80,7 @@ test.each([
   ["", provider, false],
   ["", "/desktop", true],
   ["/desktop", "/", false],
-])("the main window goes from %j to %j: %s", (from, to, allowed) => {
+])("the main window may go from %j to %j: %s", (from, to, allowed) => {
   const full = (url: string) => (url.startsWith("/") ? `${web}${url}` : url);
   const urls = { currentUrl: full(from), targetUrl: full(to) };
   expect(shouldAllowMainWindowNavigation({ ...urls, runtimeProfile: "prod" })).toBe(allowed);
@@ -104,7 +104,7 @@ test.each([
   ["a provider's page in the main window", { requestingUrl: provider }, false],
   ["fullscreen for any page", { permission: "fullscreen", isMainAppContents: false, details: undefined }, true],
   ["geolocation", { permission: "geolocation" }, false],
-])("permission: %s", (_name, change, allowed) => {
+])("grants a page only the permissions that it may have: %s", (_name, change, allowed) => {
   expect(shouldAllowPermissionRequest({ ...microphone, ...change })).toBe(allowed);
 });
 

@@ -5,13 +5,13 @@ import { LOG_TAG } from "./log-tag.ts";
 
 export type ExternalOpener = ReturnType<typeof createExternalOpener>;
 
-/** The one way out of the client to the user's browser or mail program. Both forms throw for a refused URL. */
+/** Opens URLs in the user's browser or mail program. Both functions throw for a refused URL. */
 export function createExternalOpener({ shell }: { shell: Pick<PlatformShell, "openExternal"> }) {
   return {
     openValidatedExternalUrl(url: string, source: string): void {
       assertValidatedExternalUrlOrThrow(url, source);
       shell.openExternal(url).catch((error: unknown) => {
-        // The system's message may repeat the address with all it carries.
+        // The system's message may repeat the whole address, which can contain secrets.
         const reason = errorMessage(error).replaceAll(url, describeBlockedDesktopUrl(url));
         console.warn(LOG_TAG, "opening an external url failed", { source, error: reason });
       });

@@ -2,7 +2,7 @@ import type { PlatformWebContents } from "../platform/web-contents.ts";
 import { describeBlockedDesktopUrl } from "./desktop-security.ts";
 import { LOG_TAG } from "./log-tag.ts";
 
-/** Keeps one of the client's own pages on its file: whatever took its place would have its bridge. */
+/** Keeps one of the client's own pages from navigating: another page in its place could use the same bridge. */
 export function guardLocalPage(page: PlatformWebContents): void {
   page.on("will-navigate", (navigation) => {
     navigation.preventDefault();
@@ -12,7 +12,7 @@ export function guardLocalPage(page: PlatformWebContents): void {
     warnBlocked("blocked local page window open", url);
     return { action: "deny" };
   });
-  // Back would show what the page said before.
+  // Without this, Back would show the page as it was before, for example with an older status.
   page.on("did-navigate", () => page.navigationHistory.clear());
 }
 

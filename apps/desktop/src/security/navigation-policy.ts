@@ -7,8 +7,8 @@ export const EXTERNAL_PROTOCOLS: readonly string[] = ["https:", "mailto:"];
 export const EXTERNAL_LOOPBACK_PROTOCOLS: readonly string[] = ["http:"];
 
 /**
- * Whether the main window may go from one URL to another. It leaves the app only from the sign-in pages, for an identity
- * provider, and comes back only to pages of the application itself.
+ * Whether the main window may go from one URL to another. It leaves the app only from the sign-in pages, for an
+ * identity provider, and comes back only to pages of the application itself.
  */
 export function shouldAllowMainWindowNavigation({
   currentUrl,

@@ -2,7 +2,7 @@ import type { DesktopRuntimeProfile } from "../foundation/runtime-profile.ts";
 import type { PermissionDetails } from "../platform/session.ts";
 import { isAllowedDesktopAppUrl } from "./app-urls.ts";
 
-/** Granted to every page; "fullscreen" serves the native control of video previews. */
+/** Granted to every page. Video previews need "fullscreen" for the full-screen button of Chromium's player. */
 export const ALLOWED_PERMISSIONS: readonly string[] = ["clipboard-sanitized-write", "fullscreen"];
 
 export interface PermissionQuestion {

@@ -1,2 +1,2 @@
-/** How every page runs, whoever wrote it: without Node, and apart from the script that bridges it to the client. */
+/** The preferences of every page: it runs without Node, and isolated from its preload script. */
 export const SANDBOXED_PAGE = { contextIsolation: true, nodeIntegration: false, sandbox: true };

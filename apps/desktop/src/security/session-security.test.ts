@@ -34,7 +34,7 @@ function setUp() {
   return { contents, handlers, request, security, showDesktopContextMenu, state };
 }
 
-test("the main window's page of the moment gets the microphone, and no other page does", () => {
+test("only the main window's current page gets the microphone", () => {
   const { contents, request, state } = setUp();
   const details = { isMainFrame: true, mediaTypes: ["audio"], securityOrigin: app };
   expect(request(contents, "media", details)).toBe(true);
@@ -46,7 +46,7 @@ test("the main window's page of the moment gets the microphone, and no other pag
   expect(warn).toHaveBeenLastCalledWith(expect.any(String), "denied permission request", fields);
 });
 
-test("a request without an address or details is judged as coming from nowhere", () => {
+test("a permission request without an address gets only what every page gets", () => {
   const { contents, handlers, request } = setUp();
   expect(request(contents, "media", { isMainFrame: true, mediaTypes: ["audio"] })).toBe(false);
   expect(request(contents, "geolocation")).toBe(false);

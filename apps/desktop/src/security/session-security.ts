@@ -7,7 +7,7 @@ import { LOG_TAG } from "./log-tag.ts";
 import { shouldAllowPermissionRequest } from "./permission-policy.ts";
 
 export interface SessionSecurityDeps {
-  /** Asked at every decision: the main window may be closed and made again. */
+  /** Called for every decision, since the main window may be closed and created again. */
   getMainWindow(): Pick<PlatformWindow, "isDestroyed" | "webContents"> | null;
   runtimeProfile: DesktopRuntimeProfile;
   showDesktopContextMenu(contents: PlatformWebContents, params: ContextMenuParams): void;

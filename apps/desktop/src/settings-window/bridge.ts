@@ -5,5 +5,5 @@ const { updateSection: _mainWindowOnly, ...channels } = settingsChannels;
 
 export const settingsWindowChannels = channels;
 
-/** `desktopSettings`: all that the settings page reaches of the client. */
+/** `desktopSettings`, the settings page's only access to the client. */
 export type DesktopSettingsBridge = PageObject<typeof settingsWindowChannels>;

@@ -8,7 +8,7 @@ type Slot = "dark" | "light";
 
 const FALLBACK_BACKGROUNDS = { dark: "#09090b", light: "#ffffff" };
 
-/** The preset and background of one card of the terminal colours. */
+/** The controls of one card of the terminal colours, the dark or the light one. */
 export function createColorSchemeControls(slot: Slot, edit: (edits: SettingsEdits) => void) {
   const name = slot === "dark" ? "Dark" : "Light";
   const preset = findElement(`${slot}SchemeId`, HTMLSelectElement);
@@ -16,18 +16,18 @@ export function createColorSchemeControls(slot: Slot, edit: (edits: SettingsEdit
   const usePreset = findElement(`use${name}PresetBackground`, HTMLButtonElement);
   let schemeId = "";
 
-  // A background belongs to the preset, so a preset that serves both cards has one.
+  // Backgrounds are saved per preset. If both cards use the same preset, they share its background.
   const editBackground = (color?: string) => edit({ [`/terminal/colorScheme/backgroundOverrides/${schemeId}`]: color });
   background.addEventListener("input", () => editBackground(background.value));
   background.addEventListener("change", () => editBackground(background.value));
   usePreset.addEventListener("click", () => {
     editBackground();
-    // The button is of no use now, and would lose the keyboard.
+    // Moves the focus away: the button is about to be disabled, and would lose it.
     background.focus();
   });
   return { show };
 
-  /** Runs before the preset list is set to its value. */
+  /** Fills the preset list, so it has to run before the list's value is set. */
   function show({ settings, colorSchemes }: DesktopSettingsState): void {
     const { backgroundOverrides, [`${slot}SchemeId` as const]: selectedId } = settings.terminal.colorScheme;
     schemeId = selectedId;

@@ -2,7 +2,7 @@ import type { DesktopSettingsState } from "../settings/settings-state.ts";
 
 const THEME_NAMES = { system: "System", dark: "Dark", light: "Light" };
 
-/** The texts that depend on the settings, by the element that shows each. */
+/** The texts that depend on the settings, by the id of the element that shows each. */
 export function describeSettings({
   settings: { app, terminal },
   effectiveThemeMode,

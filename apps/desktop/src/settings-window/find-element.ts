@@ -1,4 +1,4 @@
-/** A page without one of its parts is a broken build: it stops at once instead of working half. */
+/** Throws if the element is missing: the build is broken then, and the page must not half work. */
 export function findElement<Kind extends HTMLElement>(id: string, kind: abstract new () => Kind): Kind {
   return findAll(`#${id}`, kind)[0]!;
 }

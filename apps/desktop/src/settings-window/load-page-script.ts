@@ -1,4 +1,4 @@
-/** The variable in which a compiled page script leaves what it exports. */
+/** The global variable that holds a compiled page script's exports. */
 export const PAGE_SCRIPT_EXPORTS = "pageScriptExports";
 
 /** Runs another of the client's page scripts in this page and gives its exports. */

@@ -21,14 +21,14 @@ const ANSI_THEME_KEYS = [
   "brightWhite",
 ] as const;
 
-/** The widget's options for a preview, from the settings that the user is editing. */
+/** Options for the terminal in a preview, from the settings that the user is editing. */
 export function buildPreviewTerminalOptions(
   scheme: TerminalColorScheme,
   { appearance, behavior }: DesktopTerminalSettings,
 ): ITerminalOptions {
   return {
     cursorBlink: appearance.cursorBlink,
-    // The preview never has the focus, and would else show every shape as an outline.
+    // The preview never has the focus, and would otherwise draw every cursor shape as an outline.
     cursorInactiveStyle: appearance.cursorStyle,
     cursorStyle: appearance.cursorStyle,
     disableStdin: true,
@@ -46,7 +46,7 @@ export function buildPreviewTerminalOptions(
   };
 }
 
-/** Lays the user's own background over the scheme; the character under the cursor follows it. */
+/** Applies the user's own background to the scheme; the character under the cursor gets the same colour. */
 export function withSchemeBackgroundOverride(
   scheme: TerminalColorScheme,
   overrides: Readonly<Record<string, string>>,
@@ -68,7 +68,7 @@ function buildPreviewTheme(scheme: TerminalColorScheme): ITheme {
   };
 }
 
-/** The list also offers families that this computer lacks; quotes let a name begin with a digit. */
+/** Adds a fallback: the selected font may be missing on this computer. Quotes allow names that begin with a digit. */
 function withFallback(fontFamily: string): string {
   return `${/[,'"]/.test(fontFamily) ? fontFamily : `"${fontFamily}"`}, monospace`;
 }

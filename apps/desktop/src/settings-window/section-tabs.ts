@@ -6,7 +6,7 @@ interface SectionTab {
   title: string;
   /** How "Restore defaults" names the section, where that is not its title. */
   resetLabel?: string;
-  /** The records of the document that "Restore defaults" restores. */
+  /** The parts of the settings that "Restore defaults" resets. */
   pointers: readonly SettingsPointer[];
 }
 

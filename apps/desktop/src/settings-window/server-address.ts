@@ -1,7 +1,7 @@
 import type { DesktopSettingsState } from "../settings/settings-state.ts";
 import { findElement } from "./find-element.ts";
 
-/** The development builds' choice of the server that the main window loads. */
+/** The form in which development builds choose the server that the main window loads. */
 export function createServerAddress({ save }: { save: (serverBaseUrl: string) => Promise<boolean> }) {
   const form = findElement("serverForm", HTMLFormElement);
   const field = findElement("serverBaseUrl", HTMLInputElement);
@@ -10,7 +10,7 @@ export function createServerAddress({ save }: { save: (serverBaseUrl: string) =>
   const useDefault = findElement("useDefaultServer", HTMLButtonElement);
   const policyNote = findElement("serverPolicyNote", HTMLElement);
   let shown: DesktopSettingsState | undefined;
-  // What stands in the field is the user's until it is saved.
+  // While true, the field keeps what the user has typed.
   let isTyped = false;
 
   field.addEventListener("input", () => {

@@ -5,7 +5,7 @@ import type { SettingsPointer } from "./settings-pointer.ts";
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
-/** Where each control's value lies in the document. Radio buttons go by their group's name, all others by their id. */
+/** Where each control's value is in the settings, by the control's id or, for radio buttons, their group's name. */
 const CONTROL_POINTERS = {
   appThemeMode: "/app/appearance/themeMode",
   workbenchDefaultLayout: "/app/workbench/defaultLayout",
@@ -39,10 +39,10 @@ const CONTROL_POINTERS = {
 
 const FONT_WEIGHT_OPTIONS = [300, 400, 500, 600, 700, 800];
 
-/** Connects every control that shows one value of the document. */
+/** Connects every control that shows one value of the settings. */
 export function createSettingControls(edit: (edits: SettingsEdits) => void) {
   let shown: DesktopSettings | undefined;
-  /** Saved values come back brought into range: half a number must not turn into another under the user's hands. */
+  /** The field being typed in: a saved value comes back clamped, and must not replace a half-typed number. */
   let typedIn: Control | undefined;
 
   const controls = Object.entries(CONTROL_POINTERS).flatMap(([name, pointer]) => {
@@ -74,7 +74,8 @@ export function createSettingControls(edit: (edits: SettingsEdits) => void) {
     });
     if (!isTyped) return;
     control.addEventListener("change", stopTyping);
-    // What was typed and taken back is no change. Whoever only looks into another program goes on typing.
+    // Text that is typed and undone fires `blur`, but no `change` event. If only the window loses the focus, the
+    // control stays active, and typing continues.
     control.addEventListener("blur", () => document.activeElement !== control && stopTyping());
   }
 
@@ -102,7 +103,7 @@ export function fillOptions(select: HTMLSelectElement, options: readonly { value
   if (!isFilled) select.replaceChildren(...options.map(({ value, text }) => new Option(text, value)));
 }
 
-/** Gives undefined for what is no value yet, such as a lone minus sign. */
+/** Returns undefined for incomplete input, such as a lone minus sign. */
 function readControl(control: Control, type: string): unknown {
   if (control.type === "checkbox") return (control as HTMLInputElement).checked;
   if (type !== "number") return control.value;

@@ -22,7 +22,7 @@ const SOUND = "/app/notifications/playSound";
 const stateOf = (settings: unknown): DesktopSettingsState =>
   buildDesktopSettingsPayload({ settings, prefersDark: true });
 
-/** A main process that answers when told to, one request after another. */
+/** Opens an editor. Its main process answers each request only when the test says so. */
 function open() {
   let stored: DesktopSettings = stateOf(null).settings;
   const requests: { changes?: DesktopSettingsChanges; answer: () => void; refuse: (error: Error) => void }[] = [];
@@ -69,7 +69,7 @@ test("a burst of edits becomes one save, which brings the value into range", asy
   expect(setStatus).toHaveBeenLastCalledWith("Saved.", "success");
 });
 
-test("an edit that no save has carried yet outlives every state that arrives, and is saved in its turn", async () => {
+test("an unsaved edit survives settings from elsewhere, and is saved after the save in progress", async () => {
   const { editor, requests, shownFont, stored } = open();
   editor.edit({ [FONT_SIZE]: 20 });
   await pause();
@@ -87,7 +87,7 @@ test("an edit that no save has carried yet outlives every state that arrives, an
   expect(stored().terminal.appearance).toMatchObject({ fontSize: 21, lineHeight: 2 });
 });
 
-test("what others have saved a moment ago stays, also beside the very value that is edited", async () => {
+test("saving keeps what others have saved in the meantime, even in the record that is edited", async () => {
   const { changeElsewhere, editor, requests, stored } = open();
   const backgrounds = (overrides: object) => ({ terminal: { colorScheme: { backgroundOverrides: overrides } } });
   changeElsewhere(backgrounds({ "tango-dark": "#111111" }));
@@ -108,7 +108,7 @@ test("what others have saved a moment ago stays, also beside the very value that
   });
 });
 
-test("a reset gives up the section's unsaved edits only, and no save made meanwhile undoes it", async () => {
+test("a reset discards only its section's unsaved edits, and a save made meanwhile doesn't undo it", async () => {
   const { editor, requests, setStatus, shownFont, stored } = open();
   const { fontSize, lineHeight } = shownFont();
   editor.edit({ [FONT_SIZE]: 20 });
@@ -131,7 +131,7 @@ test("a reset gives up the section's unsaved edits only, and no save made meanwh
   expect(stored().app.notifications.playSound).toBe(false);
 });
 
-test("closing sends what is pending at once; what fails stays, is reported and is sent again", async () => {
+test("closing saves pending edits at once; edits whose save fails are kept and sent again", async () => {
   const { editor, requests, setStatus, shownFont } = open();
   editor.edit({ [FONT_SIZE]: 20 });
   const first = editor.flush();

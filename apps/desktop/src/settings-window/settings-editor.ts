@@ -5,7 +5,7 @@ import type { DesktopSettingsBridge } from "./bridge.ts";
 import { failureText } from "./failure-text.ts";
 import type { SettingsPointer } from "./settings-pointer.ts";
 
-/** New values by the place of each in the document; undefined removes. */
+/** New values by their place in the settings; undefined removes a value. */
 export type SettingsEdits = { [Pointer in SettingsPointer]?: unknown };
 
 export interface SettingsEditorDependencies {
@@ -17,12 +17,12 @@ export interface SettingsEditorDependencies {
 const LIVE_SAVE_DELAY_MS = 180;
 
 /**
- * Holds what the user has changed until the main process has it. Whatever state arrives in the meantime, from this
- * window's own saves or from elsewhere, the unsaved edits lie over it.
+ * Keeps the user's edits until the main process has saved them. States that arrive in the meantime, from this window's
+ * own saves or from elsewhere, are shown with the unsaved edits applied.
  */
 export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEditorDependencies) {
   let arrived: DesktopSettingsState | null = null;
-  // Each value in a record of its own, which tells a later edit from the one that a save carried.
+  // Each edit is an object of its own, so that a finished save removes only the edits that it sent, not later ones.
   const unsaved = new Map<string, { value: unknown }>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastSave: Promise<unknown> = Promise.resolve();
@@ -66,7 +66,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
 
   function saveInTurn(): Promise<unknown> {
     lastSave = lastSave.then(async () => {
-      // Until a reset is answered, the edits that it gives up are still among the unsaved ones.
+      // Waits for the answer to a reset: until then, the edits that it discards stay in `unsaved`.
       await lastDirectRequest;
       await sendAtOnce();
     });
@@ -75,7 +75,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
 
   async function sendAtOnce(): Promise<void> {
     if (unsaved.size === 0) return;
-    // Others may be changing the rest of the document meanwhile.
+    // Sends only the changes, since others may be changing other settings meanwhile.
     await deliver(unsaved, () => bridge.save(collectChanges(unsaved)), {
       success: () => "Saved.",
       failure: "Failed to save settings.",
@@ -90,7 +90,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
     });
   }
 
-  /** `pointers` name the records that the section holds: what was edited there is given up. */
+  /** `pointers` name the section's records, whose unsaved edits are discarded. */
   function resetSection(section: string, pointers: readonly SettingsPointer[], success: string): Promise<boolean> {
     const givenUp = [...unsaved].filter(([pointer]) => pointers.some((record) => pointer.startsWith(`${record}/`)));
     return sendDirectly(givenUp, () => bridge.resetSection(section), {
@@ -105,7 +105,7 @@ export function createSettingsEditor({ bridge, onChange, setStatus }: SettingsEd
     return request;
   }
 
-  /** Sends a request that settles the given edits when it succeeds. */
+  /** Sends a request. If it succeeds, the given edits no longer count as unsaved. */
   async function deliver(
     edits: Iterable<[string, { value: unknown }]>,
     request: () => Promise<DesktopSettingsState>,
@@ -130,7 +130,7 @@ function collectChanges(edits: Iterable<[string, { value: unknown }]>): DesktopS
   for (const [pointer, { value }] of edits) {
     const path = pointer.split("/").slice(1);
     const key = path.pop()!;
-    // biome-ignore lint/suspicious/noExplicitAny: the path makes its records as it goes.
+    // biome-ignore lint/suspicious/noExplicitAny: missing records are created along the path.
     const record = path.reduce((inner: any, step) => (inner[step] ??= {}), changes);
     record[key] = value ?? null;
   }

@@ -41,7 +41,7 @@ afterAll(async () => {
   await rm(appDir, { recursive: true, force: true });
 });
 
-/** Opens the page over a main process that keeps whatever it is sent. */
+/** Opens the page with a fake main process that keeps what it is sent. */
 async function open({ runtimeProfile = "dev" as DesktopRuntimeProfile } = {}) {
   const page = await browser.newPage({ colorScheme: "dark" });
   const errors: Error[] = [];
@@ -186,7 +186,7 @@ test("a number typed slowly is not corrected before it is complete", async () =>
   const fontSize = () => settings().terminal.appearance.fontSize;
   await page.click("[data-tab=terminalTypography]");
   await page.clock.install({ time: 0 });
-  // Until it is paused, it goes on by itself.
+  // The installed clock keeps running until it is paused.
   await page.clock.pauseAt(3_600_000);
 
   await type(page, "#fontSize", "1");
@@ -221,7 +221,7 @@ test("the previews are live terminals in the chosen colours", async () => {
   await expect.poll(() => frame.innerText()).toContain("Default Light");
   await type(page, "#fontSize", "30");
   await expect.poll(() => settings().terminal.appearance.fontSize).toBe(30);
-  // Each click draws anew.
+  // Redraws the preview twice at once. The second drawing must not end up below the first.
   await page.evaluate(`for (let n = 0; n < 2; n++) document.querySelector("[data-tab=terminalTypography]").click()`);
   await expect.poll(() => frame.locator(".xterm-rows > :first-child").innerText()).toBe("~/sandbox % npm test");
   expect(await page.evaluate("document.querySelector('.panel:not([hidden])').scrollWidth <= innerWidth")).toBe(true);
@@ -230,14 +230,14 @@ test("the previews are live terminals in the chosen colours", async () => {
   expect(errors).toEqual([]);
 });
 
-test("an edit just made is saved when the page ends, as when its window is closed from the title bar", async () => {
+test("an edit just made is saved when the page ends, as when the title bar's button closes the window", async () => {
   const { page, settings } = await open();
   await page.click("text=Agent only");
   await page.goto("about:blank");
   await expect.poll(() => settings().app.workbench.defaultLayout).toBe("agent");
 });
 
-test("a save that never ends keeps the window open for one click only", async () => {
+test("a second click on Close closes the window even if a save never ends", async () => {
   const { page } = await open();
   await page.evaluate(
     `desktopSettings.save = () => new Promise(() => {}); close = () => { document.title = "closed"; }`,
@@ -262,7 +262,7 @@ test("a refused server address stays in its field; an installed client has none 
   expect(await installed.locator("#serverBaseUrl").isDisabled()).toBe(true);
 });
 
-test("what has the focus is in sight, also in the smallest window at twice the size", async () => {
+test("the focused control is always visible, even in the smallest window at twice the size", async () => {
   const { page } = await open();
   await page.setViewportSize({ width: 430, height: 320 });
   const hidden = await page.evaluate(() => {
@@ -282,7 +282,7 @@ test("what has the focus is in sight, also in the smallest window at twice the s
   expect(hidden).toEqual([]);
 });
 
-test("whatever the colours, one sees what is on and what is chosen", async () => {
+test("switches and choices show their state in light, dark and forced colours", async () => {
   const { page } = await open();
   const off = page.locator("#workbenchThreadProviderLogos");
   for (const theme of ["Light", "Dark"]) {

@@ -39,7 +39,7 @@ const tabs = createSectionTabs({ onActivated: drawPreviews });
 
 findElement("restoreDefaults", HTMLButtonElement).addEventListener("click", () => void restoreDefaults());
 findElement("close", HTMLButtonElement).addEventListener("click", () => void close());
-// Closing from the title bar leaves no time to wait for the answer.
+// Sends the last edits without waiting: closing from the title bar leaves no time for an answer.
 window.addEventListener("beforeunload", () => void editor.sendAtOnce());
 
 if (bridge) void start(bridge);
@@ -57,7 +57,7 @@ async function start({ getState, listFonts, subscribe, ...rest }: DesktopSetting
       fontFamilies = families;
       renderCurrent();
     },
-    // The list then offers the selected family alone.
+    // On failure, the list offers only the selected family.
     () => {},
   );
   try {
@@ -77,7 +77,7 @@ async function restoreDefaults(): Promise<void> {
 let hasTriedToClose = false;
 
 async function close(): Promise<void> {
-  // Whoever asks again has read why the last edit could not be saved, or has waited long enough for it.
+  // A second click closes at once: the user has read why the last edit could not be saved, or has waited long enough.
   const waitsForEdits = !hasTriedToClose;
   hasTriedToClose = true;
   if (!waitsForEdits || (await editor.flush())) window.close();
@@ -111,7 +111,7 @@ function render(state: DesktopSettingsState): void {
 function drawPreviews(): void {
   const state = editor.getState();
   if (!state) return;
-  // Half-typed numbers are drawn as they will be saved. The platform decides only what stands in for a missing value.
+  // Half-typed numbers are drawn as they will be saved. The platform only decides the defaults for missing values.
   const terminal = normalizeTerminalSettings(state.settings.terminal, "linux");
   typographyPreview.draw(widget, state.effectiveColorScheme, terminal);
   darkPreview.draw(widget, findScheme(state.colorSchemes, terminal.colorScheme.darkSchemeId), terminal);

@@ -2,7 +2,7 @@ import { findElement } from "./find-element.ts";
 
 const STATUS_CLEAR_DELAY_MS = 3500;
 
-/** A success goes by itself; an error stays until the next message. */
+/** A success message disappears by itself; an error stays until the next message. */
 export function createStatusLine() {
   const line = findElement("status", HTMLElement);
   let timer: ReturnType<typeof setTimeout> | undefined;

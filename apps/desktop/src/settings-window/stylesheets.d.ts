@@ -1,2 +1,2 @@
-// The build puts an imported stylesheet beside the compiled script.
+// Lets scripts import stylesheets. The build puts them beside the compiled scripts.
 declare module "*.css";

@@ -15,9 +15,9 @@ export interface TerminalWidget {
 const PREVIEW_ROWS = 5;
 const STYLESHEET_ID = "terminalWidgetStylesheet";
 /**
- * Resets the terminal in its turn, behind what an earlier drawing may still have to write. Cuts off lines that don't fit,
- * which wrapped would push the first ones out of sight, and shows the cursor, which the widget keeps back until a
- * terminal is used: selecting the normal screen counts as use.
+ * Escape sequences that start each drawing. They reset the terminal after the pending writes of an earlier drawing, and
+ * cut off long lines, which would otherwise wrap and push the first ones out of sight. They also select the normal
+ * screen: this shows the cursor, which the widget hides until a terminal is used.
  */
 const PREPARE = "\x1bc\x1b[?7l\x1b[?47l";
 const PREVIEW_SAMPLE_LINES = [

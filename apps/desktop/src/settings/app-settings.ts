@@ -8,7 +8,7 @@ export type CodexFollowUpMode = "queue" | "steer";
 
 export interface DesktopAppSettings {
   general: {
-    /** Empty: the build's own start address. */
+    /** The server from which the main window loads the web application. If empty, the default start URL is used. */
     serverBaseUrl: string;
   };
   appearance: { themeMode: DesktopAppThemeMode };
@@ -25,7 +25,7 @@ export interface DesktopAppSettings {
   workbench: {
     defaultLayout: "split" | "agent" | "terminal";
     codex: { followUpMode: CodexFollowUpMode };
-    /** Fixed; pages still read it. */
+    /** Always "steer". It is kept because pages still read it. */
     claude: { followUpMode: "steer" };
     threadList: { showProviderLogos: boolean };
   };
@@ -55,7 +55,7 @@ export function normalizeAppNotifications(notifications: JsonRecord): DesktopApp
 
 export function normalizeAppBrowser(browser: JsonRecord): DesktopAppSettings["browser"] {
   const passkeyForwarding = readBoolean(browser.passkeyForwarding, false);
-  // A document that holds the choice, but not yet the question, comes from a user who chose in the settings.
+  // In settings saved before the prompt existed, a stored choice shows that the user has decided already.
   const hasChosen = Object.hasOwn(browser, "passkeyForwarding");
   return {
     passkeyForwarding,

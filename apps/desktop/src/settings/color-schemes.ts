@@ -6,7 +6,7 @@ export interface TerminalColorScheme {
   foreground: string;
   background: string;
   cursor: string;
-  /** The character under a block cursor; null leaves it to the terminal, as for the selected text. */
+  /** The colour of the character under a block cursor. Null lets the terminal choose, as with `selectionForeground`. */
   cursorAccent: string | null;
   selectionBackground: string;
   selectionForeground: string | null;
@@ -26,7 +26,7 @@ const TANGO_ANSI = palette(
   "#555753 #ef2929 #8ae234 #fce94f #729fcf #ad7fa8 #34e2e2 #eeeeec",
 );
 
-/** In the order in which pickers list them; either slot of the settings takes any of them. */
+/** In the order in which pickers list them. The dark and the light preset can each be any of them. */
 export const BUILTIN_COLOR_SCHEMES: readonly Readonly<TerminalColorScheme>[] = [
   {
     id: DEFAULT_DARK_SCHEME_ID,

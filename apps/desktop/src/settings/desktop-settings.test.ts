@@ -3,7 +3,7 @@ import { createDefaultDesktopSettings, normalizeDesktopSettings, normalizeServer
 
 const normalize = (document: unknown) => normalizeDesktopSettings(document, "linux");
 
-test("anything that is no document gives the platform's defaults", () => {
+test("anything but a settings document is read as the platform's defaults", () => {
   for (const nothing of [null, 7, "text", [], {}, { app: [], terminal: "x" }]) {
     expect(normalize(nothing)).toEqual(createDefaultDesktopSettings("linux"));
   }
@@ -34,20 +34,20 @@ test.each([
     },
     { backgroundOverrides: { "tango-dark": "#aabbcc" } },
   ],
-])("terminal %s %j", (section, values, expected) => {
+])("normalises the terminal's %s: %j", (section, values, expected) => {
   expect(normalize({ terminal: { [section]: values } }).terminal).toMatchObject({ [section]: expected });
 });
 
 test.each([
   ["the old app theme", { terminal: { colorScheme: { mode: "dark" } } }, { appearance: { themeMode: "dark" } }],
   [
-    "an own theme, though invalid, over the old one",
+    "the new theme field wins over the old one, even if invalid",
     { app: { appearance: { themeMode: "auto" } }, terminal: { colorScheme: { mode: "dark" } } },
     { appearance: { themeMode: "system" } },
   ],
   ["the old server address", { serverBaseUrl: "localhost:1" }, { general: { serverBaseUrl: "http://localhost:1" } }],
   [
-    "an own server address, though null, over the old one",
+    "the new server address field wins over the old one, even if null",
     { serverBaseUrl: "localhost:1", app: { general: { serverBaseUrl: null } } },
     { general: { serverBaseUrl: "" } },
   ],
@@ -57,7 +57,7 @@ test.each([
     { notifications: { threadReadyNotificationMode: "off" } },
   ],
   [
-    "a mode over the old notification switch",
+    "the new notification mode wins over the old switch",
     { app: { notifications: { threadReadyPreview: false, threadReadyNotificationMode: "always" } } },
     { notifications: { threadReadyNotificationMode: "always" } },
   ],
@@ -71,14 +71,14 @@ test.each([
     { app: { workbench: { claude: { followUpMode: "queue" } } } },
     { workbench: { claude: { followUpMode: "steer" } } },
   ],
-])("an older document: %s", (_name, document, expected) => {
+])("reads an older document: %s", (_name, document, expected) => {
   const settings = normalize(document);
   expect(settings.app).toMatchObject(expected);
   expect(settings).not.toHaveProperty("serverBaseUrl");
   expect(settings.app.notifications).not.toHaveProperty("threadReadyPreview");
 });
 
-test("of the preview pins the usable ones stay, the last of each identity in the first one's place", () => {
+test("unusable preview pins are dropped; of duplicates, the last one is kept, in the first one's place", () => {
   const pin = {
     alias: "web",
     computeProvider: "e2b",
@@ -102,7 +102,7 @@ test("of the preview pins the usable ones stay, the last of each identity in the
   ]);
 });
 
-test("an owner or server address that can't be read refuses the document, or alone is dropped", () => {
+test("an invalid owner or server address throws, or is dropped alone if the caller takes the error", () => {
   const context = { primaryAlias: "a", primaryInstanceId: "i", executionInstanceId: "i", computeProvider: "e2b" };
   const document = {
     localhostOwnerByUserId: {
@@ -128,6 +128,6 @@ test.each([
   ["[::1]:5173", "http://[::1]:5173"],
   ["http://127.0.0.1:4173/desktop?x=1#y", "http://127.0.0.1:4173"],
   ["app.orvane.example", "https://app.orvane.example"],
-])("the server address %j", (typed, expected) => {
+])("normalises the server address %j", (typed, expected) => {
   expect(normalizeServerBaseUrl(typed)).toBe(expected);
 });

@@ -35,8 +35,8 @@ export function createDefaultDesktopSettings(platform: NodeJS.Platform = process
 
 /**
  * Makes a complete document of anything: unusable values take their defaults, older fields move to their new places.
- * A server address or a localhost owner that can't be read goes to `reject`, which throws unless the caller has it
- * drop that record alone.
+ * The error of an invalid server address or localhost owner goes to `reject`, which throws it by default. If `reject`
+ * returns, only that record is dropped.
  */
 export function normalizeDesktopSettings(
   value: unknown,
@@ -45,7 +45,7 @@ export function normalizeDesktopSettings(
 ): DesktopSettings {
   const document = readRecord(value);
   const app = readRecord(document.app);
-  // The app's theme once lived in the terminal's colours.
+  // Older documents have the app's theme among the terminal's colours.
   const legacyThemeMode = readRecord(readRecord(document.terminal).colorScheme).mode;
   return {
     localPreviews: normalizeDesktopLocalPreviewPins(document.localPreviews),

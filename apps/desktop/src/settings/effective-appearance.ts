@@ -9,7 +9,7 @@ export function resolveEffectiveDesktopThemeMode(settings: DesktopSettings, pref
   return prefersDark ? "dark" : "light";
 }
 
-/** The scheme that terminals use. The slot decides, whatever kind of scheme it holds. */
+/** The scheme that terminals use. The dark theme uses the scheme of the dark slot, even if that is a light one. */
 export function resolveEffectiveSchemeId(settings: DesktopSettings, prefersDark: boolean): string {
   const { mode, darkSchemeId, lightSchemeId } = settings.terminal.colorScheme;
   const slot = mode === "app" ? resolveEffectiveDesktopThemeMode(settings, prefersDark) : mode;

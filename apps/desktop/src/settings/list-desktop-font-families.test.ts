@@ -55,7 +55,7 @@ test.each([
   expect(families.slice(20)).toEqual(detected);
 });
 
-test("fonts that the system takes long to list are there from the next question on", async () => {
+test("fonts that the system takes long to list are included in later calls", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   install("system_profiler", "      Family: Hack Mono\n");
@@ -70,7 +70,7 @@ test("fonts that the system takes long to list are there from the next question 
   await vi.waitFor(async () => expect(await listDesktopFontFamilies("darwin")).toContain("Hack Mono"));
 });
 
-test("a failing source offers nothing, and the fonts are looked up once", async () => {
+test("a font source that fails adds no fonts, and is asked only once", async () => {
   install("fc-list", "Broken Mono\n", 1);
   const { listDesktopFontFamilies } = await import("./list-desktop-font-families.ts");
   const [first] = await Promise.all([listDesktopFontFamilies("linux"), listDesktopFontFamilies("linux")]);

@@ -1,7 +1,7 @@
 import { runProgram } from "@orvane/forgebay-core/run-program";
 import { within } from "@orvane/forgebay-core/time-limit";
 
-/** Offered whether installed or not, in this order, ahead of all others. */
+/** The families that are offered first, in this order, whether installed or not. */
 const COMMON_MONO_FONT_FAMILIES = [
   "Menlo",
   "Monaco",
@@ -38,14 +38,14 @@ $names = foreach ($root in 'HKLM:', 'HKCU:') {
 }
 ConvertTo-Json -Compress -InputObject @($names)`;
 
-/** Nobody waits longer. */
+/** How long a caller waits at most. */
 const ANSWER_MS = 4_000;
-/** The one on macOS takes up to ten seconds. */
+/** The time limit for each program that lists fonts. `system_profiler` on macOS takes up to ten seconds. */
 const LOOKUP_MS = 30_000;
 
 let lookup: { found: string[]; answering: Promise<unknown> } | undefined;
 
-/** The monospace families to choose from, looked up once in a run. What comes late is there from the next question on. */
+/** The monospace families to choose from, looked up once per run. Fonts that are found late appear in later calls. */
 export async function listDesktopFontFamilies(platform: NodeJS.Platform = process.platform): Promise<string[]> {
   lookup ??= startLookup(platform);
   await lookup.answering;
@@ -61,7 +61,7 @@ function startLookup(platform: NodeJS.Platform): NonNullable<typeof lookup> {
 function sortFontFamilies(found: readonly string[]): string[] {
   const detected = found.map(cleanFontFamily).filter(isMonospaceFamily);
   const distinct = new Map<string, string>();
-  // The common spellings go first, so that they win.
+  // The first spelling of a name is kept, so the common ones go first.
   for (const family of [...COMMON_MONO_FONT_FAMILIES, ...detected]) {
     const key = family.toLowerCase();
     if (!distinct.has(key)) distinct.set(key, family);
@@ -91,7 +91,7 @@ async function run(command: string, args: string[], parse: (output: string) => s
   }
 }
 
-/** Commas part the names of one font; within a name, commas and hyphens have a backslash before them. */
+/** Commas separate the names of one font; within a name, commas and hyphens have a backslash before them. */
 function parseFcListFontFamilies(output: string): string[] {
   return output.split(/[\r\n]|(?<!\\),/).map((name) => name.replace(/\\(.)/g, "$1"));
 }

@@ -1,12 +1,12 @@
 import { type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 
-/** A stable local preview address, kept for one execution instance of a project. */
+/** A machine with stable local addresses, one for each of its `ports`. */
 export interface LocalPreviewPin {
   alias: string;
   computeProvider: "e2b";
   executionInstanceId: string;
   projectFingerprint: string;
-  /** Whose address it is; older documents don't tell. */
+  /** The account that the addresses belong to; missing in older settings files. */
   userId?: string;
   wakeOnRequest: boolean;
   /** Ascending. */

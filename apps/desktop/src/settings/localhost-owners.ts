@@ -7,9 +7,9 @@ import {
 /** The machine on which an account keeps localhost. */
 export interface DesktopLocalhostOwner {
   context: DesktopPortRuntimeContext;
-  /** The name that the web application's sidebar showed for it. */
+  /** The machine's name in the web application's sidebar. */
   label: string;
-  /** Leads back to the thread; routing follows the context. */
+  /** The thread's id, only for the link back to it: connections are routed by `context`. */
   clientThreadId: string | null;
 }
 
@@ -23,7 +23,7 @@ export function normalizeDesktopLocalhostOwner(value: unknown): DesktopLocalhost
   return context && label ? { context, label, clientThreadId: readText(owner.clientThreadId) || null } : null;
 }
 
-/** `reject` hears of each owner that can't be read; it throws to refuse them all. */
+/** `reject` gets the error of each invalid owner. If it throws, this fails; otherwise only that owner is dropped. */
 export function normalizeDesktopLocalhostOwners(
   value: unknown,
   reject: (error: unknown) => void,

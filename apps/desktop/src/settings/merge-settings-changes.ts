@@ -1,13 +1,13 @@
 import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { DesktopSettings } from "./desktop-settings.ts";
 
-/** Values in the places that they have in the document, and nothing else of it; null takes a value out. */
+/** Only the changed values, nested as in the document; null removes a value. */
 export interface DesktopSettingsChanges {
   app?: JsonRecord;
   terminal?: JsonRecord;
 }
 
-/** Lays changes over a document. The result is not normalised yet. */
+/** Merges changes into a document. The result is not normalised yet. */
 export function mergeSettingsChanges(current: DesktopSettings, changes: unknown): DesktopSettings {
   const { app, terminal } = readRecord(changes);
   return { ...current, app: merge(current.app, app), terminal: merge(current.terminal, terminal) };

@@ -55,7 +55,7 @@ test("without an account nothing is read or written", async () => {
 test.each([
   ["a file of an older version", JSON.stringify({ version: 1, currentStep: "old" }), 0],
   ["a damaged file", '{ "version": 2,', 1],
-])("%s holds no records", async (_name, content, keptAside) => {
+])("reads %s as if it were empty", async (_name, content, keptAside) => {
   await storeOf("ann").setState({});
   writeFileSync(statePath, content);
   expect(await storeOf("ann").getState()).toMatchObject({ currentStep: null });

@@ -17,7 +17,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 const whole = { app: { theme: "dark", sound: false }, terminal: { fontFamily: "JetBrains Mono" } };
 const text = JSON.stringify(whole, null, 2);
 
-test("a damaged file counts as none, and outlives the next write", async () => {
+test("a damaged file counts as missing, and the next write keeps it under another name", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const damaged = text.replace('"dark",', '"dark"');
   writeFileSync(path, damaged);
@@ -34,7 +34,7 @@ test("a damaged file counts as none, and outlives the next write", async () => {
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ ...whole, more: 1 });
 });
 
-test("a damaged file that has been deleted since is simply written anew", async () => {
+test("writes a new file if the damaged one has been deleted", async () => {
   writeFileSync(path, "{");
   const file = createSettingsFile(path);
   file.readSync();
@@ -43,7 +43,7 @@ test("a damaged file that has been deleted since is simply written anew", async 
   expect(readdirSync(folder)).toEqual(["settings.json"]);
 });
 
-test("a file saved with a byte order mark is sound, and one behind a link is written where it lies", async () => {
+test("a byte order mark is accepted, and a file behind a symlink is written in its own place", async () => {
   const real = join(folder, "dotfiles.json");
   writeFileSync(real, `\uFEFF${text}`);
   symlinkSync(real, path);

@@ -3,7 +3,7 @@ import { rename } from "node:fs/promises";
 import { nameSetAside, replaceFile } from "@orvane/forgebay-core/replace-file";
 import { LOG_TAG } from "./log-tag.ts";
 
-/** The settings as text on disk. A damaged file outlives the next write, for whoever can mend it. */
+/** The settings as text on disk. The next write renames a damaged file, so that it can still be repaired. */
 export function createSettingsFile(path: string) {
   let isDamaged = false;
   return { readSync, write };
@@ -33,7 +33,7 @@ async function setAside(path: string): Promise<void> {
   try {
     await rename(path, keptAs);
   } catch (error) {
-    // Its owner may have thrown it away since it was read.
+    // The user may have deleted it since it was read.
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
     throw error;
   }

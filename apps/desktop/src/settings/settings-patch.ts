@@ -19,11 +19,11 @@ export type DesktopSettingsPatchSection =
 interface PatchTarget {
   group: "app" | "terminal";
   key: string;
-  /** Records within the section that keep the keys which a patch leaves out. */
+  /** Records within the section that are merged, so that they keep the keys which a patch leaves out. */
   nested?: readonly string[];
 }
 
-// A map, so that no inherited name passes for a section.
+// A map, since an object would accept inherited names such as "toString" as sections.
 const PATCH_TARGETS: ReadonlyMap<unknown, PatchTarget> = new Map<DesktopSettingsPatchSection, PatchTarget>([
   ["appAppearance", { group: "app", key: "appearance" }],
   ["appWorkbench", { group: "app", key: "workbench", nested: ["codex", "threadList"] }],

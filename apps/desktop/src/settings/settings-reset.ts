@@ -18,13 +18,13 @@ export type DesktopSettingsSectionId =
 
 export type DesktopSettingsResetSection = DesktopSettingsSectionId | "appAppearanceAndLayout";
 
-/** Picks what a section restores out of the defaults. */
+/** Picks the default values that the reset of a section restores. */
 type PickRestored = (
   defaults: DesktopSettings,
   current: DesktopSettings,
 ) => { app?: Partial<DesktopAppSettings>; terminal?: Partial<DesktopTerminalSettings> };
 
-// A map, so that no inherited name passes for a section.
+// A map, since an object would accept inherited names such as "toString" as sections.
 const SECTIONS: ReadonlyMap<unknown, PickRestored> = new Map<DesktopSettingsResetSection, PickRestored>([
   ["appGeneral", ({ app: { appearance, workbench } }) => ({ app: { appearance, workbench } })],
   [

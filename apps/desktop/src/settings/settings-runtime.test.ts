@@ -47,7 +47,7 @@ const pin = {
   ports: [3000],
 } as const;
 
-test("writes asked for at once all reach the file, and a refused one stops none behind it", async () => {
+test("concurrent writes all reach the file, and a refused one doesn't stop the next", async () => {
   const { runtime, nativeTheme } = start();
   const outcomes = await Promise.allSettled([
     runtime.saveDesktopSettings(patch("appAppearance", { themeMode: "dark" })),
@@ -74,7 +74,7 @@ test("writes asked for at once all reach the file, and a refused one stops none 
   expect(start().runtime.buildDesktopSettingsState().settings).toEqual(onDisk());
 });
 
-test("a bad record or a refused address costs nothing else that the file holds", async () => {
+test("an invalid record or a refused address is dropped, and the rest of the file is kept", async () => {
   const { runtime } = start({
     localPreviews: [pin],
     localhostOwnerByUserId: {
@@ -106,7 +106,7 @@ test("pages can't change pins, and callers can't change what the runtime holds",
   expect(onDisk().localPreviews).toEqual([pin]);
 });
 
-test("only a new server address loads the main window again", async () => {
+test("only a new server address reloads the main window", async () => {
   const { runtime, onReload } = start();
   const save = (serverBaseUrl: string) => runtime.saveDesktopSettings({ app: { general: { serverBaseUrl } } });
   await save("");

@@ -31,7 +31,7 @@ export interface SettingsRuntimeDependencies {
   nativeTheme: Pick<PlatformNativeTheme, "shouldUseDarkColors" | "themeSource">;
   runtimeProfile: DesktopRuntimeProfile;
   resolveDefaultStartUrl: () => string;
-  /** The start URL has changed: the main window has to load again. */
+  /** Called when the server address has changed: the main window has to load again. */
   onReloadForServerBaseUrlChange: () => void;
   platform?: NodeJS.Platform;
 }
@@ -101,7 +101,10 @@ export function createSettingsRuntime({
     return serverBaseUrl ? new URL("/desktop", serverBaseUrl).href : resolveDefaultStartUrl();
   }
 
-  /** Takes a document, or a function that makes it from the latest: only that keeps what others have just changed. */
+  /**
+   * Saves the given settings, or what a function makes of the latest ones. Only a function can keep changes that other
+   * callers have just made.
+   */
   function saveDesktopSettings(request: unknown): Promise<DesktopSettingsState> {
     return writePreferences((latest) => {
       const requested = normalizeDesktopSettings(typeof request === "function" ? request(latest) : request, platform);
@@ -123,7 +126,7 @@ export function createSettingsRuntime({
     await write((latest) => normalizeDesktopSettings({ ...latest, localhostOwnerByUserId }, platform));
   }
 
-  /** Pages edit preferences only: pins and owners belong to the components that keep them. */
+  /** Keeps the saved preview pins and localhost owners: pages edit only preferences. */
   async function writePreferences(build: (latest: DesktopSettings) => DesktopSettings): Promise<DesktopSettingsState> {
     const { previous, next } = await write((latest) => {
       const { localPreviews, localhostOwnerByUserId } = structuredClone(latest);
@@ -135,7 +138,7 @@ export function createSettingsRuntime({
   }
 
   function write(build: (latest: DesktopSettings) => DesktopSettings) {
-    // A failed write is its caller's to report; the ones behind it build on what the disk holds.
+    // The caller reports a failed write; later writes build on what is on disk.
     return writes.take(async () => {
       const previous = current;
       const next = build(structuredClone(previous));

@@ -90,7 +90,7 @@ test.each([
   expect(after.localPreviews).toEqual(edited.localPreviews);
 });
 
-test("the narrower reset of the appearance keeps the reply mode; a patch section is no reset section", () => {
+test("resetting appearance and layout keeps the reply mode, and a section that can only be patched is refused", () => {
   const { workbench } = resetDesktopSettingsSection(edited, "appAppearanceAndLayout", "linux").app;
   expect(workbench).toEqual({ ...defaults.app.workbench, codex: { followUpMode: "steer" } });
   expect(() => resetDesktopSettingsSection(edited, "appAppearance")).toThrow(
@@ -102,7 +102,7 @@ test.each([
   ["system", "app", true, "dark", "vivir-default-dark"],
   ["system", "app", false, "light", "tango-light"],
   ["dark", "light", false, "dark", "tango-light"],
-] as const)("theme %s, terminal %s, system dark %s", (themeMode, mode, prefersDark, theme, schemeId) => {
+] as const)("picks colours: theme %s, terminal %s, dark system %s", (themeMode, mode, prefersDark, theme, schemeId) => {
   const settings = {
     app: { appearance: { themeMode } },
     terminal: {
@@ -116,7 +116,7 @@ test.each([
   expect(state).not.toHaveProperty("security");
 });
 
-test("changing the schemes of one state leaves the next one's alone", () => {
+test("each state has its own copies of the colour schemes", () => {
   const build = () => buildDesktopSettingsPayload({ settings: null, prefersDark: true });
   const first = build();
   first.colorSchemes[0]!.ansi[0] = "#ffffff";

@@ -21,7 +21,7 @@ export interface DesktopSettingsState {
   /** Whether the operating system shows dark colours. */
   prefersDark: boolean;
   effectiveThemeMode: EffectiveThemeMode;
-  /** Without the user's own background, which each page lays over the scheme. */
+  /** The terminals' colours, without the user's own background, which each page applies itself. */
   effectiveColorScheme: TerminalColorScheme;
   security?: DesktopSecurityState;
 }

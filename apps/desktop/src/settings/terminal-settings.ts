@@ -18,7 +18,7 @@ export interface DesktopTerminalSettings {
     mode: "app" | "dark" | "light";
     darkSchemeId: string;
     lightSchemeId: string;
-    /** From scheme id to the background that replaces the scheme's own. */
+    /** The backgrounds that replace the schemes' own, by scheme id. */
     backgroundOverrides: Record<string, string>;
   };
   behavior: {

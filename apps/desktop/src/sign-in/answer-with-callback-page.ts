@@ -1,6 +1,8 @@
 import { renderOAuthCallbackPage } from "./callback-page.ts";
 
-/** What a browser gets when it comes back. The address that it came with holds a code: nobody else gets that. */
+/**
+ * The response to a browser that returns from a sign-in. Its headers keep the address, which contains a code, private.
+ */
 export function answerWithCallbackPage(status: number, heading: string, message: string) {
   const headers = {
     "Cache-Control": "no-store",

@@ -34,19 +34,19 @@ function ask(path: string) {
   return askControlPlane(url, { method: "POST", headers: {}, body: { token: "my-secret" }, secrets: ["my-secret"] });
 }
 
-test("whom the control plane points to hears nothing", async () => {
+test("a redirect of the control plane isn't followed", async () => {
   expect(await ask("/moved")).toEqual({ isOk: false, status: 307, text: "" });
   expect(heard).toEqual(["/moved"]);
 });
 
-test("an answer that repeats what was sent, or never ends, becomes a text for an error", async () => {
+test("the text of a failure contains no secret that was sent, and is cut off when it is long", async () => {
   const { text } = await ask("/broken");
   expect(text).toMatch(/^No session for \{"token":"\(left out\)"\}\.{1000}/);
   expect(text.length).toBeLessThan(3_000);
   expect((await ask("/endless")).text.length).toBeLessThan(2_000_000);
 });
 
-test("an answer that never comes to its end is given up", async () => {
+test("a request times out if its answer never ends", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const answer = expect(ask("/slow")).rejects.toThrow("Control plane request timed out after 120000ms.");

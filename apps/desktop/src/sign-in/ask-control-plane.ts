@@ -8,7 +8,7 @@ export interface ControlPlaneRequest {
   method: string;
   headers: Record<string, string>;
   body?: object;
-  /** What the request holds for the control plane alone. */
+  /** The secrets in the request, which are left out of a failure's text. */
   secrets: readonly string[];
   signal?: AbortSignal | null;
 }
@@ -16,11 +16,14 @@ export interface ControlPlaneRequest {
 export interface ControlPlaneAnswer {
   isOk: boolean;
   status: number;
-  /** Of a failure only what may stand in an error. */
+  /** The answer's text. For a failure, only its beginning, without the request's secrets. */
   text: string;
 }
 
-/** Asks the control plane, and nobody to whom it points: they would get the secrets, and could answer with a session. */
+/**
+ * Sends a request to the control plane. Follows no redirect: another server would get the secrets, and could answer
+ * with a session.
+ */
 export async function askControlPlane(url: URL, request: ControlPlaneRequest): Promise<ControlPlaneAnswer> {
   const { body, headers, method, secrets, signal } = request;
   const limit = new AbortController();

@@ -17,7 +17,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test("entries written at once all stay, whatever their keys", async () => {
+test("entries that are written at the same time are all kept, whatever their keys", async () => {
   const onWrite = vi.fn();
   const storage = createDesktopAuthStorage(path, { onWrite });
   await storage.removeItem("absent");
@@ -32,7 +32,7 @@ test("entries written at once all stay, whatever their keys", async () => {
   expect(onWrite).toHaveBeenCalledTimes(7);
 });
 
-test("entries that depend on another change only while it stays as it was", async () => {
+test("entries are changed only if the expected value is still stored", async () => {
   const storage = createDesktopAuthStorage(path);
   await storage.setItem("refresh", "r1");
   const replace = (by: string) => storage.setItems({ token: by, refresh: by }, { refresh: "r1" });
@@ -40,7 +40,7 @@ test("entries that depend on another change only while it stays as it was", asyn
   expect([await storage.getItem("token"), await storage.getItem("refresh")]).toEqual(["r2", "r2"]);
 });
 
-test("a damaged file keeps nobody from signing in, and shows none of its text", async () => {
+test("a damaged file doesn't prevent a sign-in, and none of its text is logged", async () => {
   const error = vi.spyOn(console, "error").mockReturnValue();
   const storage = createDesktopAuthStorage(path);
   await writeFile(path, "secret-token");
@@ -54,9 +54,9 @@ test("a damaged file keeps nobody from signing in, and shows none of its text", 
   expect(JSON.parse(await readFile(path, "utf8"))).toEqual({ token: "new" });
 });
 
-test("a disk without room for a second file ends no session and undoes no sign-out", async () => {
+test("a full disk doesn't end sessions or undo a sign-out", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  // No temporary file can have a name that is longer still.
+  // Makes temporary files impossible, since their names would be too long.
   const full = join(folder, "n".repeat(240));
   await writeFile(full, '{"mira":"token 1","tomas":"token 1"}');
   const storage = createDesktopAuthStorage(full);
@@ -71,7 +71,7 @@ test("a disk without room for a second file ends no session and undoes no sign-o
   expect(await createDesktopAuthStorage(full).getItem("mira")).toBe("token 2");
 });
 
-/** Encrypts by prefixing a key, as the keychain would with `key`; null stands for a refused keychain. */
+/** A fake keychain: it "encrypts" a text by putting the key before it. With null as the key, it refuses access. */
 function fakeKeychain(key: string | null) {
   const problems: string[] = [];
   const keychain = {
@@ -96,7 +96,7 @@ function fakeKeychain(key: string | null) {
   return keychain;
 }
 
-test("macOS: a plain file is taken over and removed", async () => {
+test("macOS: the content of an unencrypted file is encrypted, and the file removed", async () => {
   const info = vi.spyOn(console, "info").mockReturnValue();
   const storage = createDesktopAuthStorage(path, fakeKeychain("k1"));
   await storage.migrateLegacyFile();
@@ -112,7 +112,7 @@ test("macOS: a plain file is taken over and removed", async () => {
   expect(await readFile(join(folder, "desktop-auth-storage.enc"), "utf8")).toBe('k1{"token":"plain"}');
 });
 
-test("macOS: a refused keychain loses nothing, and a foreign file reads as signed out", async () => {
+test("macOS: nothing is lost while the keychain refuses, and a file it can't decrypt reads as signed out", async () => {
   const error = vi.spyOn(console, "error").mockReturnValue();
   const keychain = fakeKeychain("k1");
   const storage = createDesktopAuthStorage(path, keychain);
@@ -134,7 +134,7 @@ test("macOS: a refused keychain loses nothing, and a foreign file reads as signe
   await storage.setItem("other", "value");
   keychain.key = "k3";
   await storage.getItem("other");
-  // Once for each stretch without a successful write.
+  // Logged only once until the next successful write.
   const unreadable = ["[desktop-auth] storage could not be read", { error: "wrong key" }];
   expect(error.mock.calls).toEqual([unreadable, unreadable]);
 });

@@ -6,17 +6,19 @@ import { createPlainTokenFile, type DesktopAuthValues } from "./token-file.ts";
 
 const RETRY_MS = 1_000;
 
-/** The service's tokens and the page's accounts record. The file is the one truth, but for what it can't take right now. */
+/**
+ * The service's tokens and the page's accounts record. Always read from the file; memory only has unwritten changes.
+ */
 export interface DesktopAuthStorage {
   getItem(key: string): Promise<string | null>;
   setItem(key: string, value: string): Promise<void>;
   removeItem(key: string): Promise<void>;
   /**
-   * Sets several entries, or removes those that are null, in one write: a session's tokens belong together. Does nothing
-   * and answers false when an entry is not as `expected` any more.
+   * Sets several entries, or removes those that are null, in one write: a session's tokens belong together. Does
+   * nothing and returns false when an entry is not as `expected` any more.
    */
   setItems(entries: Record<string, string | null>, expected?: Record<string, string>): Promise<boolean>;
-  /** Encrypts what an older client stored in plain text, where tokens are encrypted. */
+  /** On systems where tokens are encrypted, encrypts what an older client stored in plain text. */
   migrateLegacyFile(): Promise<void>;
 }
 
@@ -35,9 +37,9 @@ export function createDesktopAuthStorage(
 ): DesktopAuthStorage {
   const { encryption, onWrite } = options;
   const file = encryption ? createEncryptedTokenFile(path, encryption) : createPlainTokenFile(path);
-  // One mutation at a time, so that the page, the sign-in and the service client keep each other's entries.
+  // One mutation at a time, so that the page, the sign-in and the service client don't undo each other's changes.
   const mutations = createTurns();
-  /** Changes that are still to reach the file: a full disk ends no session and undoes no sign-out. */
+  /** Changes that aren't in the file yet. They apply already: a full disk must not end sessions or undo a sign-out. */
   const unstored = new Map<string, string | null>();
   let retries: NodeJS.Timeout | undefined;
 
@@ -62,7 +64,7 @@ export function createDesktopAuthStorage(
   }
 
   async function read(): Promise<DesktopAuthValues> {
-    // Before the file is read: what reaches it meanwhile is gone from here.
+    // Copied before the file is read, since a write that succeeds meanwhile clears them.
     const changes = [...unstored];
     const values = await file.read();
     applyChanges(values, changes);
@@ -90,7 +92,7 @@ export function createDesktopAuthStorage(
 
 type Change = [key: string, value: string | null];
 
-/** Whether anything was set or removed. */
+/** Applies the changes to `values`. Returns whether anything was set or removed. */
 function applyChanges(values: DesktopAuthValues, changes: Iterable<Change>): boolean {
   let changed = false;
   for (const [key, value] of changes) {

@@ -43,7 +43,7 @@ afterEach(() => {
   logs.length = 0;
 });
 
-/** Signs in; the browser comes back with `queries` one after another, and its answers are collected in `pages`. */
+/** Signs in. The browser returns with each of `queries` in turn; `pages` collects the responses that it gets. */
 function signIn(queries: string[], change: Partial<DesktopBrowserSignIn> = {}) {
   const pages: string[] = [];
   const opened: string[] = [];
@@ -99,7 +99,7 @@ test("the browser's code becomes stored tokens, and no secret reaches the log", 
     "[desktop-auth] control_plane_response",
   ]);
   expect(JSON.stringify(logs)).not.toMatch(/secret|one-time|password/);
-  // Nothing listens any more.
+  // The local port is closed again.
   await expect(fetch(requests[0]!.body.redirect_to!)).rejects.toThrow();
 });
 
@@ -127,7 +127,7 @@ test("a sign-in without a refresh token forgets the earlier one", async () => {
 test.each([
   ["?error=%20denied%20", "(denied)"],
   ["?code=", "(missing code)"],
-])("the browser comes back without a code: %s", async (query, detail) => {
+])("a sign-in fails, and its page says why, when the browser comes back with %s", async (query, detail) => {
   const { outcome, pages } = signIn([query]);
   await expect(outcome).rejects.toThrow("OAuth failed.");
   expect(pages[0]).toContain("Orvane sign-in didn’t finish");
@@ -146,7 +146,7 @@ test.each([
   ],
   [finish, { body: { refresh_token: "new" } }, "Control plane sign-in failed to complete."],
   [finish, { body: "access-secret" }, "The control plane's answer is not valid JSON."],
-])("%s answers %j", async (path, answer, message) => {
+])("the sign-in fails if %s answers %j", async (path, answer, message) => {
   answers[path] = answer;
   const { outcome, opened } = signIn(["?code=1"]);
   await expect(outcome).rejects.toMatchObject({ message });
@@ -183,7 +183,7 @@ test("canceling ends a sign-in at any point and stores nothing", async () => {
   expect([...stored]).toEqual([["refresh", "earlier"]]);
 });
 
-test("the callback page takes its texts as texts", () => {
+test("the callback page escapes its texts", () => {
   const page = renderOAuthCallbackPage({ heading: "<b>didn’t", message: `"a" & 'b'` });
   expect(page).toContain("<title>&lt;b&gt;didn’t · Orvane</title>");
   expect(page).toContain("<h1>&lt;b&gt;didn’t</h1>");
@@ -198,7 +198,7 @@ test.each([
   ["null", undefined],
   ["[]", undefined],
   ["", undefined],
-])("whether a refresh reply ends the session: %s", (body, message) => {
+])("tells whether a refresh response ends the session: %s", (body, message) => {
   const error = parseInvalidRefreshTokenResponseBody(body, { source: "control_plane", statusCode: 401 });
   expect(error?.message).toBe(message);
   expect(isInvalidRefreshTokenError(error)).toBe(message !== undefined);

@@ -7,9 +7,9 @@ export interface DesktopBrowserSignIn {
   /** The control plane; only its scheme, host and port count. */
   baseUrl: string;
   openExternal(url: string): Promise<unknown>;
-  /** The flow that the control plane starts. */
+  /** The identity provider at which the user signs in. */
   provider?: string;
-  /** Where the page looks for its tokens. */
+  /** The keys under which the page looks for its tokens. */
   tokenStorageKey: string;
   refreshTokenStorageKey: string;
   storage: Pick<DesktopAuthStorage, "setItems">;
@@ -41,7 +41,7 @@ export async function signInWithDesktopBrowser(
     const refreshToken = finished("refresh_token") || null;
     if (!token) throw new Error("Control plane sign-in failed to complete.");
 
-    // Without a new refresh token, the earlier sign-in's must go.
+    // If there is no new refresh token, the one of the earlier sign-in is removed.
     await storage.setItems({ [tokenStorageKey]: token, [refreshTokenStorageKey]: refreshToken });
     return { token, refreshToken };
   } finally {

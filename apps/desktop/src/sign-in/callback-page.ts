@@ -16,7 +16,7 @@ p { margin: 0; font-size: 14px; opacity: 0.62; }
   .logo-dark-bg { display: inline; }
 }`;
 
-/** What the browser shows when a sign-in has come back to one of the client's loopback listeners. */
+/** The page that the browser shows when a sign-in has come back to one of the client's loopback listeners. */
 export function renderOAuthCallbackPage(page: { heading: string; message: string }): string {
   const heading = escapeHtml(page.heading);
   return `<!doctype html>

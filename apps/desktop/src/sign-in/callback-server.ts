@@ -6,7 +6,7 @@ import {
   startCallbackListener,
 } from "./start-callback-listener.ts";
 
-/** Where the system's browser comes back to with the code of a sign-in. */
+/** Starts the server to which the system's browser returns with a sign-in's code. */
 export function startCallbackServer(): Promise<CallbackListener<string>> {
   return startCallbackListener({ path: "/auth/callback", answer });
 }

@@ -1,4 +1,4 @@
-/** Ends a sign-in of a coding agent that was canceled. Callers know it by its name. */
+/** The error of a canceled sign-in of a coding agent. Callers recognise it by its name. */
 export function createDesktopAgentAuthCanceledError(): Error {
   const error = new Error("Desktop agent authentication canceled.");
   error.name = "AbortError";
@@ -9,7 +9,7 @@ export function throwIfDesktopAgentAuthCanceled(signal: AbortSignal | null | und
   if (signal?.aborted) throw createDesktopAgentAuthCanceledError();
 }
 
-/** True for cancellations by anyone, the system's own included. */
+/** Also true for other cancellations, such as those by Node. */
 export function isDesktopAgentAuthCanceledError(error: unknown): boolean {
   return error instanceof Error && error.name === "AbortError";
 }

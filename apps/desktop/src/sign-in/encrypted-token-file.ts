@@ -26,7 +26,7 @@ export function createEncryptedTokenFile(legacyPath: string, encryption: Desktop
   return { read, write, migrateLegacyFile };
 
   async function read(): Promise<DesktopAuthValues> {
-    // Every encrypted write removes the plain file, so one that exists is newer.
+    // Prefers the plain file: every encrypted write removes it, so if it exists, it is newer.
     const legacy = await readLegacyFile();
     if (legacy) return legacy;
     await whenReady();
@@ -64,7 +64,7 @@ export function createEncryptedTokenFile(legacyPath: string, encryption: Desktop
     }
   }
 
-  /** Without the keychain nothing can be decrypted: encrypting something tells that case from a damaged file. */
+  /** Encrypts a probe to find out whether the file is damaged or the keychain refuses access. */
   async function reportUnreadable(error: unknown): Promise<void> {
     const encryptionWorks = await encrypt("probe").then(
       () => true,

@@ -21,7 +21,7 @@ export class InvalidRefreshTokenError extends Error {
   }
 }
 
-/** The error that a failed refresh's reply reports, or null when it reports anything else. */
+/** The error for a refresh response that reports an invalid token; null for every other response. */
 export function parseInvalidRefreshTokenResponseBody(
   body: string,
   context: ReplyContext = {},

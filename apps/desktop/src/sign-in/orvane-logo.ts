@@ -1,6 +1,6 @@
 /** The product's word-mark for light backgrounds, in the current text colour. */
 export const ORVANE_LOGO_LIGHT_BG_SVG = drawLogo("logo-light-bg");
-/** The same for dark ones. A page shows the one that its colour scheme asks for. */
+/** The word-mark for dark backgrounds. A page shows the one that fits its colour scheme. */
 export const ORVANE_LOGO_DARK_BG_SVG = drawLogo("logo-dark-bg");
 
 function drawLogo(className: string): string {

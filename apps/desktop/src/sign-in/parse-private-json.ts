@@ -1,4 +1,4 @@
-/** Parses text that may hold tokens: unlike the parser's own error, this one quotes nothing of it. */
+/** Parses JSON that may hold tokens. Unlike the parser's own error, the error thrown here quotes none of the text. */
 export function parsePrivateJson(text: string, description: string): unknown {
   try {
     return JSON.parse(text);

@@ -7,7 +7,7 @@ import { resolveControlPlaneUrl } from "./control-plane-url.ts";
 import { parsePrivateJson } from "./parse-private-json.ts";
 import { throwIfSignalAborted } from "./sign-in-cancellation.ts";
 
-/** Posts one step of a sign-in to the control plane and gives the texts of its answer, trimmed. */
+/** Posts one step of a sign-in to the control plane. Returns a function that reads the answer's texts, trimmed. */
 export async function postSignInStep(request: {
   baseUrl: string;
   path: string;

@@ -6,7 +6,7 @@ import { isPageVisit } from "@orvane/forgebay-core/is-page-visit";
 
 export interface CallbackVisit {
   request: IncomingMessage;
-  /** Null unless a person's browser comes to the very address that the sign-in waits at. */
+  /** The URL that was opened; null unless a person's browser opens exactly the callback's address. */
   url: URL | null;
   /** The sign-in has its outcome, or another visit is about to bring it. */
   isLate: boolean;
@@ -16,36 +16,36 @@ export interface CallbackAnswer<Result> {
   status: number;
   headers?: Readonly<Record<string, string>>;
   body: string;
-  /** Absent while the sign-in goes on waiting. */
+  /** The sign-in's outcome, if the visit brings it. Without it, the sign-in goes on waiting. */
   outcome?: Result | Error;
 }
 
 export interface CallbackListenerOptions<Result> {
-  /** Never fails. An answer that takes its time belongs to the visit that brings the outcome. */
+  /** Answers each visit. Must not fail, and may return a promise only for a visit that brings the outcome. */
   answer(visit: CallbackVisit): CallbackAnswer<Result> | Promise<CallbackAnswer<Result>>;
   host?: string;
-  /** The port is free again. */
+  /** Called once the port is free again. */
   onClosed?(): void;
-  /** Gives what ends the wait. Without it, a connection that can't be accepted is its browser's loss alone. */
+  /** Turns a server error into the error that ends the wait. Without it, such an error only affects its connection. */
   onError?(cause: Error): Error;
   path: string;
   /** The system chooses one by default. */
   port?: number;
-  /** From the start until a browser brings the outcome. */
+  /** Limits the time from the start until a browser brings the outcome. */
   timeLimit?: { ms: number; createError(): Error };
 }
 
 export interface CallbackListener<Result> {
   redirectUri: string;
-  /** The first outcome. A browser that brought it has its page by then. */
+  /** The first outcome. If a browser brings it, settles only once that browser has received its answer. */
   outcome: Promise<Result>;
-  /** For an outcome that comes without a browser. */
+  /** Ends the wait with an outcome that comes without a browser. */
   settle(outcome: Result | Error): void;
-  /** Ends the wait with this error, unless a browser is bringing the outcome: that gets its page before the port closes. */
+  /** Ends the wait with this error, or with the outcome that a browser is just bringing. Afterwards, frees the port. */
   close(reason?: Error): Promise<void>;
 }
 
-/** Where a browser comes back to at the end of a sign-in: a port of this computer, which any website can reach, too. */
+/** Listens on a local port for the browser's return at the end of a sign-in. Any website can reach that port, too. */
 export async function startCallbackListener<Result>({
   answer,
   host = "127.0.0.1",
@@ -56,7 +56,7 @@ export async function startCallbackListener<Result>({
   timeLimit,
 }: CallbackListenerOptions<Result>): Promise<CallbackListener<Result>> {
   const wait = Promise.withResolvers<Result>();
-  // It may fail before anyone waits for it.
+  // Prevents an unhandled rejection: the sign-in may fail before anyone awaits this promise.
   wait.promise.catch(() => {});
   let isDecided = false;
   let closed: Promise<void> | undefined;
@@ -69,7 +69,7 @@ export async function startCallbackListener<Result>({
   return { redirectUri, outcome: wait.promise, settle, close };
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // The person may close the tab long before there is an answer.
+    // Listens from the start: the person may close the tab long before there is an answer.
     const hasPage = new Promise((resolve) => response.once("close", resolve));
     const url = URL.parse(request.url ?? "", `http://${request.headers.host || host}`);
     const isCallback = url?.pathname === path && isPageVisit(request);
@@ -109,7 +109,7 @@ export async function startCallbackListener<Result>({
   }
 }
 
-/** What the browser brings, which may be back before the system says that it is open. Fails when none opens. */
+/** The outcome, which can arrive before the system reports that the browser is open. Fails if no browser opens. */
 export function untilBrowserReturns<Result>(outcome: Promise<Result>, opening: Promise<unknown>): Promise<Result> {
   return Promise.race([outcome, opening.then(() => outcome)]);
 }

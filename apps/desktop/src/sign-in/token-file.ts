@@ -3,7 +3,7 @@ import { readFileIfPresent, writeEvenOnFullDisk } from "@orvane/forgebay-core/pr
 import { isText, readRecord } from "@orvane/forgebay-core/read-value";
 import { parsePrivateJson } from "./parse-private-json.ts";
 
-/** Keys come from the page, so "__proto__" must be a key like any other. */
+/** A map, since keys come from the page, and "__proto__" must be a key like any other. */
 export type DesktopAuthValues = Map<string, string>;
 
 /** Where the token store keeps its entries. */
@@ -22,7 +22,7 @@ export function createPlainTokenFile(path: string): TokenFile {
   };
 }
 
-/** Gives null without a file, and for a damaged one: that ends with the next write, like the tokens in it. */
+/** Gives null for a missing or a damaged file. The next write replaces a damaged one, and its tokens are lost. */
 export function createPlainReader(path: string): () => Promise<DesktopAuthValues | null> {
   let isDamaged = false;
   return async () => {
@@ -37,7 +37,7 @@ export function createPlainReader(path: string): () => Promise<DesktopAuthValues
   };
 }
 
-/** Anything but an object of texts reads as empty; text that isn't JSON is an error. */
+/** Gives an empty map for JSON other than an object of strings. Throws for text that isn't JSON. */
 export function parseDesktopAuthValues(text: string): DesktopAuthValues {
   const parsed = parsePrivateJson(text, "The stored sign-in");
   const entries = Object.entries(readRecord(parsed));

@@ -18,7 +18,7 @@ export interface BootstrapDeps {
   srcDir: string;
 }
 
-/** Builds the runtime and opens the main window; rejects only when start-up recovery could not take care of a failure. */
+/** Builds the runtime and opens the main window. Rejects only if start-up recovery couldn't handle a failure. */
 export async function bootstrapDesktopMain(deps: BootstrapDeps): Promise<void> {
   const { desktopUpdater, platform } = deps;
   const { app, dialog } = platform;
@@ -43,7 +43,7 @@ async function startRuntime(
   const { isPackaged } = app;
   applyDesktopCdpConfig({ app });
   app.setName(resolveDesktopAppName({ isPackaged }));
-  // Loaded only now, so that a runtime that can't even load is still met by a running updater.
+  // Loaded only now, so that the updater already runs if the runtime can't even be loaded.
   const { initializeDesktopMainRuntime } = await import("../main-runtime/initialize-desktop-main-runtime.ts");
   await initializeDesktopMainRuntime({
     appIconPath: resolveDesktopAppIconPath({ srcDir, isPackaged }),

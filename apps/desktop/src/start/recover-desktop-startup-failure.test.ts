@@ -74,13 +74,13 @@ test.each<[string, Phase[], string]>([
   ["no update", [{ phase: "checking" }, { phase: "idle" }], "No newer desktop update was available"],
   ["no answer", [], "Orvane timed out while checking"],
   ["an error", [{ phase: "error", message: "disk full" }], "could not recover automatically: disk full"],
-])("says what happened: %s", async (_name, states, text) => {
+])("shows what happened: %s", async (_name, states, text) => {
   const { message, updater } = await recover(states);
   expect(message).toContain("Version: 1.2.3\nStartup error: no runtime\n\n");
   expect(message).toContain(text);
   expect(updater.stop).toHaveBeenCalled();
 });
 
-test("a run from the repository keeps its error", async () => {
+test("leaves the error to the caller if the client isn't packaged", async () => {
   expect(await recover([{ phase: "ready" }], { isPackaged: false })).toMatchObject({ handled: false });
 });

@@ -14,7 +14,7 @@ export interface StartupFailure extends Pick<StartFailureDeps, "dialog" | "error
 
 /**
  * A build that can't start must not leave its user stuck: looks for an update to install, else says what happened.
- * Answers false when there is no updater to help; the error is then still the caller's.
+ * Returns false if there is no updater to help; the caller then has to handle the error.
  */
 export async function recoverDesktopStartupFailure({
   app,

@@ -6,13 +6,13 @@ export interface StartFailureDeps {
   app: Pick<PlatformApp, "getVersion" | "whenReady">;
   dialog: Pick<PlatformDialog, "showErrorBox">;
   error: unknown;
-  /** What came of looking for an update that could help. */
+  /** The result of the search for an update that could help. */
   updaterOutcome?: string;
 }
 
 /** Tells the user of an installed client that it could not start, and why. */
 export async function showStartFailure({ app, dialog, error, updaterOutcome }: StartFailureDeps): Promise<void> {
-  // Before that, Linux shows no box and only writes to a terminal that nobody sees.
+  // Before the app is ready, Linux shows no box and only writes to a terminal that nobody sees.
   await app.whenReady();
   const message = [
     "Orvane couldn't finish starting.",

@@ -15,7 +15,7 @@ test("a start that fails before anything is built ends the process and says why"
   vi.stubEnv("HOME", home);
   vi.stubEnv("APPIMAGE", undefined);
   const { platform } = process;
-  // Only there does the client read how it was installed.
+  // Only on Linux does the client read "package-type", whose unknown value makes the start fail.
   Object.defineProperty(process, "platform", { value: "linux" });
   onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));
   for (const level of ["info", "error"] as const) vi.spyOn(console, level).mockReturnValue();

@@ -11,7 +11,10 @@ import { createPlatformDesktopUpdater } from "../updates/create-platform-desktop
 import { bootstrapDesktopMain } from "./bootstrap-desktop-main.ts";
 import { showStartFailure } from "./show-start-failure.ts";
 
-/** The first code of the process: refuses what must not run, then builds the rest under guard. */
+/**
+ * The first code of the process. Starts the client, unless another instance runs already or somebody wants to debug an
+ * installed build.
+ */
 export function startDesktop(platform: Platform): void {
   const { app } = platform;
   const { isPackaged } = app;
@@ -36,14 +39,14 @@ export function startDesktop(platform: Platform): void {
   });
   console.info(LOG_TAG, "main log capture ready", { isPackaged, logPath: log.logPath, pid: process.pid });
 
-  // Where crash reports are on, nothing else would tell of it: they take the place of the shell's own error box.
+  // With crash reports on, nothing else would show the error: they replace Electron's own error box.
   process.on("uncaughtExceptionMonitor", (error) => {
     console.error(LOG_TAG, "uncaught error", { error: describeError(error) });
   });
 
   let crashReports: DesktopMainSentryController | null = null;
   const flushCrashReports = () => crashReports?.flush() ?? Promise.resolve(true);
-  // One that starts at the quit event usually loses the race with the process's end.
+  // Starts to flush early: a flush that only starts at the quit event is usually cut off by the process's end.
   app.on("before-quit", () => void flushCrashReports());
   app.once("quit", () => {
     stallMonitor.stop();
@@ -70,7 +73,7 @@ export function startDesktop(platform: Platform): void {
     });
   }
 
-  /** A living process without a window would hold the single-instance lock and silence every later start. */
+  /** Ends the process. Without a window, it would still hold the single-instance lock and block every later start. */
   async function endFailedStart(error: unknown): Promise<void> {
     stallMonitor.stop();
     crashReports?.captureException(error, { tags: { desktop_sentry_source: "desktop_main_uncaught_bootstrap" } });
@@ -81,7 +84,7 @@ export function startDesktop(platform: Platform): void {
   }
 }
 
-/** Looks at the client's own command line: a shell may drive its pages that way for itself. */
+/** Only the client's own command line counts: the stand-in for Electron needs remote debugging to drive its pages. */
 function requestsRemoteDebugging(app: Platform["app"]): boolean {
   return ["remote-debugging-port", "remote-debugging-pipe"].some((name) => app.commandLine.hasSwitch(name));
 }

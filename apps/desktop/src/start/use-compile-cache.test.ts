@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true, force: true }));
 
-/** What the program says when it is loaded with the cache, in a process of its own as the cache can't be left again. */
+/** Loads program.cjs with the cache and returns its output. Uses a new process, since the cache can't be turned off. */
 function run(env: NodeJS.ProcessEnv = {}): string {
   const script = `
     process.resourcesPath = ${JSON.stringify(home)};
@@ -41,7 +41,7 @@ test("the cache is the user's alone, and a damaged or old one changes nothing", 
   expect(run()).toBe("next");
 });
 
-test("starts from ever new places don't fill the disk", () => {
+test("an AppImage uses no cache, and a cache with too many entries is emptied", () => {
   expect(run({ APPDIR: home, APPIMAGE: "/apps/Orvane.AppImage" })).toBe("runs");
   expect(readdirSync(home)).toEqual(["program.cjs"]);
   mkdirSync(cache);
@@ -50,7 +50,7 @@ test("starts from ever new places don't fill the disk", () => {
   expect(listCompiled().length).toBeLessThan(5);
 });
 
-test("the client starts where there can be no cache", () => {
+test("the client starts even if the cache can't be created", () => {
   writeFileSync(cache, "");
   expect(run()).toBe("runs");
 });

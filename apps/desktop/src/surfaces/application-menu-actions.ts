@@ -13,7 +13,7 @@ export interface ApplicationMenuActionDeps {
   /** Ends the agents' terminals before a sign-out. */
   closeCodexTerminals?(): Promise<unknown>;
   debugOptions: DebugOptions;
-  /** Signs the person out where no page can. */
+  /** Signs the person out if there is no page that could do it. */
   forgetSession?(): Promise<void>;
   embeddedIde?: {
     ownsWebContents(page: PlatformWebContents): boolean;
@@ -70,7 +70,7 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
     onSetTranscriptProvenanceDebugEnabled: debugOptions.applyTranscriptProvenanceDebugEnabled,
     onShowWorkbench() {
       getWindowRuntime().showMainWindow();
-      // For people without a mouse this is the way out of a machine's editor, which keeps all keys to itself.
+      // The way out of a machine's editor for people without a mouse: the editor keeps all keys to itself.
       if (isEditorFocused()) getWindowRuntime().getMainWindow()?.webContents.focus();
     },
     onSignOut: () => void signOut(),
@@ -82,7 +82,8 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
     await attempt("closing terminals before sign-out", deps.closeCodexTerminals);
     const hasPage = getWindowRuntime().showsWebApplication();
     request("desktop-auth:request-sign-out");
-    // The request waits for the page, and only as long as the client runs. A page that is there needs the session to end it.
+    // Without a page, the request would wait for one, and be lost if the client quits first. With a page, the session
+    // has to stay, since the page needs it to sign out.
     if (!hasPage) await attempt("sign-out without the page", deps.forgetSession);
   }
 
@@ -107,7 +108,7 @@ export function createApplicationMenuActions(deps: ApplicationMenuActionDeps): A
   function zoomFocusedPage(direction: ZoomDirection): void {
     const windows = getWindowRuntime();
     const focused = webContents.getFocusedWebContents();
-    // The find bar takes its size from the page that it searches.
+    // The find bar always has the zoom of the page that it searches.
     const page = focused && windows.isFindBarPage(focused) ? windows.getMainWindow()?.webContents : focused;
     if (!page) return;
     if (direction === "reset") page.zoomFactor = 1;

@@ -12,14 +12,17 @@ export interface ApplicationMenuState {
   desktopUpdaterPhase: DesktopUpdaterPhase;
   platform: NodeJS.Platform;
   rendererDebugMenuItems: readonly DesktopDebugMenuItem[];
-  /** The machine that the client itself knows to be selected, for as long as the page has not described one. */
+  /** The selected machine as the client itself knows it, used until the page has described one. */
   selectedForgebayAlias: string | null;
   selectedForgebayState: SelectedForgebayMenuState;
   supportImpersonationState: { canImpersonate: boolean; isActive: boolean } | null;
   transcriptProvenanceDebugEnabled: boolean;
 }
 
-/** What the items do. An item whose action is missing is disabled, or left out where that is said. */
+/**
+ * What the items do. Without its action, an item is disabled, unless the action's comment says otherwise. The items to
+ * reload and to zoom then do nothing.
+ */
 export interface ApplicationMenuActions {
   /** Without it there is no item about updates. */
   onCheckForUpdates?(): void;
@@ -30,7 +33,7 @@ export interface ApplicationMenuActions {
   onOpenProjectSettings?(): void;
   onOpenSettings(): void;
   onOpenSupportImpersonation?(): void;
-  /** Without it the platform's own item quits. */
+  /** Without it the menu has the platform's standard Quit item. */
   onQuit?(): void;
   onQuitAndInstallUpdate?(): void;
   onRebootSelectedForgebay?(target: MachineTarget): void;
@@ -51,7 +54,7 @@ export type SelectedForgebayMenuState = {
   [Field in keyof DesktopSelectedForgebayState]: DesktopSelectedForgebayState[Field] | null;
 };
 
-/** Which machine to reset or reboot: the very instance, when it is known. */
+/** The machine to reset or reboot. `instanceId`, if known, names the exact instance. */
 export interface MachineTarget {
   alias: string;
   instanceId?: string;

@@ -60,7 +60,7 @@ test.each<[string, Partial<ApplicationMenuOptions>, string[], string[]]>([
     [remove, settings],
   ],
   ["known only by alias", { selectedForgebayAlias: "api" }, ['Project "api"'], [settings]],
-])("a machine %s", (_name, options, description, actions) => {
+])("shows the selected machine and its actions: %s", (_name, options, description, actions) => {
   const template = build(options);
   const machine = submenu(template, "Machine");
   expect(readable(machine)).toEqual([...description, "-", reset, reboot]);
@@ -68,7 +68,7 @@ test.each<[string, Partial<ApplicationMenuOptions>, string[], string[]]>([
   expect(chosen.filter((label) => label !== "Settings…" && label !== "Sign Out")).toEqual(actions);
 });
 
-test("a reset names the very instance when it is known", () => {
+test("a reset names the machine's instance if it is known", () => {
   const onResetSelectedForgebay = vi.fn();
   for (const resetTargetInstanceId of [null, "i-1"]) {
     const template = build({ onResetSelectedForgebay, selectedForgebayState: { ...running, resetTargetInstanceId } });
@@ -87,12 +87,12 @@ test.each<[Partial<ApplicationMenuOptions>, string | undefined, boolean?]>([
   [{ ...updates, desktopUpdaterPhase: "ready" }, "Restart to Update…", true],
   [{ ...updates, onQuitAndInstallUpdate: undefined, desktopUpdaterPhase: "ready" }, "Check for Updates…", true],
   [{ ...updates, onCheckForUpdates: undefined, desktopUpdaterPhase: "ready" }, undefined],
-])("the item about updates with %j", (options, label, enabled) => {
+])("labels the item about updates for %j", (options, label, enabled) => {
   const item = submenu(build(options), "File").find((candidate) => candidate.label?.includes("Update"));
   expect([item?.label, item?.enabled]).toEqual([label, enabled]);
 });
 
-test("the page's switches stand in their groups and report their new state", () => {
+test("the page's debug items stand in their groups, and a click reports their new state", () => {
   const onToggleRendererDebugMenuItem = vi.fn();
   const item = { type: "checkbox", checked: false, enabled: true } as const;
   const template = build({
@@ -116,7 +116,7 @@ test("the page's switches stand in their groups and report their new state", () 
   expect(onToggleRendererDebugMenuItem).toHaveBeenCalledWith("inspector", true);
 });
 
-test.each(["darwin", "linux"] as const)("on %s the menu leaves the page its keys", (platform) => {
+test.each(["darwin", "linux"] as const)("on %s the menu uses none of the page's shortcuts", (platform) => {
   const flatten = (items: MenuItemTemplate[]): MenuItemTemplate[] =>
     items.flatMap((item) => [item, ...flatten(item.submenu ?? [])]);
   const items = flatten(build({ platform }));

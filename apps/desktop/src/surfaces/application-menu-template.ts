@@ -56,7 +56,7 @@ export function buildApplicationMenuTemplate(options: ApplicationMenuOptions): M
   ];
   return [
     { label: appName, submenu: applicationMenu },
-    // The empty accelerator takes away the one that the platform would give.
+    // The empty accelerator removes the platform's default, Command+W, which the page uses.
     { label: "File", submenu: [...fileItems, { role: "close", accelerator: "" }] },
     ...sharedMenus,
   ];

@@ -72,7 +72,7 @@ const running = {
   resetTargetLabel: "Web box",
 } as const;
 
-test("what the page says before the platform is ready shows in the first menu", () => {
+test("the first menu shows what the page has reported before the platform was ready", () => {
   isReady = false;
   menu.updateSelectedForgebayMenuState(running);
   expect(shown).not.toHaveBeenCalled();
@@ -80,7 +80,7 @@ test("what the page says before the platform is ready shows in the first menu", 
   expect(find("Machine", "Web box")).toBeDefined();
 });
 
-test("the same alias again keeps what is known of its machine, another one does not", () => {
+test("naming the same alias again keeps its machine's details, and another alias clears them", () => {
   menu.updateSelectedForgebayMenuState(running);
   menu.syncSelectedForgebayMenuAlias(" web ");
   expect(shown).toHaveBeenCalledTimes(1);
@@ -91,7 +91,7 @@ test("the same alias again keeps what is known of its machine, another one does 
   expect(find("Machine", "No machine selected")).toBeDefined();
 });
 
-test("a log category switches alone, and the menu shows it at once", () => {
+test("switching a log category leaves the others as they are, and the menu shows it at once", () => {
   menu.buildApplicationMenu();
   const isOn = (label: string) => find("View", "Diagnostics", label).checked;
   choose(["View", "Diagnostics", "Enable Daemon Logs"]);
@@ -101,7 +101,7 @@ test("a log category switches alone, and the menu shows it at once", () => {
   expect([isOn("Enable Workbench Logs"), isOn("Enable Daemon Logs")]).toEqual([false, true]);
 });
 
-test("the embedded editor is what reloads while it has the focus, which the workbench takes back", () => {
+test("Reload reloads the embedded editor while that has the focus, and Show Workbench takes the focus back", () => {
   menu.buildApplicationMenu();
   choose(["View", "Force Reload"]);
   expect(windows.reloadWindow).toHaveBeenCalledWith(null, { ignoreCache: true, source: "application-menu" });
@@ -116,7 +116,7 @@ test("the embedded editor is what reloads while it has the focus, which the work
   expect(workbench.webContents.focus).toHaveBeenCalled();
 });
 
-test("two zoom steps make one level of the platform, and the main window hears of each", () => {
+test("two zoom steps make one of Electron's zoom levels, and the main window adapts to each step", () => {
   menu.buildApplicationMenu();
   choose(["View", "Zoom In"]);
   choose(["View", "Zoom In"]);
@@ -131,7 +131,7 @@ test("two zoom steps make one level of the platform, and the main window hears o
   expect([page.zoomFactor, workbench.webContents.zoomFactor]).toEqual([1, 1.2 ** 0.5]);
 });
 
-test("sign-out waits for the terminals, but not for their success", async () => {
+test("sign-out waits until the terminals are closed, or fail to close", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const closing = Promise.withResolvers<void>();
   closeCodexTerminals.mockReturnValueOnce(closing.promise);
@@ -142,7 +142,7 @@ test("sign-out waits for the terminals, but not for their success", async () => 
   await vi.waitFor(() => expect(windows.requestMainWindowEvent).toHaveBeenCalledWith("desktop-auth:request-sign-out"));
 });
 
-test("a sign-out counts also while the web application can't be reached", async () => {
+test("signs out even if the web application can't be reached", async () => {
   menu.buildApplicationMenu();
   const signOut = async () => {
     choose(["File", "Sign Out"]);
@@ -156,7 +156,7 @@ test("a sign-out counts also while the web application can't be reached", async 
   expect(forgetSession).toHaveBeenCalledOnce();
 });
 
-test("a restart to update quits only when the updater takes it on", () => {
+test("a restart to update quits only if the updater accepts it", () => {
   vi.spyOn(updater, "getState").mockReturnValue({ ...updater.getState(), phase: "ready" });
   menu.buildApplicationMenu();
   updater.requestQuitAndInstall.mockReturnValueOnce(false).mockReturnValueOnce(true);

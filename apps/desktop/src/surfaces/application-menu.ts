@@ -62,7 +62,7 @@ export function createApplicationMenu(deps: ApplicationMenuDeps) {
 
   function syncSelectedForgebayMenuAlias(alias: string): void {
     const next = alias.trim() || null;
-    // The page names the machine again and again; what it said of the same one before still holds.
+    // If the page only repeats the alias, what it said about that machine before is still valid.
     if (next === selectedForgebay.alias) return;
     selectedForgebay = { ...NO_MACHINE, alias: next };
     refreshApplicationMenu();

@@ -12,7 +12,7 @@ function createOptions() {
   };
 }
 
-test("the first choice of a run always counts, the same one again does not", () => {
+test("the first choice of a run always counts as a change, the same choice again doesn't", () => {
   const { options, sendMainWindowEvent } = createOptions();
   expect(options.getDesktopDebugLogCategories()).toBeNull();
   expect(options.applyDesktopDebugLogCategories([])).toBe(true);
@@ -26,7 +26,7 @@ test("the first choice of a run always counts, the same one again does not", () 
   expect(options.applyTranscriptProvenanceDebugEnabled("yes")).toBe(false);
 });
 
-test("the page's own items rebuild the menu only when one changed, and report a click back", () => {
+test("the page's menu items rebuild the menu only when one has changed, and the page learns of clicks", () => {
   const { options, refreshApplicationMenu, sendMainWindowEvent } = createOptions();
   const item: DesktopDebugMenuItem = {
     id: "grid",

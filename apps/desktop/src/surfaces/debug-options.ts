@@ -12,7 +12,7 @@ export interface DebugOptionsDeps {
 
 export type DebugOptions = ReturnType<typeof createDebugOptions>;
 
-/** The debug choices of this run, set by the page or in the application menu. Each setter tells whether it changed any. */
+/** This run's debug choices, set by the page or in the application menu. Setters return whether anything changed. */
 export function createDebugOptions({ refreshApplicationMenu, sendMainWindowEvent }: DebugOptionsDeps) {
   // Null until something sets them in this run, so that the page can apply its own stored choice.
   let logCategories: DesktopDebugLogCategory[] | null = null;

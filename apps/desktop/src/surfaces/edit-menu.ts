@@ -1,7 +1,7 @@
 import type { MenuItemTemplate } from "../platform/menus.ts";
 import { SEPARATOR } from "./menu-items.ts";
 
-/** The platform's own edit actions, on the page in use. */
+/** The platform's own edit items, which act on the focused page. */
 export function buildEditMenuTemplate(platform: NodeJS.Platform): MenuItemTemplate[] {
   return platform === "darwin"
     ? [

@@ -2,7 +2,7 @@ import type { MenuItemTemplate } from "../platform/menus.ts";
 import type { ApplicationMenuOptions, SelectedForgebayMenuState } from "./application-menu-options.ts";
 import { actionItem, SEPARATOR } from "./menu-items.ts";
 
-/** A sleeping machine can be rebooted, but has no processes to stop. */
+/** The items to reset and reboot the machine. A sleeping one can't be reset, since it has no processes to stop. */
 export function buildMachineMenuTemplate(
   alias: string | null,
   { onRebootSelectedForgebay, onResetSelectedForgebay, selectedForgebayState }: ApplicationMenuOptions,

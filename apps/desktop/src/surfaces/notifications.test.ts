@@ -30,7 +30,7 @@ beforeEach(() => {
   });
 });
 
-test("a thread has one notification, and the late close of the old one leaves the new one", () => {
+test("a thread has one notification, which stays when the replaced one closes late", () => {
   runtime.showThreadReadyNotification(request);
   isSoundEnabled = false;
   runtime.showThreadReadyNotification({ ...request, alias: "api" });
@@ -47,7 +47,7 @@ test("a thread has one notification, and the late close of the old one leaves th
   expect(runtime.hideThreadReadyNotification("thread-a")).toBe(false);
 });
 
-test("a refused request leaves the thread's notification, the end of the client leaves none", () => {
+test("an invalid request keeps the thread's notification, and the end of the client closes all", () => {
   runtime.showThreadReadyNotification(request);
   runtime.showThreadReadyNotification({ ...request, clientThreadId: "thread-b" });
   expect(() => runtime.showThreadReadyNotification({ ...request, body: " " })).toThrow(

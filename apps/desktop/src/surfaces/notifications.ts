@@ -5,18 +5,18 @@ import type { PlatformNotification, PlatformNotificationClass } from "../platfor
 
 export interface NotificationDeps {
   Notification: PlatformNotificationClass;
-  /** Asked anew for each notification. */
+  /** Called again for each notification. */
   isSoundEnabled(): boolean;
   requestMainWindowEvent: SendMainWindowEvent;
 }
 
 /** Shows which threads wait for the user: one notification for each. The page decides when. */
 export function createNotificationRuntime({ Notification, isSoundEnabled, requestMainWindowEvent }: NotificationDeps) {
-  // Also keeps them from being collected: a collected notification no longer reports its click.
+  // Also keeps the notifications from being garbage-collected: they would no longer report a click.
   const shown = new Map<string, PlatformNotification>();
   return { clearThreadReadyNotifications, hideThreadReadyNotification, showThreadReadyNotification };
 
-  /** Answers whether this computer shows notifications. */
+  /** Returns whether this computer shows notifications. */
   function showThreadReadyNotification(request: ThreadReadyNotification): boolean {
     if (!Notification.isSupported()) return false;
     const clientThreadId = requireClientThreadId(request.clientThreadId);
@@ -31,14 +31,14 @@ export function createNotificationRuntime({ Notification, isSoundEnabled, reques
       requestMainWindowEvent("desktop-shell:thread-ready-notification-activated", { alias, clientThreadId }),
     );
     notification.once("close", () => {
-      // The close of a replaced notification may come after its successor.
+      // The "close" event of a replaced notification may come after its successor is shown.
       if (shown.get(clientThreadId) === notification) shown.delete(clientThreadId);
     });
     notification.show();
     return true;
   }
 
-  /** Answers whether there was one. */
+  /** Returns whether the thread had a notification. */
   function hideThreadReadyNotification(clientThreadId: string): boolean {
     return takeDown(requireClientThreadId(clientThreadId));
   }

@@ -5,6 +5,6 @@ test.each([
   ["https://app.example/desktop?box=my+web&box=other", "my web"],
   ["https://app.example/desktop?box=%20", null],
   ["/desktop?box=web", null],
-])("the alias that %s selects", (url, alias) => {
+])("finds the alias that %s selects: %s", (url, alias) => {
   expect(resolveSelectedAliasFromUrl(url)).toBe(alias);
 });

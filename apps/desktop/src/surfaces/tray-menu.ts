@@ -5,13 +5,13 @@ import { buildForwardLocalUrl, formatForwardMenuLabel } from "../ports/entries/f
 import { actionItem, SEPARATOR } from "./menu-items.ts";
 
 export interface TrayMenuOptions {
-  /** Asked again when an item is chosen: an open menu can be older than what it shows. */
+  /** Called again when an item is chosen, since an open menu can be out of date. */
   getComputerAccessMenu(): ComputerAccessMenu | null;
   onOpen(): void;
   onOpenSettings(): void;
   onOpenUrl(url: string): void;
   onQuit(): void;
-  /** What localhost leads to, which needn't be the selected machine. */
+  /** The ports forwarded to localhost, which needn't be the selected machine's. */
   ports: Pick<DesktopPortState, "entries" | "error" | "forwards" | "portRuntimeLabel" | "status">;
   selectedAlias: string | null;
 }

@@ -19,7 +19,7 @@ const icon = {
 const Tray = vi.fn(function Tray() {
   return icon;
 });
-/** Of whichever menu is there. */
+/** The events of the current menu. */
 const events = new EventEmitter();
 let ports: TrayMenuOptions["ports"];
 let selectedAlias: string | null;
@@ -59,7 +59,7 @@ const choose = (label: string) =>
     .find((item) => item.label === label)
     ?.click?.(null, null, null);
 
-test("the menu lists what localhost leads to, in the order of the ports, and opens web pages", () => {
+test("the menu lists the ports forwarded to localhost, in order, and opens web pages", () => {
   ports = {
     ...noPorts,
     portRuntimeLabel: "tidewatch",
@@ -90,14 +90,14 @@ test.each([
   [{ status: "waiting" }, "harbor", "Waiting for the selected box…"],
   [{ entries: [{ status: "conflict" }] }, "harbor", "Port conflicts detected"],
   [{}, "harbor", "No forwarded ports"],
-])("without forwards it says why: %j", (state, alias, message) => {
+])("without forwarded ports, the menu says why: %j", (state, alias, message) => {
   ports = { ...noPorts, ...state } as never;
   selectedAlias = alias;
   tray.refresh();
   expect(labels()).toContain(`(${message})`);
 });
 
-test("an open menu acts on the computer access of this moment, and each Stop on its own command", () => {
+test("an open menu toggles the current computer access, and each Stop ends its own command", () => {
   const menu = {
     statusLine: "Computer access: on",
     onToggle: vi.fn(),
@@ -139,7 +139,7 @@ test("a menu that somebody has open stays until they have chosen", async () => {
   await vi.waitFor(() => expect(labels()).toContain("(Selected project: tidewatch)"));
 });
 
-test("only macOS has one", () => {
+test("only macOS has a tray icon", () => {
   const elsewhere = createTray("linux");
   elsewhere.create();
   elsewhere.setAttentionCount(1);

@@ -14,7 +14,7 @@ export interface TrayDeps extends Omit<TrayMenuOptions, "getComputerAccessMenu" 
 
 export type DesktopTray = ReturnType<typeof createDesktopTray>;
 
-/** The icon in macOS's menu bar. Other systems get none, and what is said here about it has no effect. */
+/** The icon in macOS's menu bar. Other systems have none, and calls have no effect there. */
 export function createDesktopTray(deps: TrayDeps) {
   const { appName, getPorts, getSelectedAlias, iconPath, native, platform = process.platform, ...actions } = deps;
   let tray: PlatformTray | null = null;
@@ -45,7 +45,7 @@ export function createDesktopTray(deps: TrayDeps) {
 
   function refresh(): void {
     refreshToolTip();
-    // macOS closes the menu that somebody is just reading as soon as another one takes its place.
+    // Leaves an open menu alone: macOS would close it as soon as another menu takes its place.
     if (!tray || isMenuOpen) return;
     const menu = native.Menu.buildFromTemplate(
       buildTrayMenuTemplate({
@@ -58,7 +58,7 @@ export function createDesktopTray(deps: TrayDeps) {
     menu.on("menu-will-show", () => {
       isMenuOpen = true;
     });
-    // What the person has chosen is done only after it.
+    // Waits before it replaces the menu: the chosen item's action runs only after this event.
     menu.on("menu-will-close", () => setImmediate(endMenu));
     tray.setContextMenu(menu);
   }

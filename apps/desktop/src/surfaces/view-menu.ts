@@ -35,7 +35,7 @@ export function buildViewMenuTemplate(options: ApplicationMenuOptions): MenuItem
   ];
 }
 
-/** Not the platform's own zoom items: those change the zoom without a word to the main process. */
+/** Not the platform's own zoom items: those change the zoom without notifying the main process. */
 function buildZoomMenuTemplate(onZoomWindow: ApplicationMenuOptions["onZoomWindow"]): MenuItemTemplate[] {
   return [
     { label: "Actual Size", accelerator: "CommandOrControl+0", click: () => onZoomWindow?.("reset") },

@@ -1,6 +1,6 @@
 export const DESKTOP_SCHEME_MIME_TYPE = "x-scheme-handler/orvanedesktop";
 
-/** The launcher entry of an AppImage, which brings none of its own. */
+/** Builds the launcher entry for an AppImage: unlike a package, an AppImage installs none. */
 export function buildAppImageDesktopEntry({
   appImagePath,
   iconPath,
@@ -26,7 +26,10 @@ export function buildAppImageDesktopEntry({
   return lines.map((line) => `${line}\n`).join("");
 }
 
-/** Quotes by the rules of the "Exec" key, whose backslashes are escaped once more as those of any string value. */
+/**
+ * Quotes an argument of the "Exec" key. Backslashes are escaped twice: for the key's own quoting, and as in every
+ * value.
+ */
 export function quoteDesktopExecArgument(argument: string): string {
   const text = argument.replaceAll("%", "%%");
   if (!/[\s"'\\><~|&;$*?#()`]/.test(text)) return text;

@@ -19,12 +19,12 @@ test.each([
   ["/opt/$a", String.raw`"/opt/\\$a"`],
   [String.raw`/opt/a\b`, String.raw`"/opt/a\\\\b"`],
   ["/opt/a\nExec=evil", String.raw`"/opt/a\nExec=evil"`],
-])("%j is written as %s", (path, text) => {
+])("the launcher entry quotes %j as %s", (path, text) => {
   expect(quoteDesktopExecArgument(path)).toBe(text);
 });
 
-test("the entry follows the AppImage and its options, and nothing is written twice", async () => {
-  // Stands in for the desktop's own program: it remembers the default handler and its calls.
+test("updates the entry when the AppImage or its options change, and writes nothing twice", async () => {
+  // A fake `xdg-mime`, which records its calls and remembers the default handler.
   const tools = join(homeDir, "bin");
   mkdirSync(tools);
   const script = `#!/bin/sh

@@ -4,7 +4,7 @@ import { UpdateError } from "./update-error.ts";
 export interface AppImageRelease {
   version: string;
   url: string;
-  /** Of the whole file, in lower-case hexadecimal digits. */
+  /** The digest of the whole file, in lower-case hexadecimal digits. */
   sha512: string;
 }
 

@@ -11,19 +11,19 @@ import { fetchWithSystemTrust } from "@orvane/forgebay-core/system-trust";
 import { type AppImageRelease, parseAppImageRelease } from "./appimage-release.ts";
 import { UpdateError } from "./update-error.ts";
 
-/** Several times what a release takes. The digest is known only at the end: until then anything could come. */
+/** Several times the size of a release. Limits the download of a wrong file: the digest is only checked at the end. */
 const LARGEST_RELEASE_BYTES = 1024 ** 3;
-/** Until it ends, no other check begins. */
+/** Ends a check that hangs: the next one can't begin while it runs. */
 const CHECK_TIMEOUT_MS = 60_000;
 
 export interface AppImageSelfUpdater {
-  /** The newest release, or null when it is already here. */
+  /** The newest release, or null if the running one is at least as new. */
   findUpdate(): Promise<AppImageRelease | null>;
-  /** Keeps the release beside the running AppImage; fails when it is not exactly what was published. */
+  /** Saves the release beside the running AppImage. Fails if the file isn't exactly what was published. */
   download(release: AppImageRelease): Promise<void>;
   /**
-   * Puts the downloaded release in the place of the running AppImage. Quitting can't wait: synchronous. False where the person
-   * has deleted that one, unless they want the new one.
+   * Replaces the running AppImage with the downloaded release. Synchronous, because quitting can't wait. If the user
+   * has deleted the running AppImage, returns false and installs nothing, unless `isWanted` is set.
    */
   install(options: { isWanted: boolean }): boolean;
 }
@@ -44,7 +44,8 @@ export function createAppImageSelfUpdater({
 
   async function findUpdate(): Promise<AppImageRelease | null> {
     const url = `${feedUrl}/${process.arch}.json`;
-    // The digest within covers the download, wherever that leads. Nothing covers the digest but this server's name.
+    // The digest in this file protects the download, even behind redirects. The file itself is protected only by this
+    // server's name, so it must not be redirected.
     const answer = await request(url, { redirect: "manual", signal: AbortSignal.timeout(CHECK_TIMEOUT_MS) });
     const release = parseAppImageRelease(await readAnswerText(answer).catch(failUnreachable), url);
     return compareSemver(release.version, currentVersion) === 1 ? release : null;
@@ -84,7 +85,7 @@ export function createAppImageSelfUpdater({
       rmSync(downloadPath, { force: true });
       return false;
     }
-    // Also where the name tells the old version: launchers, links and scripts know the file by it.
+    // Keeps the file's name, even if it contains the old version: launchers, links and scripts use it.
     renameSync(downloadPath, appImagePath);
     return true;
   }
@@ -92,7 +93,7 @@ export function createAppImageSelfUpdater({
 
 function explainDownloadFailure(cause: unknown, folder: string): UpdateError {
   if (cause instanceof UpdateError) return cause;
-  // Of the two ends, only the file's errors name a call of the system.
+  // Only errors from writing the file have a `syscall`, errors from the network don't.
   const { code, syscall } = cause as NodeJS.ErrnoException;
   if (!syscall || !code) return new UpdateError("The download of the update broke off.", "broken_off", { cause });
   return new UpdateError(`Orvane needs room and write permission in ${folder} to update.`, code, { cause });

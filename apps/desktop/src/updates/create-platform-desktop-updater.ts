@@ -2,7 +2,7 @@ import { createDesktopLinuxUpdater, type DesktopLinuxUpdaterDeps } from "./deskt
 import type { DesktopUpdater } from "./desktop-updater.ts";
 import { createDesktopUpdater, type DesktopUpdaterDeps } from "./macos/create-desktop-updater.ts";
 
-/** The one updater of the process. */
+/** Creates the updater for this operating system. The client has only one. */
 export function createPlatformDesktopUpdater(
   deps: Pick<DesktopLinuxUpdaterDeps, "argv"> & Pick<DesktopUpdaterDeps, "app" | "captureException">,
 ): DesktopUpdater {

@@ -7,7 +7,7 @@ import {
 } from "./desktop-updater.ts";
 import { LOG_TAG } from "./log-tag.ts";
 
-/** The state of an updater that can update its client. Each change is logged, then told to the listeners in their order. */
+/** The state of an updater that can update its client. Each change is logged, then passed to the listeners in order. */
 export function createUpdaterState(chooseLogFields: (state: DesktopUpdaterState) => Record<string, unknown>) {
   const listeners = new Set<DesktopUpdaterListener>();
   let state: DesktopUpdaterState = { ...UNAVAILABLE_UPDATER_STATE, isSupported: true, phase: "idle" };
@@ -29,7 +29,7 @@ export function createUpdaterState(chooseLogFields: (state: DesktopUpdaterState)
       try {
         listener(state);
       } catch (error) {
-        // A client too broken to show its updates needs the next one most.
+        // A listener that fails must not stop the update: the new version may have a fix for it.
         console.error(LOG_TAG, "desktop updater listener failed", { error: errorMessage(error) });
       }
     }

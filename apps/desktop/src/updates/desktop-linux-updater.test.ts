@@ -82,7 +82,7 @@ function reach(updater: DesktopUpdater, phase: DesktopUpdaterPhase): Promise<Des
   });
 }
 
-test("a release is found, downloaded, and installed by any quit, past a listener that fails", async () => {
+test("finds and downloads a release, and installs it at any quit, even if a listener throws", async () => {
   publish("1.10.0");
   vi.spyOn(console, "error").mockReturnValue();
   const { relaunch, updater } = runAppImage();
@@ -94,7 +94,7 @@ test("a release is found, downloaded, and installed by any quit, past a listener
   expect(updater.requestQuitAndInstall()).toBe(false);
   expect(await ready).toMatchObject({ updateVersion: "1.10.0", message: null, checkedAtMs: expect.any(Number) });
   updater.prepareForQuit();
-  // Launchers and links go on finding it.
+  // The file keeps its name, so launchers and links still find it.
   expect(readdirSync(folder)).toEqual(["Orvane-1.0.0.AppImage"]);
   expect(execFileSync(join(folder, "Orvane-1.0.0.AppImage"), { encoding: "utf8" })).toBe("1.10.0\n");
   expect(relaunch).not.toHaveBeenCalled();
@@ -153,26 +153,23 @@ test("a download that was tampered with is discarded, and the next check tries a
 test.each([
   ["breaks off", () => files.set("/mirror", BROKEN_OFF), "broke off", "broken_off"],
   ["can't be saved", () => rmSync(folder, { recursive: true }), "permission in", "ENOENT"],
-])(
-  "a download that %s says so to the person, and the system's word to the report",
-  async (_name, spoil, text, code) => {
-    publish("2.0.0");
-    const { captureException, updater } = runAppImage();
-    spoil();
-    const failed = reach(updater, "error");
-    updater.checkNow();
-    expect(await failed).toMatchObject({ message: expect.stringContaining(text) });
-    expect(captureException.mock.lastCall?.[1].fingerprint.at(-1)).toBe(code);
-  },
-);
+])("a download that %s tells the user why, and reports the error's code", async (_name, spoil, text, code) => {
+  publish("2.0.0");
+  const { captureException, updater } = runAppImage();
+  spoil();
+  const failed = reach(updater, "error");
+  updater.checkNow();
+  expect(await failed).toMatchObject({ message: expect.stringContaining(text) });
+  expect(captureException.mock.lastCall?.[1].fingerprint.at(-1)).toBe(code);
+});
 
 test.each([
   ["no newer release", () => publish("1.0.0"), "idle", "Orvane is up to date."],
   ["an older release", () => publish("0.9.0"), "idle", "Orvane is up to date."],
-  ["a server in trouble", () => {}, "error", "The update server answered with status 503."],
-  ["a way to another server", describeElsewhere, "error", "The update server answered with status 302."],
+  ["a server error", () => {}, "error", "The update server answered with status 503."],
+  ["a redirect", describeElsewhere, "error", "The update server answered with status 302."],
   [
-    "a page in its place",
+    "a web page",
     () => files.set(`/${process.arch}.json`, "<html>"),
     "error",
     "The update server's answer can't be used.",
@@ -183,8 +180,8 @@ test.each([
     "error",
     "Orvane couldn't reach its update server.",
   ],
-  ["an answer without an end", keepChecksWaiting, "error", "Orvane couldn't reach its update server."],
-] as const)("a check by hand says what it found: %s", async (_name, prepare, phase, message) => {
+  ["an answer that never ends", keepChecksWaiting, "error", "Orvane couldn't reach its update server."],
+] as const)("a check by hand shows what it found: %s", async (_name, prepare, phase, message) => {
   prepare();
   const { updater } = runAppImage();
   const end = reach(updater, phase);
@@ -192,7 +189,7 @@ test.each([
   expect(await end).toMatchObject({ message, updateVersion: null });
 });
 
-test("a regular check that finds nothing stays silent, also when the user asks meanwhile", async () => {
+test("a regular check that finds nothing stays silent, even if the user requests one meanwhile", async () => {
   publish("1.0.0");
   const { updater } = runAppImage();
   const end = reach(updater, "idle");
@@ -220,7 +217,7 @@ test.each([
   [null, true, null],
   ["deb", false, null],
 ])(
-  "a package of type %j, installed %s, is updated by the system, also when an AppImage has started it",
+  "a client with package type %j (packaged: %s) never updates itself, even if another AppImage has started it",
   (kind, isPackaged, systemUpdateCommand) => {
     if (kind) writeFileSync(join(folder, "package-type"), kind);
     const app = { getVersion: () => "1.0.0", isPackaged };
@@ -241,7 +238,7 @@ test("an unknown package type is refused, and an rpm's command fits the system",
   expect(resolveSystemUpdateCommand("rpm", false)).toContain("dnf");
 });
 
-test("an AppImage that doesn't name its folder updates itself, too", () => {
+test("an AppImage updates itself even without APPDIR", () => {
   const env = { APPIMAGE: join(folder, "Orvane.AppImage") };
   const app = { getVersion: () => "1.0.0", isPackaged: true };
   expect(createDesktopLinuxUpdater({ app, argv: [], env, resourcesPath: folder }).isAvailable()).toBe(true);

@@ -14,7 +14,7 @@ export const LINUX_UPDATE_CHECK_INTERVAL_MS = 3_600_000;
 
 export interface DesktopLinuxUpdaterDeps {
   app: Pick<PlatformApp, "getVersion" | "isPackaged">;
-  /** What starts the new version again. */
+  /** The client's arguments, reused for the restart. */
   argv: readonly string[];
   captureException?: CrashReporter["captureException"];
   env?: NodeJS.ProcessEnv;
@@ -23,7 +23,7 @@ export interface DesktopLinuxUpdaterDeps {
   resourcesPath?: string;
 }
 
-/** An AppImage updates itself; a package from the system's package manager only learns the command that updates it. */
+/** An AppImage updates itself. A client from a deb or rpm package only shows the command that updates it. */
 export function createDesktopLinuxUpdater(deps: DesktopLinuxUpdaterDeps): DesktopUpdater {
   const { app, env = process.env, feedUrl = buildSettings.updateFeedUrl, resourcesPath = process.resourcesPath } = deps;
   const appImagePath = findOwnAppImage(env, resourcesPath);

@@ -3,7 +3,7 @@ import { LOG_TAG } from "./log-tag.ts";
 export type DesktopUpdaterPhase =
   "checking" | "downloading" | "error" | "idle" | "installing" | "ready" | "unavailable";
 
-/** What the menu and the page show about updates. A record is never changed; each change publishes a new one. */
+/** What the menu and the page show about updates. Immutable: each change publishes a new object. */
 export interface DesktopUpdaterState {
   readonly checkedAtMs: number | null;
   /** Whether this client can update itself. */
@@ -21,17 +21,17 @@ export interface DesktopUpdaterState {
 export type DesktopUpdaterListener = (state: DesktopUpdaterState) => void;
 
 export interface DesktopUpdater {
-  /** Asks for a check now; answers whether it was asked. */
+  /** Requests a check now; returns whether that was possible. */
   checkNow(): boolean;
   getState(): DesktopUpdaterState;
   handleSystemResume(): void;
   handleSystemSuspend(): void;
   isAvailable(): boolean;
-  /** Hands a ready update over for installation and stops everything else; a second call does nothing. */
+  /** Hands a ready update over for installation, and stops the updater; a second call does nothing. */
   prepareForQuit(): void;
   /** Asks that the coming quit install the ready update and start the app again; false when none is ready. */
   requestQuitAndInstall(): boolean;
-  /** Calls the listener with each new state, not with the current one. Answers a function that ends the subscription. */
+  /** Calls the listener with each new state, not with the current one. Returns a function that unsubscribes. */
   subscribe(listener: DesktopUpdaterListener): () => void;
   /** Starts the regular checks; a second call does nothing. */
   start(): void;

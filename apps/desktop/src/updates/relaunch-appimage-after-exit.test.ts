@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { relaunchAppImageAfterExit } from "./relaunch-appimage-after-exit.ts";
 
-test("the AppImage starts after the old process, with the same arguments", async () => {
+test("the AppImage starts once the old process has ended, with the same arguments", async () => {
   vi.spyOn(console, "info").mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), "orvane relaunch "));
   const appImagePath = join(folder, "Orvane $1.AppImage");

@@ -4,8 +4,8 @@ import { LOG_TAG } from "./log-tag.ts";
 const WAIT_AND_START = 'while kill -0 "$1" 2>/dev/null; do sleep 0.2; done; shift; exec "$@"';
 
 /**
- * Starts an AppImage once this process has ended, through a shell of its own: nothing that runs from the AppImage's mount
- * outlives it. The caller quits the app.
+ * Starts an AppImage once this process has ended. The system's shell waits for that: the AppImage's own programs can't,
+ * since its mount ends with this process. The caller quits the app.
  */
 export function relaunchAppImageAfterExit({
   appImagePath,

@@ -14,7 +14,9 @@ export interface UpdaterStateSubscriberDeps {
   rebuildApplicationMenu(): void;
 }
 
-/** Carries each state of the updater to the log, the menu and the page, and the end of a check by hand to the user. */
+/**
+ * Passes each state of the updater to the log, the menu and the page, and shows the user the result of a check by hand.
+ */
 export function createUpdaterStateSubscriber(deps: UpdaterStateSubscriberDeps): DesktopUpdaterListener {
   const { app, broadcastDesktopUpdaterState, dialog, getMainWindow, rebuildApplicationMenu } = deps;
   let noticedCheckAtMs: number | null = null;

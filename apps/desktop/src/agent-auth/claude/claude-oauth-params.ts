@@ -1,10 +1,10 @@
 import { ANTHROPIC } from "@orvane/forgebay-core/provider-addresses";
 
-/** The release of Claude Code whose sign-in this is. */
+/** The release of Claude Code that has these parameters. */
 export const CLAUDE_OAUTH_SOURCE_VERSION = "2.1.321";
 export const CLAUDE_OAUTH_AUTHORIZE_URL = `${ANTHROPIC.webApplication}/cai/oauth/authorize`;
 export const CLAUDE_OAUTH_TOKEN_URL = `${ANTHROPIC.platform}/v1/oauth/token`;
-/** Claude Code's own, which is public. */
+/** Claude Code's own client ID, which is public. */
 export const CLAUDE_OAUTH_CLIENT_ID = "9d1c250a-e61b-44d9-88ed-5944d1962f5e";
 export const CLAUDE_SETUP_TOKEN_SCOPE = "user:inference";
 export const CLAUDE_LOGIN_SCOPES = [

@@ -7,7 +7,7 @@ import { launchDesktopClaudeSetupBrowserFlow } from "./launch-desktop-claude-set
 
 const LOG_TAG = "[desktop-claude-auth]";
 
-/** Whose token it is. */
+/** The account and the organization that a token belongs to. */
 export interface ClaudeExchangeIdentity {
   accountEmail: string | null;
   accountUuid: string | null;
@@ -18,11 +18,11 @@ export interface ClaudeCapturedCredentials {
   authMode: "oauth";
   token: string;
   exchangeIdentity: ClaudeExchangeIdentity;
-  /** Of a login with the full account. */
+  /** The token response of a full login; missing for a one-year token. */
   tokenResponse?: ClaudeLoginTokenResponse;
 }
 
-/** The service's answer, by its clock. */
+/** When stored credentials expire and were last updated, by the service's clock. */
 export interface ClaudeStoredCredentials {
   expiresAt: number | null;
   updatedAt: number;
@@ -33,9 +33,9 @@ type StoreKey = (key: string) => Promise<ClaudeStoredCredentials>;
 
 export interface GlobalClaudeCredentialsRequest {
   account: string | null;
-  /** The page's document. */
+  /** The id of the document in the page that asks for the sign-in. */
   askedBy: number;
-  /** Hands the credential back, for the page to store. */
+  /** Returns a full login or a one-year token to the page, instead of storing the credential. */
   capture?: "login" | "token";
   openExternalUrl(url: string): Promise<unknown>;
   storeClaudeCodeOauthToken: StoreToken;
@@ -48,7 +48,7 @@ export function createClaudeCredentials() {
   const slot = createSignInSlot<Credentials>();
 
   return {
-    /** Signs in by the browser, or joins the same sign-in that runs already. */
+    /** Signs in through the browser, or joins the same sign-in if it is already running. */
     refreshGlobalClaudeCredentials: (request: GlobalClaudeCredentialsRequest) =>
       slot.signIn({
         purpose: JSON.stringify([request.account, request.askedBy, request.capture === "login"]),
@@ -74,7 +74,7 @@ export function createClaudeCredentials() {
     },
   };
 
-  /** What the person gives by hand is not to be replaced by what they have left in their browser. */
+  /** Keeps a browser sign-in that finishes later from replacing the token or key that the user has entered. */
   async function endBrowserSignIn(): Promise<void> {
     await slot.cancel().catch(() => {});
   }

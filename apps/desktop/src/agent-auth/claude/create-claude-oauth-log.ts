@@ -6,7 +6,7 @@ type Status = "armed" | "accepted" | "canceled" | "closed" | "error" | "ok" | "r
 
 export type ClaudeOauthLog = ReturnType<typeof createClaudeOauthLog>;
 
-/** Writes down the steps of one sign-in. No address, code or token belongs here. */
+/** Logs the steps of one sign-in. Never pass it addresses, codes or tokens. */
 export function createClaudeOauthLog() {
   const flowId = randomUUID();
   return function logDesktopClaudeOauthLifecycle(stage: string, status: Status, fields: object = {}): void {

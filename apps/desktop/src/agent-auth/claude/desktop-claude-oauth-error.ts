@@ -1,6 +1,6 @@
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 
-/** By code: the step that failed, and what people read. */
+/** For each error code, the step that failed and the message for users. */
 const FAILURES = {
   browser_open_failed: ["browser_open", "Orvane couldn’t open Claude sign-in in your browser. Connect again to retry."],
   callback_missing_code: ["callback", "Claude sign-in returned without an authorization code. Connect again to retry."],

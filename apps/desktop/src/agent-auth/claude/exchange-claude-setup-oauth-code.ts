@@ -13,9 +13,9 @@ import { sendClaudeSetupJsonRequest } from "./send-claude-setup-json-request.ts"
 export interface ClaudeSetupCodeExchange {
   authorizationCode: string;
   codeVerifier: string;
-  /** For a login with the full account, which can be renewed; else one token that lasts a year. */
+  /** True for a full login, which can be refreshed; false for a one-year token. */
   login: boolean;
-  /** As the browser's page got it. */
+  /** Must be the redirect URI from the address that the browser opened. */
   redirectUrl: string;
   signal: AbortSignal;
   state: string;
@@ -26,7 +26,7 @@ export interface ClaudeSetupTokenExchange {
   accountUuid: string | null;
   emailAddress: string | null;
   organizationUuid: string | null;
-  /** Null for a token that lasts a year. */
+  /** The token response of a full login; null for a one-year token. */
   tokenResponse: ClaudeLoginTokenResponse | null;
 }
 
@@ -38,7 +38,7 @@ export interface ClaudeLoginTokenResponse {
   scope: string;
 }
 
-/** Turns the code that a browser brought back into a Claude credential. */
+/** Exchanges the authorization code from the browser for a Claude credential. */
 export async function exchangeClaudeSetupOauthCode(
   exchange: ClaudeSetupCodeExchange,
 ): Promise<ClaudeSetupTokenExchange> {
@@ -77,7 +77,7 @@ function buildBody({ authorizationCode, codeVerifier, login, redirectUrl, state 
   });
 }
 
-/** As Claude Code sends them, to the letter and in its order. */
+/** Exactly the headers that Claude Code sends, in its order. */
 function buildExplicitJsonRequestHeaders(url: URL, bodyText: string): string[] {
   return [
     ...["Accept", "application/json, text/plain, */*"],

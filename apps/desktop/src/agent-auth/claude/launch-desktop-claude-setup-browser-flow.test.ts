@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** The browser visits these paths below the address to which Claude sends it back. */
+/** Runs a sign-in whose browser visits these paths, relative to the redirect URI. */
 async function launch(paths: string[], headers: Record<string, string> = {}) {
   const pages: unknown[] = [];
   let browsing: Promise<void> | undefined;
@@ -49,7 +49,7 @@ test.each([
   expect(logs).toContain("callback_listener closed");
 });
 
-test("another website's frame ends nothing, and a browser that doesn't open does", async () => {
+test("a request from another site's frame doesn't end the sign-in, but a browser that fails to open does", async () => {
   const { failure, pages } = await launch(["?code=1&state=other"], { "sec-fetch-dest": "iframe" });
   expect(pages).toEqual([[404, "Page not found"]]);
   expect(failure).toBe("browser_open_failed");
@@ -72,7 +72,7 @@ test("a cancel frees the port, even while the system still opens the browser", a
   expect(logs.slice(-2)).toEqual(["flow canceled", "callback_listener closed"]);
 });
 
-test("a browser that never comes back holds up the next sign-in for ten minutes at most", async () => {
+test("a sign-in times out after ten minutes if the browser never comes back", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const openExternalUrl = vi.fn(async () => {});

@@ -19,13 +19,13 @@ import { type ClaudeSetupTokenExchange, exchangeClaudeSetupOauthCode } from "./e
 import { startClaudeSetupCallbackServer } from "./start-claude-setup-callback-server.ts";
 
 export interface ClaudeBrowserFlow {
-  /** Signs in with the full account instead of asking for a token that lasts a year. */
+  /** Asks for a full login, which can be refreshed, instead of a one-year token. */
   login: boolean;
   openExternalUrl(url: string): Promise<unknown>;
   signal: AbortSignal;
 }
 
-/** Signs a person in to Claude in their browser. The credential stays with the caller. */
+/** Signs a user in to Claude in their browser. Returns the credential without storing it. */
 export async function launchDesktopClaudeSetupBrowserFlow({
   login,
   openExternalUrl,

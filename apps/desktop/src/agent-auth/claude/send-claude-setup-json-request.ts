@@ -7,7 +7,7 @@ import { withSystemTrustRetry } from "@orvane/forgebay-core/system-trust";
 import { throwIfDesktopAgentAuthCanceled } from "../../sign-in/desktop-agent-auth-cancellation.ts";
 import { LOG_TAG } from "./create-claude-oauth-log.ts";
 
-/** How long the other side may stay silent. */
+/** How long the connection may go without any traffic. */
 export const CLAUDE_SETUP_REQUEST_TIMEOUT_MS = 15_000;
 const LONGEST_ANSWER = 1024 * 1024;
 
@@ -20,7 +20,7 @@ const DECODERS = [
 export interface ClaudeSetupJsonRequest {
   url: URL;
   bodyText: string;
-  /** Names and values in turn. They go out in this order, which `fetch` wouldn't keep. */
+  /** Alternating names and values. They are sent in this order, which `fetch` wouldn't keep. */
   headers: readonly string[];
   signal: AbortSignal;
 }
@@ -31,7 +31,7 @@ export interface ClaudeSetupJsonAnswer {
   statusCode: number;
 }
 
-/** Posts to the server itself and follows it nowhere. */
+/** Sends a POST request, and doesn't follow redirects. */
 export async function sendClaudeSetupJsonRequest(request: ClaudeSetupJsonRequest): Promise<ClaudeSetupJsonAnswer> {
   const { signal, url } = request;
   throwIfDesktopAgentAuthCanceled(signal);

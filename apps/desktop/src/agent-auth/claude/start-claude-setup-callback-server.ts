@@ -10,10 +10,10 @@ import { CLAUDE_SETUP_CALLBACK_HOST, CLAUDE_SETUP_CALLBACK_PATH } from "./claude
 import type { ClaudeOauthLog } from "./create-claude-oauth-log.ts";
 import { DesktopClaudeOauthError, type DesktopClaudeOauthErrorCode } from "./desktop-claude-oauth-error.ts";
 
-/** For the person in the browser. Who has closed its tab gets a new one only once this sign-in has ended. */
+/** How long the user may take. Until then, clicking again opens no new tab, even if they have closed the first one. */
 const SIGN_IN_TIMEOUT_MS = 10 * 60_000;
 
-/** Where the browser comes back to, with a code and the state that the sign-in gave it. */
+/** Starts the server to which Claude sends the browser back, with a code and the state of this sign-in. */
 export async function startClaudeSetupCallbackServer(
   expectedState: string,
   log: ClaudeOauthLog,

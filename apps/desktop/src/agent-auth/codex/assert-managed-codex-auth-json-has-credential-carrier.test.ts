@@ -12,7 +12,7 @@ test.each([
   ['{ "auth_mode": "new", "other": null }', null],
   ["[]", "invalid auth.json."],
   ["sk-secret", "unreadable auth.json."],
-])("%s", (authJson, problem) => {
+])("accepts an auth.json only with credentials: %s", (authJson, problem) => {
   if (!problem) check(authJson);
   else expect(() => check(authJson)).toThrow(new Error(`Desktop Codex auth refresh produced ${problem}`));
 });

@@ -33,7 +33,7 @@ function parse(authJson: string): JsonRecord {
   try {
     auth = JSON.parse(authJson);
   } catch {
-    // The parser's own message would quote a piece of it.
+    // Replaces the parser's message, which would quote part of the credentials.
     throw new Error(`${PRODUCED} unreadable auth.json.`);
   }
   if (!isRecord(auth)) throw new Error(`${PRODUCED} invalid auth.json.`);

@@ -16,7 +16,7 @@ export const CHATGPT_SIGN_IN_MESSAGES = {
 
 export type ChatGptBrowserSignInErrorCode = keyof typeof CHATGPT_SIGN_IN_MESSAGES;
 
-/** Its text is for people. What OpenAI or the computer said is the cause, which may hold secrets. */
+/** The message is for users. The original error is the cause, which may contain secrets. */
 export class ChatGptBrowserSignInError extends CodedError<ChatGptBrowserSignInErrorCode> {
   override readonly name = "ChatGptBrowserSignInError";
 

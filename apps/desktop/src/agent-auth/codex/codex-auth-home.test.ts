@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
-test("a new sign-in takes the place of all that was there", async () => {
+test("a new sign-in replaces everything in its Codex home", async () => {
   await commitManagedCodexAuthJson(home, "first");
   writeFileSync(join(home, "history"), "");
   await Promise.all([commitManagedCodexAuthJson(home, "second"), commitManagedCodexAuthJson(home, "third")]);
@@ -25,7 +25,7 @@ test("a new sign-in takes the place of all that was there", async () => {
   expect(readdirSync(join(root, "codex"))).toEqual(["auth"]);
 });
 
-test("a sign-in that can't take its place leaves the earlier one", async () => {
+test("a sign-in that can't be moved into place leaves the earlier one", async () => {
   await commitManagedCodexAuthJson(home, "first");
   const fresh = await prepareFreshManagedCodexAuthHome(home);
   rmSync(fresh.authHomeDir, { recursive: true });
@@ -37,7 +37,7 @@ test("a sign-in that can't take its place leaves the earlier one", async () => {
   expect(existsSync(fresh.authHomeDir)).toBe(false);
 });
 
-test("credentials that a killed client left go with the next sign-in and with a sign-out, others' don't", async () => {
+test("a sign-in or sign-out removes what a killed client has left, but not a running sign-in's files", async () => {
   const leave = () => mkdirSync(join(root, "codex/.auth-backup-1-a"), { recursive: true });
   leave();
   const fresh = await prepareFreshManagedCodexAuthHome(home);

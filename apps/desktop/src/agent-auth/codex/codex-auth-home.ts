@@ -10,11 +10,11 @@ export const CODEX_AUTH_FILE = "auth.json";
 export interface FreshManagedCodexAuthHome {
   authHomeDir: string;
   commit(): Promise<void>;
-  /** Removes it, unless it is in place already. */
+  /** Removes the new home, unless it has been committed. */
   rollback(): Promise<void>;
 }
 
-/** What the names of the homes end with that are in the making. */
+/** The name endings of new homes that are neither committed nor rolled back yet. */
 const unsettled = new Set<string>();
 
 export async function prepareFreshManagedCodexAuthHome(canonicalDir: string): Promise<FreshManagedCodexAuthHome> {
@@ -52,7 +52,7 @@ export async function prepareFreshManagedCodexAuthHome(canonicalDir: string): Pr
   }
 }
 
-/** Afterwards the account's `CODEX_HOME` holds this sign-in and nothing else. */
+/** Replaces everything in the account's `CODEX_HOME` with this sign-in. */
 export async function commitManagedCodexAuthJson(canonicalDir: string, authJson: string): Promise<void> {
   const home = await prepareFreshManagedCodexAuthHome(canonicalDir);
   try {
@@ -71,7 +71,7 @@ export function removeManagedCodexAuthHome(canonicalDir: string): Promise<void> 
   });
 }
 
-/** A client that was killed during a sign-in leaves credentials beside the account's own. */
+/** Removes credentials that a client left beside the account's own when it was killed during a sign-in. */
 async function removeAbandonedHomes(canonicalDir: string): Promise<void> {
   const parent = dirname(canonicalDir);
   const names = await readdir(parent).catch(() => []);

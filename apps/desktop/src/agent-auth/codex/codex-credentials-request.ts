@@ -2,18 +2,18 @@ import type { ManagedCodexPlace } from "../../managed-codex/managed-codex-paths.
 import type { SignInRun } from "../create-sign-in-slot.ts";
 import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progress-event.ts";
 
-/** Has this client's own forward of a local port make room for `listen`. */
+/** If this client forwards the port to a machine, stops that and calls `listen`. Otherwise does nothing. */
 export type HandOverLocalPort = (port: number, listen: () => Promise<void>) => Promise<unknown>;
 
 export interface CodexCredentialsRequest {
   method: "browser" | "device_code" | "api_key";
   apiKey?: string | null;
-  /** Hands the credential back and keeps nothing of it. */
+  /** Returns the credential without storing it. */
   captureOnly?: boolean;
   handOverLocalPort?: HandOverLocalPort;
   openExternalUrl(url: string): Promise<unknown>;
   place: ManagedCodexPlace;
-  /** Gives the credential to the service. */
+  /** Stores the credential in the service. */
   storeCodexAuthCache(authJson: string): Promise<{ updatedAt: number }>;
 }
 

@@ -2,9 +2,9 @@ import { OPENAI } from "@orvane/forgebay-core/provider-addresses";
 
 export const CODEX_OAUTH_AUTHORIZE_URL = `${OPENAI.issuer}/oauth/authorize`;
 export const CODEX_OAUTH_TOKEN_URL = `${OPENAI.issuer}/oauth/token`;
-/** The Codex CLI's own, which is public. */
+/** The Codex CLI's own client ID, which is public. */
 export const MANAGED_CODEX_OAUTH_CLIENT_ID = "app_EMoamEEZ73f0CkXaXp7hrann";
-/** OpenAI sends browsers back to these alone. */
+/** The only ports to which OpenAI sends browsers back. */
 export const CODEX_BROWSER_CALLBACK_PORTS = [1455, 1457];
 export const CODEX_BROWSER_CALLBACK_PATH = "/auth/callback";
 export const CODEX_BROWSER_SCOPE = "openid profile email offline_access api.connectors.read api.connectors.invoke";
@@ -13,5 +13,5 @@ export const CODEX_BROWSER_AUTHORIZE_EXTRA_PARAMS = {
   codex_cli_simplified_flow: "true",
   originator: "codex_cli_rs",
 };
-/** OpenAI may put one behind the state that it returns. */
+/** OpenAI may append one of these to the state that it returns. */
 export const CODEX_BROWSER_STATE_SUFFIXES = [".onboarding_entrypoint=life_sciences"];

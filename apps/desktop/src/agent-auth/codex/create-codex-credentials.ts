@@ -7,18 +7,18 @@ import type { DesktopAgentAuthProgressEvent } from "./desktop-agent-auth-progres
 import { type CodexCredentials, refreshCodexCredentials, storeCodexAuthJson } from "./refresh-codex-credentials.ts";
 
 export interface GlobalCodexCredentialsRequest extends Omit<CodexCredentialsRequest, "place"> {
-  /** The page's document. */
+  /** The id of the document in the page that asks for the sign-in. */
   askedBy: number;
   findPlace(): Promise<ManagedCodexPlace>;
   onProgress?(event: DesktopAgentAuthProgressEvent): void;
 }
 
-/** Codex's credentials, for everyone in the client who connects or disconnects it. */
+/** Codex's credentials. The service keeps them, and so does the account's `CODEX_HOME` on this computer. */
 export function createCodexCredentials() {
   const slot = createSignInSlot<CodexCredentials, DesktopAgentAuthProgressEvent>();
 
   return {
-    /** Joins the same sign-in that runs already. */
+    /** Signs in, or joins the same sign-in if it is already running. */
     async refreshGlobalCodexCredentials({ askedBy, findPlace, onProgress, ...options }: GlobalCodexCredentialsRequest) {
       const place = await slot.prepare(findPlace());
       const request = { ...options, place };
@@ -33,7 +33,7 @@ export function createCodexCredentials() {
       });
     },
     cancelGlobalCodexCredentialsRefresh: slot.cancel,
-    /** Leaves a running sign-in alone, which then connects Codex again. */
+    /** Removes the credentials here and in the service. A running sign-in goes on, and may store new ones. */
     async clearGlobalCodexCredentials({
       clearCodexAuthCache,
       place,

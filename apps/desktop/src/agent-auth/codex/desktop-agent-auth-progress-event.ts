@@ -1,4 +1,4 @@
-/** What the person needs while a Codex sign-in waits for them. */
+/** The address, and the code if there is one, with which the person continues a Codex sign-in. */
 export type DesktopAgentAuthProgressEvent =
   | { type: "codex_browser_login_url"; loginUrl: string }
   | { type: "codex_device_code"; verificationUrl: string; userCode: string };

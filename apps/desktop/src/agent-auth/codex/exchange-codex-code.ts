@@ -14,7 +14,7 @@ export interface CodexCodeExchange {
   verifier: string;
 }
 
-/** Turns the code that a browser brought back into the text of Codex's "auth.json". */
+/** Exchanges the authorization code from the browser for the text of Codex's "auth.json". */
 export async function exchangeCodexCode(exchange: CodexCodeExchange): Promise<string> {
   const response = await askForTokens(exchange).catch((error: unknown) => {
     throw new ChatGptBrowserSignInError("token_exchange_failed", error);
@@ -50,7 +50,7 @@ function askForTokens({ code, redirectUri, signal, verifier }: CodexCodeExchange
     method: "POST",
     headers: { "Content-Type": "application/x-www-form-urlencoded" },
     body: form.toString(),
-    // Whoever it pointed to would get the code and its verifier.
+    // Follows no redirect: its target would get the code and the verifier.
     redirect: "manual",
     signal,
   });

@@ -5,15 +5,18 @@ export interface DeviceCodePrompt {
 
 const ESCAPE = String.fromCharCode(0x1b);
 const BELL = String.fromCharCode(0x07);
-/** Links and titles, colours, anything else. */
+/** Terminal escape sequences: links and titles, colours, then all others. */
 const ESCAPE_SEQUENCES = new RegExp(
   `${ESCAPE}(?:\\][^${ESCAPE}${BELL}]*(?:${BELL}|${ESCAPE}\\\\)|\\[[0-?]*[ -/]*[@-~]|[@-Z\\\\-_])`,
   "g",
 );
-/** Not a part of a path: the CLI may name its folder before it shows the code. */
+/** A code such as ABCD-12345. It isn't part of a path: the CLI may print its folder before the code. */
 const USER_CODE = /(?<![\w./\\-])[A-Z0-9]{4,}(?:-[A-Z0-9]{4,})+(?![\w/\\-])/;
 
-/** Finds the address and the code that the Codex CLI asks a person to use, in whole lines; null while one is missing. */
+/**
+ * Finds the address and the code that the Codex CLI asks the user to use; null while either is missing. Pass only whole
+ * lines.
+ */
 export function parseManagedCodexDeviceCodePrompt(lines: string): DeviceCodePrompt | null {
   const text = lines.replace(ESCAPE_SEQUENCES, "");
   const verificationUrl = findVerificationUrl(text);

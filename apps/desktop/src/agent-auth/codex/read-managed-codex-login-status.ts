@@ -4,7 +4,7 @@ import { type ManagedCodexCli, runManagedCodex } from "./run-managed-codex.ts";
 
 export interface ManagedCodexLoginStatus {
   state: "healthy" | "missing" | "invalid";
-  /** The CLI's own words. */
+  /** What the CLI printed, or a default text if it printed nothing. */
   detail: string;
 }
 

@@ -11,14 +11,17 @@ import { signInWithManagedCodex } from "./sign-in-with-managed-codex.ts";
 export interface CodexCredentials {
   /** `CODEX_HOME` of the account. */
   authHomeDir: string;
-  /** The text of Codex's "auth.json", for who captures it. */
+  /** The text of Codex's "auth.json", only with `captureOnly`. */
   authJson?: string;
   method: CodexCredentialsRequest["method"];
-  /** By the service's clock; null when it has stored nothing. */
+  /** When the service stored the credential, by its clock; null if it stored nothing. */
   updatedAt: number | null;
 }
 
-/** One sign-in to Codex. The credential goes to the service, for all machines, and into the account's `CODEX_HOME`. */
+/**
+ * Signs in to Codex. Unless `captureOnly` is set, stores the credential in the service, for all machines, and in the
+ * account's `CODEX_HOME`.
+ */
 export async function refreshCodexCredentials(
   request: CodexCredentialsRequest,
   run: CodexSignInRun,
@@ -41,12 +44,12 @@ export async function refreshCodexCredentials(
   }
 }
 
-/** Keeps a credential that is here already. Gives the service's time. */
+/** Stores a credential in the service and in the account's `CODEX_HOME`. Returns the service's `updatedAt` for it. */
 export async function storeCodexAuthJson(
   { place, storeCodexAuthCache }: Pick<CodexCredentialsRequest, "place" | "storeCodexAuthCache">,
   authJson: string,
 ): Promise<number> {
-  // A failed upload leaves the sign-in of this computer as it was.
+  // Uploaded first, so that a failed upload leaves this computer's sign-in as it was.
   const { updatedAt } = await storeCodexAuthCache(authJson);
   await commitManagedCodexAuthJson(resolveManagedCodexAuthHomeDir(place), authJson);
   return updatedAt;

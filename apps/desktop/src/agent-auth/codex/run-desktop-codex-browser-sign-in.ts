@@ -23,7 +23,7 @@ export async function runDesktopCodexBrowserSignIn({
   saveAuthJson,
   signal,
 }: DesktopCodexBrowserSignIn): Promise<void> {
-  // Of failures, only names go into the log: their texts may repeat the address or parts of an answer.
+  // Logs only the names of errors: their messages may contain the address or parts of a response.
   const warn = (fields: object) => console.warn(LOG_TAG, { requestId, ...fields });
   const attempt = await startChatGptBrowserSignIn({
     handOverLocalPort,
@@ -32,7 +32,7 @@ export async function runDesktopCodexBrowserSignIn({
     signal,
   }).catch(passOn);
   try {
-    // The page can offer the address even when no browser comes up.
+    // Also sends the page the address: it can offer the address if no browser opens.
     onProgress({ type: "codex_browser_login_url", loginUrl: attempt.authorizeUrl });
     openExternalUrl(attempt.authorizeUrl).catch((error: unknown) =>
       warn({ status: "browser_open_failed", error: nameOf(error) }),

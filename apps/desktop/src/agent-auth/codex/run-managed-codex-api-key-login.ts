@@ -7,7 +7,7 @@ import {
 } from "../../managed-codex/sign-in-commands.ts";
 import { type ManagedCodexCli, runManagedCodex } from "./run-managed-codex.ts";
 
-/** The key goes in by standard input: everybody on the computer can read a program's arguments. */
+/** Passes the key through standard input, since everybody on the computer can read a program's arguments. */
 export async function runManagedCodexApiKeyLogin(cli: ManagedCodexCli, apiKey: unknown): Promise<void> {
   const key = readText(apiKey);
   if (!key) throw new Error("Codex API key is required.");

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A CLI that writes these chunks one by one, then runs the code. */
+/** Signs in with a fake CLI that writes these chunks one by one, then runs the script in `then`. */
 function login(chunks: string[], then: string) {
   const folder = mkdtempSync(join(tmpdir(), "device-login-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -38,7 +38,7 @@ test("a code that arrives in pieces is shown whole", async () => {
   expect(onProgress.mock.calls).toEqual([[{ ...event, userCode: "ABCD-12345-WXYZ" }]]);
 });
 
-test("who may not sign in with a code is told to use the browser", async () => {
+test("tells users who may not sign in with a code to use the browser", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const refusal = "Error logging in with device code: device code login is not enabled for this Codex server.";
   const { outcome } = login([], `console.error(${JSON.stringify(refusal)}); process.exitCode = 1`);
@@ -46,9 +46,9 @@ test("who may not sign in with a code is told to use the browser", async () => {
 });
 
 test.each([
-  ["refuses", `console.error("ABCD-12345 was refused"); process.exitCode = 1`, "didn’t finish"],
-  ["runs out of time", "setInterval(() => {}, 1000)", "timed out"],
-])("a login that %s tells nobody its code, which may still work", async (_case, then, message) => {
+  ["is refused", `console.error("ABCD-12345 was refused"); process.exitCode = 1`, "didn’t finish"],
+  ["times out", "setInterval(() => {}, 1000)", "timed out"],
+])("a login that %s doesn't reveal its code, which may still work", async (_case, then, message) => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { onProgress, outcome } = login([URL_LINE, "ABCD-12345\n"], then);
@@ -79,6 +79,6 @@ test.each([
   ],
   ["https://a.example/codex/devices ABCD-1234\n", null, null],
   ["https://a.example/codex/device ABCD-1234x abcd-1234 ABC-1234 ABCDE\n", null, null],
-])("reads %j", (lines, verificationUrl, userCode) => {
+])("finds the address and the code only if both are there: %j", (lines, verificationUrl, userCode) => {
   expect(parseManagedCodexDeviceCodePrompt(lines)).toEqual(verificationUrl && { verificationUrl, userCode });
 });

@@ -10,7 +10,7 @@ import { LOG_TAG } from "./log-tag.ts";
 import { parseManagedCodexDeviceCodePrompt } from "./parse-managed-codex-device-code-prompt.ts";
 import { type ManagedCodexCli, runManagedCodex } from "./run-managed-codex.ts";
 
-/** Whether an account may is a setting of its own, or of its organisation. The CLI says so in these words. */
+/** The CLI's message when the settings of the account or of its organisation don't allow sign-in by code. */
 const CODES_DISABLED = /device code login is not enabled/i;
 const CODES_DISABLED_MESSAGE = "ChatGPT doesn’t let you sign in with a code. Sign in with your browser instead.";
 
@@ -28,14 +28,14 @@ export async function runManagedCodexDeviceCodeLogin(
     timeoutMs: MANAGED_CODEX_LOGIN_TIMEOUT_MS,
   });
   if (result.code === 0) return;
-  // A code that nobody has used still works for whoever reads it. Standard output is where the CLI shows it.
+  // An unused code still works for anyone who reads it. The CLI prints it to standard output, so that isn't logged.
   const stderr = quoteAnswer(result.stderr, shownCodes);
   const error = formatCommandFailure({ ...result, command: cli.entryPath, args, stderr, stdout: "" });
   console.warn(LOG_TAG, { status: "device_login_failed", error });
   if (CODES_DISABLED.test(result.stderr)) throw new Error(CODES_DISABLED_MESSAGE);
   throw new Error(CHATGPT_SIGN_IN_MESSAGES[result.code === null ? "timed_out" : "token_exchange_failed"]);
 
-  /** Half a line may hold half a code, which looks like a whole one. */
+  /** Reads only whole lines: half a code looks like a whole one. */
   function followLines(): (chunk: Buffer) => Buffer {
     let line = "";
     return (chunk) => {

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 
-test("the CLI and its own program end with a client that is killed", async () => {
+test("the CLI and the program that it starts end when the client is killed", async () => {
   const folder = mkdtempSync(join(tmpdir(), "codex-"));
   const server = createServer().listen(0, "127.0.0.1");
   onTestFinished(() => {
@@ -17,7 +17,7 @@ test("the CLI and its own program end with a client that is killed", async () =>
   const { port } = server.address() as AddressInfo;
   const entryPath = join(folder, "codex.cjs");
   const program = `require("node:net").connect(${port}, "127.0.0.1")`;
-  // The real one puts its program in its own place wherever Node can.
+  // Like the real CLI, replaces its process with the program where Node has `execve`, and starts a child otherwise.
   writeFileSync(
     entryPath,
     `const args = ["-e", ${JSON.stringify(program)}];

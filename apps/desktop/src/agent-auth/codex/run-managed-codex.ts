@@ -9,7 +9,7 @@ import {
   runCommandCaptured,
 } from "../../managed-codex/run-command-captured.ts";
 
-/** The installed CLI with the sign-in that it works on, `CODEX_HOME` of `env`. */
+/** The installed CLI. It works on the sign-in in the `CODEX_HOME` of `env`. */
 export interface ManagedCodexCli extends ManagedCodexNodeCommandOptions {
   entryPath: string;
   env: NodeJS.ProcessEnv;
@@ -22,7 +22,7 @@ export function runManagedCodex(
   options: Omit<RunCommandCapturedOptions, "env" | "signal"> = {},
 ): Promise<CapturedCommandResult> {
   const command = buildManagedCodexCommand({ ...cli, args });
-  // Without its client, it would wait on for somebody to enter its code.
+  // `endWithParent` ends the CLI if the client is killed: it would go on waiting for somebody to enter its code.
   return runCommandCaptured(command.command, [...endWithParent(), ...command.args], {
     ...options,
     env: command.env,

@@ -14,7 +14,7 @@ import type { ManagedCodexCli } from "./run-managed-codex.ts";
 import { runManagedCodexApiKeyLogin } from "./run-managed-codex-api-key-login.ts";
 import { runManagedCodexDeviceCodeLogin } from "./run-managed-codex-device-code-login.ts";
 
-/** Lets the Codex CLI sign in, in a folder of its own until that has worked. */
+/** Signs in with the Codex CLI, in a temporary `CODEX_HOME` that replaces the account's own only after a success. */
 export async function signInWithManagedCodex(request: CodexCredentialsRequest, run: CodexSignInRun) {
   const { captureOnly, place, storeCodexAuthCache } = request;
   const { signal } = run;

@@ -14,7 +14,7 @@ const idToken = `e30.${Buffer.from(JSON.stringify(claims)).toString("base64url")
 const TOKENS = { id_token: idToken, access_token: " access ", refresh_token: "refresh" };
 
 const browse = fetch;
-/** OpenAI. */
+/** Stands in for OpenAI. */
 const exchange = vi.fn(async (_url: string, _options: RequestInit) => Response.json(TOKENS));
 const saveCredential = vi.fn(async (_authJson: string) => {});
 let events: ChatGptBrowserSignInEvent[];
@@ -42,7 +42,7 @@ async function start(change: Partial<Parameters<typeof startChatGptBrowserSignIn
     attempt,
     query,
     state,
-    /** Gives the page's status, heading and message. */
+    /** Opens a path like a browser. Returns the page's status, heading and message. */
     async visit(path: string, headers: Record<string, string> = {}) {
       const page = await browse(new URL(path, query.get("redirect_uri")!), { headers });
       const [, heading, message] = /<h1>(.*)<\/h1>\s*<p>(.*)<\/p>/.exec(await page.text()) ?? [];
@@ -57,11 +57,11 @@ const outcomeOf = ({ completion }: ChatGptBrowserSignInAttempt) =>
     (error: { code: string }) => error.code,
   );
 
-test("a browser that comes back turns into Codex's own sign-in file", async () => {
+test("saves Codex's own sign-in file when the browser comes back", async () => {
   const listen = vi.spyOn(Server.prototype, "listen");
   const { attempt, query, state, visit } = await start();
   listen.mock.results[0]!.value.emit("error", new Error("A connection can't be accepted."));
-  // Neither does any of these end the attempt.
+  // Neither that error nor these visits end the attempt.
   const outOfDate = [400, "This sign-in link is out of date", "Return to Orvane and start ChatGPT sign-in again."];
   expect(await visit("/favicon.ico")).toEqual([404, "Page not found", expect.any(String)]);
   expect(await visit(`?code=1&state=${state}`, { "sec-fetch-dest": "iframe" })).toEqual([
@@ -101,24 +101,29 @@ test("a browser that comes back turns into Codex's own sign-in file", async () =
 });
 
 test.each<[string, string, (() => Promise<Response>) | null, string]>([
-  ["is refused", "error=access_denied", null, "authorization_denied"],
-  ["brings no code", "code=", null, "callback_missing_code"],
-  ["finds OpenAI down", "code=1", () => Promise.reject(new TypeError("fetch failed")), "token_exchange_failed"],
-  ["is told to go elsewhere", "code=1", async () => Response.redirect("https://evil.example"), "token_exchange_failed"],
+  ["a refusal", "error=access_denied", null, "authorization_denied"],
+  ["a callback without a code", "code=", null, "callback_missing_code"],
+  ["a failed token request", "code=1", () => Promise.reject(new TypeError("fetch failed")), "token_exchange_failed"],
   [
-    "gets no refresh token",
+    "a redirected token request",
+    "code=1",
+    async () => Response.redirect("https://evil.example"),
+    "token_exchange_failed",
+  ],
+  [
+    "a response without a refresh token",
     "code=1",
     async () => Response.json({ ...TOKENS, refresh_token: " " }),
     "token_response_invalid",
   ],
   [
-    "gets nobody's token",
+    "a response with an invalid ID token",
     "code=1",
     async () => Response.json({ ...TOKENS, id_token: "a.b" }),
     "token_response_invalid",
   ],
-  ["gets a page", "code=1", async () => new Response("<html>"), "token_response_invalid"],
-])("a browser that %s reads that the sign-in didn’t finish", async (_case, query, answer, code) => {
+  ["a response that isn't JSON", "code=1", async () => new Response("<html>"), "token_response_invalid"],
+])("the browser shows that the sign-in didn’t finish after %s", async (_case, query, answer, code) => {
   if (answer) exchange.mockImplementation(answer);
   const { attempt, state, visit } = await start();
   const outcome = outcomeOf(attempt);
@@ -131,7 +136,7 @@ test.each<[string, string, (() => Promise<Response>) | null, string]>([
   expect(saveCredential).not.toHaveBeenCalled();
 });
 
-test("a sign-in can be canceled until it is saved, and ends by itself", async () => {
+test("a sign-in can be canceled until it is saved, and times out", async () => {
   const late = await start({ timeoutMs: 1 });
   expect(await outcomeOf(late.attempt)).toBe("timed_out");
 
@@ -159,7 +164,7 @@ test("a sign-in can be canceled until it is saved, and ends by itself", async ()
   expect(await page).toEqual([200, "ChatGPT sign-in didn’t finish", "ChatGPT sign-in was canceled."]);
 });
 
-test("a tab that is closed early doesn't keep the sign-in from ending, nor does a cancel while it is saved", async () => {
+test("saving a sign-in isn't interrupted by closing the tab or by canceling", async () => {
   const saving = Promise.withResolvers<void>();
   saveCredential.mockReturnValue(saving.promise);
   const { attempt, query, state } = await start();
@@ -174,7 +179,7 @@ test("a tab that is closed early doesn't keep the sign-in from ending, nor does 
   await closed;
 });
 
-test("a taken port leads to the next one or makes room, and no free one leads to a reason", async () => {
+test("tries the next port if one is taken, then asks for one to be freed, and fails if that doesn't help", async () => {
   const other = createServer().listen(0, "127.0.0.1");
   onTestFinished(() => void other.close());
   await once(other, "listening");

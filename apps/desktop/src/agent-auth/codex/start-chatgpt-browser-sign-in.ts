@@ -30,10 +30,10 @@ export interface ChatGptBrowserSignInOptions {
   callbackPorts?: readonly number[];
   handOverLocalPort?: HandOverLocalPort;
   onEvent(event: ChatGptBrowserSignInEvent): void;
-  /** Gets the text of Codex's "auth.json"; the browser hears how it went. */
+  /** Gets the text of Codex's "auth.json"; the browser's page shows whether it was saved. */
   saveCredential(authJson: string): Promise<unknown>;
   signal?: AbortSignal | null;
-  /** For the person in the browser. */
+  /** How long the user may take in the browser. */
   timeoutMs?: number;
 }
 
@@ -48,9 +48,9 @@ export interface ChatGptBrowserSignInEvent {
 }
 
 export interface ChatGptBrowserSignInAttempt {
-  /** What the person has to open. */
+  /** The page that the person has to open in their browser. */
   authorizeUrl: string;
-  /** Settles when the credential is saved, or not, and the browser has its page. */
+  /** Resolves when the credential is saved, rejects if the sign-in fails. First, a waiting browser gets its page. */
   completion: Promise<void>;
   /** Ends the attempt, unless it is saving already, and frees the port. */
   close(): Promise<void>;
@@ -85,7 +85,7 @@ export async function startChatGptBrowserSignIn({
   }
   emit("listening");
   const completion = complete();
-  // It may fail before anyone waits for it.
+  // Prevents an unhandled rejection if it fails before anyone awaits it.
   completion.catch(() => {});
   return {
     authorizeUrl: buildAuthorizeUrl({ challenge: createPkceChallenge(verifier), redirectUri, state }),
@@ -118,7 +118,7 @@ export async function startChatGptBrowserSignIn({
     );
   }
 
-  /** Fails with nothing but the errors of this sign-in. */
+  /** Throws only `ChatGptBrowserSignInError`. */
   async function finish(callback: URLSearchParams): Promise<void> {
     if (callback.get("error")) throw new ChatGptBrowserSignInError("authorization_denied");
     const code = callback.get("code");
@@ -143,7 +143,7 @@ export async function startChatGptBrowserSignIn({
     return authJson;
   }
 
-  /** Too late once the credential is being saved. */
+  /** Cancels the sign-in, unless the credential is already being saved. */
   function cancel(): Promise<void> {
     canceling.abort();
     return listener.close(new ChatGptBrowserSignInError("canceled"));
@@ -183,7 +183,8 @@ async function startOnFirstFreePort<Result>(
     }
   };
   const takeOver = (port: number) => handOverLocalPort(port, () => listen(port));
-  // A machine's program may have the ports, as an agent that signs in there. It loses one only when none is free.
+  // This client may be forwarding the ports to a machine where an agent signs in. Takes a port from such a forward only
+  // if none is free.
   for (const take of [listen, takeOver]) {
     for (const port of ports) {
       await take(port);

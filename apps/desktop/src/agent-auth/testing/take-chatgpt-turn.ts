@@ -2,12 +2,12 @@ import { once } from "node:events";
 import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** Between the two ports to which ChatGPT sends browsers. No sign-in uses it. */
+/** A port that no sign-in uses. It lies between the two to which ChatGPT sends browsers. */
 const TURN_PORT = 1456;
 
 /**
- * Tests that sign in to ChatGPT in a browser wait for one another, whoever runs them on this computer: a third sign-in at
- * once finds no port.
+ * Makes tests that sign in to ChatGPT in a browser wait for one another, also those of other test runs on this
+ * computer: a third sign-in at the same time finds no free port.
  */
 export async function takeChatGptTurn(): Promise<AsyncDisposable> {
   for (;;) {

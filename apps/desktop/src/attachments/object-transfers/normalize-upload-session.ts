@@ -1,6 +1,6 @@
 import { isRecord, readText } from "@orvane/forgebay-core/read-value";
 
-/** Where the service wants a file's bytes. Its addresses are secrets: whoever has one may write there. */
+/** Where to upload a file's bytes. The addresses are secrets: anyone who has one can write there. */
 export type DesktopObjectTransferUploadSession = { sizeBytes: number; contentType: string } & (
   | { uploadStrategy: "single_put"; singlePutUpload: { uploadUrl: URL } }
   | { uploadStrategy: "multipart"; multipartUpload: { parts: MultipartPart[] } }
@@ -63,7 +63,7 @@ function requireText(value: unknown, name: string): string {
 
 function readUrl(value: unknown, name: string): URL {
   const url = URL.parse(requireText(value, name));
-  // The parser's own error has the address in it.
+  // Throws an error of its own, since the parser's would contain the address.
   if (!url) throw new TypeError("Invalid URL");
   if (!["http:", "https:"].includes(url.protocol)) throw new Error(`Desktop transfer ${name} must be an HTTP URL.`);
   return url;

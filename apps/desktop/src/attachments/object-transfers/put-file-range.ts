@@ -11,17 +11,17 @@ import { delay } from "@orvane/forgebay-core/time-limit";
 export interface PutFileRangeOptions extends Omit<FileRange, "onRead"> {
   uploadUrl: URL;
   headers?: Record<string, string>;
-  /** How much of the range the current attempt has read; 0 when one begins. */
+  /** Gets the number of bytes that the current attempt has read, starting with 0. */
   onProgress(byteCount: number): void;
   signal: AbortSignal;
 }
 
 const DESKTOP_OBJECT_TRANSFER_RETRY_DELAY_MS = 750;
 const DESKTOP_OBJECT_TRANSFER_RETRYABLE_SOCKET_CODES: readonly unknown[] = ["ECONNRESET", "EPIPE", "ETIMEDOUT"];
-/** Without any traffic. */
+/** How long a request may go without any traffic. */
 const IDLE_TIMEOUT_MS = 60_000;
 
-/** Sends a part of a file, and once more when the connection broke. Gives storage's mark for it. */
+/** Sends a part of a file, and retries once if the connection breaks. Gives the part's ETag. */
 export async function putFileRange(range: PutFileRangeOptions): Promise<string> {
   const attempt = (asksFirst = true) =>
     withSystemTrustRetry(() => putFileRangeOnce({ ...range, asksFirst }), { signal: range.signal });
@@ -85,7 +85,7 @@ function explainFailure(error: unknown): unknown {
   if ((error as { code?: unknown } | null)?.code === "file_shrank") {
     return new Error("Desktop transfer source file size changed.", { cause: error });
   }
-  // A host with several addresses fails without a word of its own.
+  // If all addresses of a host fail, the error has no message of its own.
   if (error instanceof AggregateError && !error.message) error.message = String(error.errors[0]?.message);
   return error;
 }

@@ -16,7 +16,7 @@ const SECRET = "signature=hush";
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 
-/** Storage that answers its first requests as told, and then takes everything; and a file for it. */
+/** Creates a file, and a storage server that gives `answers` to its first requests and then accepts everything. */
 async function begin(content: string | Buffer = CONTENT, answers: Answer[] = []) {
   const folder = mkdtempSync(join(tmpdir(), "transfers-"));
   const filePath = join(folder, "notes.txt");
@@ -30,7 +30,7 @@ async function begin(content: string | Buffer = CONTENT, answers: Answer[] = [])
     entry.body = String(await buffer(request).catch(() => "cut"));
     response.writeHead(200, { etag: ` "etag ${entry.part}" ` }).end();
   });
-  // An answer may come before the server has asked for the body.
+  // If an answer is queued, sends no "100 Continue": the answer may refuse the request before its body arrives.
   server.on("checkContinue", (request, response) => {
     if (!answers.length) response.writeContinue();
     server.emit("request", request, response);
@@ -66,7 +66,7 @@ async function begin(content: string | Buffer = CONTENT, answers: Answer[] = [])
   };
 }
 
-test("a file arrives whole or in parts, also when its path is gone", async () => {
+test("a file is uploaded in one piece or in parts, even if its path is gone", async () => {
   const { filePath, multipart, progress, requests, single, ...listener } = await begin();
   expect(await upload({ ...listener, filePath, uploadSession: single })).toEqual({ completedParts: [] });
   await using fileHandle = await open(filePath);
@@ -94,12 +94,12 @@ const status =
 
 test.each<[what: string, answers: Answer[], requests: number, error?: object]>([
   ["breaks the connection once", [hangUp], 2],
-  ["refuses to be asked first", [status(417)], 2],
-  ["always breaks it", [hangUp, hangUp, hangUp], 2, { code: "ECONNRESET" }],
-  ["no longer takes the address", [status(403)], 1, { statusCode: 403, statusMessage: "Forbidden" }],
-  ["points elsewhere", [status(307)], 1, { message: "Desktop transfer upload failed with status 307." }],
-  ["claims to have it already", [status(200)], 1, { message: "The upload was answered before its end." }],
-])("when storage %s, it hears of the file as often as that makes sense", async (_what, answers, count, error) => {
+  ["refuses `Expect: 100-continue`", [status(417)], 2],
+  ["always breaks the connection", [hangUp, hangUp, hangUp], 2, { code: "ECONNRESET" }],
+  ["no longer accepts the address", [status(403)], 1, { statusCode: 403, statusMessage: "Forbidden" }],
+  ["redirects", [status(307)], 1, { message: "Desktop transfer upload failed with status 307." }],
+  ["accepts the file before it has arrived", [status(200)], 1, { message: "The upload was answered before its end." }],
+])("when storage %s, the upload is retried only if that can help", async (_what, answers, count, error) => {
   const { multipart: _, progress, requests, single, ...listener } = await begin(CONTENT, answers);
   const outcome = await upload({ ...listener, uploadSession: single }).catch((failure: unknown) => failure);
   expect(outcome).toMatchObject(error ?? { completedParts: [] });
@@ -108,7 +108,7 @@ test.each<[what: string, answers: Answer[], requests: number, error?: object]>([
   expect(inspect([outcome, vi.mocked(console.warn).mock.calls])).not.toContain(SECRET);
 });
 
-test("a part that storage gives no mark for ends the upload", async () => {
+test("a part without an ETag ends the upload", async () => {
   const unmarked: Answer = (request, response) => {
     response.writeContinue();
     request.resume().on("end", () => response.end());
@@ -120,7 +120,7 @@ test("a part that storage gives no mark for ends the upload", async () => {
 test.each([
   ["in one piece", 1],
   ["in parts", 3],
-])("a file that shrinks on its way %s ends the upload, and nothing reads it any more", async (_how, partCount) => {
+])("an upload fails and stops reading the file if it shrinks while being sent %s", async (_how, partCount) => {
   const size = 60_000_000;
   const { filePath, multipart, requests, single } = await begin(Buffer.alloc(size));
   const ends = Array.from({ length: partCount }, (_, index) => ((index + 1) * size) / partCount);
@@ -134,7 +134,7 @@ test.each([
   expect(read.mock.calls.length).toBe(length);
 });
 
-test("an upload can be called off at any time", async () => {
+test("an upload can be canceled at any time", async () => {
   const { filePath, requests, single } = await begin(CONTENT, [() => calledOff.abort(new Error("Called off."))]);
   const calledOff = new AbortController();
   const { signal } = calledOff;
@@ -148,14 +148,14 @@ test.each<[what: string, change: object, message: string]>([
   ["an empty file", { sizeBytes: 0 }, "Desktop transfer size must be a positive integer."],
   ["a size that is no number", { sizeBytes: "26" }, "Desktop transfer size must be a positive integer."],
   ["another size than the file's", { sizeBytes: 27 }, "Desktop transfer source file size changed."],
-  ["an unknown way", { uploadStrategy: "pigeon" }, "Desktop transfer upload strategy is unsupported."],
-  ["a way without its address", { singlePutUpload: null }, "Desktop transfer single PUT session is invalid."],
+  ["an unknown strategy", { uploadStrategy: "pigeon" }, "Desktop transfer upload strategy is unsupported."],
+  ["a strategy without its address", { singlePutUpload: null }, "Desktop transfer single PUT session is invalid."],
   [
-    "an address of another kind",
+    "an address that isn't HTTP",
     { singlePutUpload: { uploadUrl: `ftp://host/?${SECRET}` } },
     "Desktop transfer single PUT upload URL must be an HTTP URL.",
   ],
-  ["no address", { singlePutUpload: { uploadUrl: `//?${SECRET}` } }, "Invalid URL"],
+  ["an invalid address", { singlePutUpload: { uploadUrl: `//?${SECRET}` } }, "Invalid URL"],
   ["no parts", { uploadStrategy: "multipart", multipartUpload: { parts: [] } }, "multipart session has no parts."],
   [
     "an empty part",
@@ -165,7 +165,7 @@ test.each<[what: string, change: object, message: string]>([
     },
     "Desktop transfer multipart part range is invalid.",
   ],
-])("a session with %s is refused before any request", async (_what, change, message) => {
+])("an upload session with %s is refused before any request", async (_what, change, message) => {
   const { filePath, requests, single } = await begin();
   const error = await upload({ filePath, uploadSession: { ...single, ...change } }).catch((failure: Error) => failure);
   expect(error).toMatchObject({ message: expect.stringContaining(message) });

@@ -6,11 +6,11 @@ import { type MultipartPart, normalizeUploadSession } from "./normalize-upload-s
 import { type PutFileRangeOptions, putFileRange } from "./put-file-range.ts";
 
 export interface ObjectTransferUpload {
-  /** The service's own record of where to send the bytes, as it came. */
+  /** The service's record of where to send the bytes, not yet validated. */
   uploadSession: unknown;
-  /** What the service was told of the file. It may have grown since, as a log does: then this much is sent. */
+  /** The size that was hashed for the service. If the file has grown since, as a log does, only this much is sent. */
   digestedBytes?: number;
-  /** Read in place of the path, and left open. Nothing reads it any more once the upload has ended. */
+  /** Read instead of `filePath`, and left open. Nothing reads it any more once the upload has ended. */
   fileHandle?: FileHandle | null;
   filePath?: string;
   onProgress?(progress: { totalBytes: number; uploadedBytes: number }): void;
@@ -23,12 +23,12 @@ type Transfer = Pick<PutFileRangeOptions, "file" | "signal"> & {
 };
 
 const DESKTOP_OBJECT_TRANSFER_PART_CONCURRENCY = 3;
-// A pipe at this path would otherwise wait for its writer, for ever.
+// With O_NONBLOCK, opening a pipe doesn't wait until a program writes to it.
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /**
- * Sends a local file to object storage, whole or in parts, as the service wants it. Telling the service how it went is the
- * caller's.
+ * Sends a local file to object storage, whole or in parts, as the upload session says. The caller reports the result to
+ * the service.
  */
 export async function uploadDesktopObjectTransferFromLocalFile({
   digestedBytes,
@@ -82,7 +82,9 @@ async function uploadSinglePutTransfer(
   report(sizeBytes);
 }
 
-/** Sends the parts side by side. The first failure stops the others, and is told once nothing reads the file any more. */
+/**
+ * Sends the parts in parallel. The first failure stops the others, and is thrown once nothing reads the file any more.
+ */
 async function uploadMultipartTransfer(
   { report, sizeBytes, ...source }: Transfer,
   parts: readonly MultipartPart[],
@@ -97,7 +99,7 @@ async function uploadMultipartTransfer(
   const waiting = parts.entries();
   report(0);
   const workers = Array.from({ length: DESKTOP_OBJECT_TRANSFER_PART_CONCURRENCY }, async () => {
-    // All take from the same list.
+    // All workers take their parts from the same iterator.
     for (const [index, { partNumber: _, ...range }] of waiting) {
       const etag = await putFileRange({ ...source, ...range, onProgress: (byteCount) => setSent(index, byteCount) });
       setSent(index, range.endByteExclusive - range.startByte);

@@ -8,11 +8,11 @@ const DIRECT_CONTROL_TIMEOUT_MAX_MS = 120_000;
 const DIRECT_CONTROL_WRITE_TIMEOUT_BASE_MS = 5_000;
 const DIRECT_CONTROL_WRITE_TIMEOUT_PER_MIB_MS = 2_000;
 
-/** How many bytes fit a frame that is otherwise this one. */
+/** How many bytes can be added to this frame as base64. */
 export function resolveDirectControlRawPartBytes(frameWithoutData: object): number {
   const room = DIRECT_CONTROL_MAX_FRAME_BYTES - Buffer.byteLength(JSON.stringify(frameWithoutData));
   if (room <= 0) throw new Error("The control request exceeds the frame budget.");
-  // In base64, three bytes take four.
+  // Base64 turns three bytes into four characters.
   return Math.max(1, Math.min(DIRECT_CONTROL_MAX_RAW_PART_BYTES, Math.floor(room / 4) * 3));
 }
 

@@ -4,21 +4,21 @@ import { hideLocalFiles } from "./hide-local-files.ts";
 test.each([
   ["any other frame", '{"type":"image","path":"/a"}', '{"type":"image","path":"/a"}'],
   ["a picture", '{"type":"localImage","path":"/a"}', '{"type":"localImage","path":"/dev/null/a"}'],
-  ["the way out", '{"path":"/../..../a/..","type":"localImage"}', '{"path":"/dev/null///a/","type":"localImage"}'],
-  ["letters as numbers", '{"type":"\\u006CocalAudio","path":"a"}', '{"type":"\\u006CocalAudio","path":"/dev/nulla"}'],
+  ["a path with dots", '{"path":"/../..../a/..","type":"localImage"}', '{"path":"/dev/null///a/","type":"localImage"}'],
+  ["escaped letters", '{"type":"\\u006CocalAudio","path":"a"}', '{"type":"\\u006CocalAudio","path":"/dev/nulla"}'],
   [
-    "several, and a number that no script can hold",
+    "several pictures, and a number too large for JavaScript",
     '{"n":9223372036854775807,"c":[{"type":"localImage","path":"/a"},{"type":"localImage","path":"/b"}, null]}',
     '{"n":9223372036854775807,"c":[{"type":"localImage","path":"/dev/null/a"},{"type":"localImage","path":"/dev/null/b"}, null]}',
   ],
   [
-    "equal keys",
+    "duplicate keys",
     '{"type":"localImage","path":"/a","path":"/b","type":"text"}',
     '{"type":"localImage","path":"/dev/null/a","path":"/dev/null/b","type":"text"}',
   ],
-  ["no JSON", '{"type":"localImage","path":"/a"', null],
+  ["invalid JSON", '{"type":"localImage","path":"/a"', null],
   ["deep nesting", `["localImage",${"[".repeat(500_000)}${"]".repeat(500_000)}]`, null],
   ["countless values", `["localImage"${",1".repeat(600_000)}]`, null],
-])("a machine's pictures lead to no file here: %s", (_name, frame, expected) => {
+])("paths in a machine's frame lead to no local file: %s", (_name, frame, expected) => {
   expect(hideLocalFiles(frame)).toBe(expected);
 });

@@ -20,7 +20,7 @@ export interface LocalImage {
   sizeBytes: number;
 }
 
-/** Reads a picture that a frame names. It must be an ordinary file, and the same one from the first look to the last. */
+/** Reads a picture that a frame names. Throws if it isn't a regular file, or changes while it's read. */
 export async function readLocalImage({
   cwd,
   index,
@@ -28,7 +28,7 @@ export async function readLocalImage({
   signal,
 }: {
   cwd: string;
-  /** Of the picture in its frame. */
+  /** The picture's position among those of its frame. */
   index: number;
   path: string;
   signal: AbortSignal;
@@ -38,7 +38,7 @@ export async function readLocalImage({
   const first = await lstat(path, { bigint: true }).catch(failToRead);
   if (!first.isFile() || first.size > IMAGE_MAX_BYTES) throw new Error("Codex Terminal cannot use that local image.");
 
-  // What has taken the file's place may be a link, or a pipe that never answers.
+  // The file may have been replaced since: by a symlink, or by a named pipe, which would block.
   const file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK).catch(failToRead);
   try {
     const opened = await file.stat({ bigint: true });

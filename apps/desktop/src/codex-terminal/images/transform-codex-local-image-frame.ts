@@ -14,15 +14,15 @@ export type CodexLocalImageFrameResult =
 const DETAILS = [undefined, null, "auto", "low", "high", "original"];
 
 /**
- * Puts the machine's paths in place of local ones where a frame begins a turn with pictures of this computer. Nothing
- * else of the frame changes.
+ * In a frame that starts a turn, replaces the paths of local pictures with their paths on the machine. Nothing else in
+ * the frame changes.
  */
 export async function transformCodexLocalImageFrame({
   data,
   rewritePaths,
 }: {
   data: string;
-  /** Gives the machine's path for each local one, in their order. */
+  /** Returns the machine's path for each local path, in the same order. */
   rewritePaths(paths: string[]): Promise<unknown[]>;
 }): Promise<CodexLocalImageFrameResult> {
   const items = readTurnInput(data);
@@ -37,7 +37,7 @@ export async function transformCodexLocalImageFrame({
   if (remotePaths.length !== paths.length || !remotePaths.every(isUsable)) throw new CodexLocalImageFrameError();
 
   let rewritten = data;
-  // From the end, so that the places before stay where they are.
+  // From the end, so that the offsets before stay valid.
   for (const [image, index] of [...positions.entries()].reverse()) {
     const { length, offset } = findNodeAtLocation(tree, ["params", "input", index, "path"])!;
     rewritten = rewritten.slice(0, offset) + JSON.stringify(remotePaths[image]) + rewritten.slice(offset + length);
@@ -45,10 +45,11 @@ export async function transformCodexLocalImageFrame({
   return { kind: "rewritten", data: rewritten, imageCount: paths.length };
 }
 
-/** Empty for every other frame, and for what is no JSON: the tree's parser would repair that. */
+/** The input of a frame that starts a turn. Empty for other frames and for invalid JSON. */
 function readTurnInput(data: string): unknown[] {
   let frame: unknown;
   try {
+    // Not `parseTree`, which also accepts invalid JSON.
     frame = JSON.parse(data);
   } catch {
     return [];
@@ -69,7 +70,7 @@ function readPath({ detail, path }: Record<string, unknown>): string {
   return path;
 }
 
-/** Readers disagree on which of two equal keys counts. */
+/** Frames with duplicate keys are refused, since parsers disagree on which value counts. */
 function hasDuplicateKeys(root: Node): boolean {
   const waiting = [root];
   for (const { children = [], type } of waiting) {

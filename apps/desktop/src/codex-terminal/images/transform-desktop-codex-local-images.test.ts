@@ -29,7 +29,7 @@ afterAll(() => rmSync(cwd, { recursive: true }));
 
 type Answer = (frame: Record<string, unknown>) => object;
 
-/** A machine that takes pictures; `changes` are its own answers, by request. */
+/** A machine that accepts pictures. `changes` replaces its responses to some requests. */
 function createMachine(changes: Record<string, Answer> = {}) {
   const batch = { images: [] as { name: string }[] };
   const answers: Record<string, Answer> = {
@@ -69,14 +69,14 @@ const turn = (...paths: string[]) =>
 test.each([
   ["another method", `{"method":"turn/steer","params":{"input":[{"type":"localImage","path":"small é.png"}]}}`],
   ["only inline pictures", `{"a":1,"a":2,"method":"turn/start","params":{"input":[{"type":"image","url":"data:"}]}}`],
-  ["no JSON", `${turn("small é.png")},`],
+  ["invalid JSON", `${turn("small é.png")},`],
 ])("a frame with %s passes as it is", async (_name, frame) => {
   const machine = createMachine();
   expect(await transform(frame, machine)).toBe(frame);
   expect(machine.request).not.toHaveBeenCalled();
 });
 
-test("only the paths of a frame change, and the pictures arrive in parts that fit", async () => {
+test("changes only the paths in a frame, and uploads the pictures in parts that fit into a frame", async () => {
   const machine = createMachine();
   const frame = (png: string, jpeg: string) =>
     `{ "method":"turn/start", "id": 1.0, "params":{"input":[{"type":"text","text":"\\u00e9"}, {"path" : ${png},"type":"localImage"},
@@ -109,7 +109,7 @@ test.each([
   [["20.png", "20.png", "20.png"], "Those local images are larger than 50 MiB combined."],
   [Array(11).fill("missing.png"), "Codex Terminal supports up to 10 images per message."],
   [[""], INVALID_FRAME],
-])("%j sends nothing", async (paths, message) => {
+])("refuses the pictures %j without uploading any", async (paths, message) => {
   const machine = createMachine();
   expect(await transform(turn(...paths), machine)).toBe(message);
   expect(machine.request).not.toHaveBeenCalled();
@@ -120,7 +120,7 @@ test("a message may have ten pictures", async () => {
   expect(await transform(turn(...Array(10).fill("photo.jpg")))).toBe(turn(...arrived));
 });
 
-test("a frame that readers would understand in two ways is refused", async () => {
+test("refuses a frame with duplicate keys", async () => {
   const twice = `{"type":"localImage","path":"photo.jpg","path":"small é.png"}`;
   expect(await transform(`{"method":"turn/start","params":{"input":[${twice}]}}`)).toBe(INVALID_FRAME);
 });
@@ -129,7 +129,7 @@ test("a picture that changes while it is read isn't sent", async () => {
   const path = join(cwd, "growing.png");
   writeFileSync(path, PNG);
   const { signal } = new AbortController();
-  // Asked before the first look and before each read.
+  // `throwIfAborted` is called before the first `lstat` and before each read.
   vi.spyOn(signal, "throwIfAborted")
     .mockReturnValueOnce()
     .mockImplementationOnce(() => appendFileSync(path, "x"));
@@ -150,26 +150,26 @@ test.each<[string, Record<string, Answer>, string, string[]]>([
     "Codex Terminal could not upload the local image (remote storage full).",
     ["batch_start", "part_write", "batch_abort"],
   ],
-  ["refuses without a known reason", { [START!]: refusal("tired") }, INVALID_RESULT, ["batch_start"]],
+  ["refuses with an unknown error code", { [START!]: refusal("tired") }, INVALID_RESULT, ["batch_start"]],
   [
-    "took another part",
+    "confirms another part",
     { [WRITE!]: (part) => ({ ...part, status: "ok", offsetBytes: 1 }) },
     INVALID_RESULT,
     ["batch_start", "part_write", "batch_abort"],
   ],
   [
-    "names no path of its own",
+    "returns no absolute path",
     { [FINISH!]: () => ({ status: "completed", batchId: "b", images: [{ imageId: "i0", path: "there" }] }) },
     INVALID_RESULT,
     ["batch_start", "part_write", "batch_finish", "batch_abort"],
   ],
-])("a machine that %s gets the rest taken back", async (_name, changes, message, asked) => {
+])("an upload fails and leaves no open batch when the machine %s", async (_name, changes, message, asked) => {
   const machine = createMachine(changes);
   expect(await transform(turn("photo.jpg"), machine)).toBe(message);
   expect(machine.asked()).toEqual(asked);
 });
 
-test("a batch that the machine has already needs no parts, and one that nobody waits for is taken back", async () => {
+test("skips the upload if the machine already has the batch, and aborts an upload when its terminal ends", async () => {
   const path = "/there/again.jpg";
   const sha256 = createHash("sha256").update(JPEG).digest("hex");
   const image = { mimeType: "image/jpeg", name: "terminal-image-1.jpg", sha256, sizeBytes: JPEG.length };

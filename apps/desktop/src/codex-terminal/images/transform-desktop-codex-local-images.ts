@@ -4,7 +4,7 @@ import { IMAGE_MAX_COUNT, type ImageUpload, uploadImages } from "./upload-images
 
 export const IMAGE_MAX_TOTAL_BYTES = 50 * 1024 ** 2;
 
-/** Has the machine know the pictures of this computer that a frame of the CLI names. */
+/** Uploads the local pictures that a frame of the CLI names, and puts their paths on the machine into the frame. */
 export function transformDesktopCodexLocalImages({
   cwd,
   data,

@@ -25,14 +25,14 @@ export interface ImageUpload {
   signal: AbortSignal;
 }
 
-/** Gives the pictures to the machine as one batch, and their paths there. A batch that fails is taken back. */
+/** Uploads the pictures to the machine as one batch, and returns their paths there. Aborts a batch that fails. */
 export async function uploadImages({ channel, clientThreadId, images, signal }: ImageUpload): Promise<string[]> {
   const metadata = images.map(({ bytes: _, ...each }) => each);
   const batch = { clientThreadId, idempotencyKey: randomUUID(), images: metadata };
   const start = await ask("native_agent_image_batch_start_v1", batch, START_TIMEOUT_MS);
   const batchId = readText(start.batchId);
   requireSound(batchId !== "");
-  // The machine has them from an earlier attempt.
+  // The machine already has these pictures.
   if (start.status === "completed") return readRemotePaths(readImages(start), metadata);
   try {
     const targets = readImages(start);

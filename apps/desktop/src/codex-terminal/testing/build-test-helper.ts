@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { buildPtyBridge } from "../../../../../tools/build-pty-bridge.ts";
 import { resolveDesktopPtyBridgePath } from "../resolve-desktop-pty-bridge-path.ts";
 
-/** The real `pty-bridge` in a folder of its own, which goes with `remove`. */
+/** Builds the real `pty-bridge` in a temporary folder, which `remove` deletes. */
 export async function buildTestHelper() {
   const folder = mkdtempSync(join(tmpdir(), "pty-bridge-"));
   const place = { appDir: folder, isPackaged: false, resourcesPath: "" };

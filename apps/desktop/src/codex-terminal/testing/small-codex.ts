@@ -1,7 +1,7 @@
 /**
- * Stands in for the CLI where a test needs what that never does. Every line that is typed goes to the machine as a frame,
- * and every frame that comes from there is shown. "pour N" shows N bytes, "copy TEXT" has the terminal copy it, "exit N"
- * ends it, and "picture PATH" says something with a picture of this computer and shows where the machine has it.
+ * Stands in for the CLI where a test needs behaviour that the real one doesn't have. Sends every typed line to the
+ * machine as a frame, and prints every frame from there. "pour N" prints N bytes, "copy TEXT" makes the terminal copy a
+ * text, "exit N" ends it, and "picture PATH" sends a message with a local picture and prints its path on the machine.
  */
 import { createInterface } from "node:readline";
 import { WebSocket } from "ws";

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { DESKTOP_EMBEDDED_IDE_AUTH_HEADER, type RawHeaders } from "./is-authorized-desktop-embedded-ide-request.ts";
 
-/** What the machine gets of a request's headers: all but the capability. */
+/** The headers that are forwarded to the machine: all but the capability. */
 export function buildForwardedHeaders(rawHeaders: RawHeaders): Record<string, string | string[]> {
   const groups = Map.groupBy(listForwarded(rawHeaders), ([name]) => name.toLowerCase());
   return Object.fromEntries(
@@ -12,7 +12,7 @@ export function buildForwardedHeaders(rawHeaders: RawHeaders): Record<string, st
   );
 }
 
-/** The same request for a WebSocket, as it goes over the wire. */
+/** A WebSocket's request as it goes over the wire, without the capability. */
 export function buildUpgradeRequestBytes({
   httpVersion,
   method = "GET",
@@ -20,7 +20,7 @@ export function buildUpgradeRequestBytes({
   url = "/",
 }: Pick<IncomingMessage, "httpVersion" | "method" | "rawHeaders" | "url">): Buffer {
   const lines = listForwarded(rawHeaders).map(([name, value]) => `${name}: ${value}\r\n`);
-  // Its bytes came in as characters.
+  // Latin-1 restores the headers' bytes, since Node has decoded them as such.
   return Buffer.from(`${method} ${url} HTTP/${httpVersion}\r\n${lines.join("")}\r\n`, "latin1");
 }
 

@@ -23,9 +23,9 @@ let service: Service;
 let forwards: Awaited<ReturnType<typeof createForwards>>;
 let gateway: DesktopEmbeddedIdeGateway;
 const log: string[] = [];
-/** Bears an answer that names no length. */
+/** The connection of a response without a length. */
 let unframed: net.Socket | undefined;
-/** What the IDE has been asked. */
+/** The requests that the IDE has received. */
 const seen: { headers: string[]; body: string; target: string }[] = [];
 
 const used = new WeakSet<net.Socket>();
@@ -94,7 +94,7 @@ function open(localPort = 0, runtimeDirectory = mkdtempSync(join(runtimeRoot, "r
   });
 }
 
-/** Sends a request as it stands and gives all that comes back. */
+/** Sends a raw request and returns the whole response. */
 async function send(target: string, headers: string[], body = ""): Promise<string> {
   const socket = net.connect(gateway.port, "127.0.0.1");
   socket.write([`${target} HTTP/1.1`, "Connection: close", ...headers, "", body].join("\r\n"), "latin1");
@@ -105,13 +105,13 @@ const upgrade = ["Connection: upgrade", "Upgrade: websocket"];
 
 test.each<[string, (host: string) => string[], number]>([
   ["another name of this computer", (host) => [`Host: ${host.replace("127.0.0.1", "localhost")}`, right], 421],
-  ["two names", (host) => [`Host: ${host}`, `host: ${host}`, right], 421],
-  ["no name and no capability", () => [], 421],
+  ["two Host headers", (host) => [`Host: ${host}`, `host: ${host}`, right], 421],
+  ["neither a Host header nor the capability", () => [], 421],
   ["no capability", (host) => [`Host: ${host}`], 401],
   ["the capability twice", (host) => [`Host: ${host}`, right, right], 401],
-  ["a shorter one", (host) => [`Host: ${host}`, right.slice(0, -1)], 401],
-  ["another one", (host) => [`Host: ${host}`, right.replace(/c$/, "d")], 401],
-])("nobody gets in with %s", async (_case, headers, status) => {
+  ["a capability that is too short", (host) => [`Host: ${host}`, right.slice(0, -1)], 401],
+  ["a wrong capability", (host) => [`Host: ${host}`, right.replace(/c$/, "d")], 401],
+])("a request with %s is refused", async (_case, headers, status) => {
   seen.length = 0;
   const lines = headers(`127.0.0.1:${gateway.port}`);
   expect(await send("GET /", lines)).toContain(`HTTP/1.1 ${status} `);
@@ -119,7 +119,7 @@ test.each<[string, (host: string) => string[], number]>([
   expect(seen).toEqual([]);
 });
 
-test("the IDE gets requests as they are, without the capability, and its answers arrive whole", async () => {
+test("requests reach the IDE unchanged, but without the capability, and its answers arrive whole", async () => {
   seen.length = 0;
   const headers = [`Host: 127.0.0.1:${gateway.port}`, right, "Accept: a", "X-Name: \xfc", "accept: b"];
   const answer = await send("POST /save?file=a%20b", [...headers, "Content-Length: 4"], "text");
@@ -137,7 +137,7 @@ test.each([
   ["POST", "https://framed.example", 401],
   ["POST", "null", 401],
   ["POST", "the IDE itself", 207],
-])("%s from a page of %s gets %i", async (method, site, status) => {
+])("a %s request whose origin is %s gets status %i", async (method, site, status) => {
   const origin = site === "the IDE itself" ? gateway.origin : site;
   expect(await send(`${method} /`, [`Host: 127.0.0.1:${gateway.port}`, right, `Origin: ${origin}`])).toContain(
     `HTTP/1.1 ${status} `,
@@ -167,7 +167,7 @@ test("a WebSocket of the IDE's own page reaches the IDE, until the machine falls
   expect(service.control.store.model.machines[0]!.power).toBe("sleeping");
 });
 
-test("a request that meets the end of an idle connection is sent again, unless it could do something twice", async () => {
+test("a request is sent again if its idle connection was just closed, unless that isn't safe", async () => {
   const ask = async (method: string, path: string) => {
     const headers = { "x-orvane-ide-capability": capability };
     const request = http.request(gateway.origin + path, { headers, method }).end();
@@ -179,7 +179,7 @@ test("a request that meets the end of an idle connection is sent again, unless i
   expect([await ask("GET", "/"), await ask("POST", "/late")]).toEqual([207, 502]);
 });
 
-test.each(Object.keys(LIES))("a machine that lies with %s ends that request alone", async (target) => {
+test.each(Object.keys(LIES))("an invalid answer to %s fails only that request", async (target) => {
   const lines = [`Host: 127.0.0.1:${gateway.port}`, right];
   expect(await send(`GET ${target}`, lines)).toMatch(target === "/half" ? /half$/ : /^HTTP\/1.1 502 Bad Gateway\r\n/);
   expect(await send("GET /", lines)).toContain("HTTP/1.1 207");
@@ -188,7 +188,7 @@ test.each(Object.keys(LIES))("a machine that lies with %s ends that request alon
 test.each<[string, (connection: net.Socket) => unknown, boolean]>([
   ["ends", (connection) => connection.end(), true],
   ["breaks off", (connection) => connection.resetAndDestroy(), false],
-])("an answer without a length is over when its connection %s", async (_case, leave, isWhole) => {
+])("an answer without a length ends when its connection %s", async (_case, leave, isWhole) => {
   const request = http.get(`${gateway.origin}/unframed`, { headers: { "x-orvane-ide-capability": capability } });
   const [answer] = (await once(request, "response")) as [http.IncomingMessage];
   await once(answer, "data");
@@ -197,7 +197,7 @@ test.each<[string, (connection: net.Socket) => unknown, boolean]>([
   expect(answer.complete).toBe(isWhole);
 });
 
-test("who leaves early and who is thrown out leave nothing behind, and the port has one owner", async () => {
+test("a taken port is refused, and clients and gateways leave nothing behind when they end", async () => {
   const runtimeDirectory = join(runtimeRoot, "not", "there yet");
   await expect(open(gateway.port, runtimeDirectory)).rejects.toMatchObject({ code: "local_port_in_use" });
   expect(readdirSync(runtimeDirectory)).toEqual([]);

@@ -23,11 +23,11 @@ const REQUEST_HEADER_TIMEOUT_MS = 5_000;
 const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface DesktopEmbeddedIdeGatewayOptions extends MachineTunnels, DesktopEmbeddedIdeTarget {
-  /** Every request has to bring it. */
+  /** The secret that every request must contain. */
   capability: string;
   /** 0 lets the system choose. */
   localPort: number;
-  /** For the socket between the gateway's two halves. */
+  /** The folder of the socket through which the HTTP client reaches the tunnels. */
   runtimeDirectory?: string;
   log?: (event: string, details: object) => void;
 }
@@ -45,7 +45,7 @@ export class DesktopEmbeddedIdeGatewayError extends CodedError<"local_port_in_us
   override readonly name = "DesktopEmbeddedIdeGatewayError";
 }
 
-/** A port of this computer that leads to a machine's IDE, for whoever brings the capability. It wakes no machine. */
+/** Opens a local port to a machine's IDE, for requests that contain the capability. It doesn't wake the machine. */
 export async function createDesktopEmbeddedIdeGateway({
   capability,
   localPort,
@@ -72,7 +72,7 @@ export async function createDesktopEmbeddedIdeGateway({
       headersTimeout: REQUEST_HEADER_TIMEOUT_MS,
       maxHeaderSize: MAX_REQUEST_HEADER_BYTES,
       requestTimeout: REQUEST_TIMEOUT_MS,
-      // The answer to a missing one is ours.
+      // The gateway answers a request without a Host header itself.
       requireHostHeader: false,
     },
     handleHttpRequest,
@@ -92,9 +92,9 @@ export async function createDesktopEmbeddedIdeGateway({
     const message = `Embedded IDE loopback port ${localPort} is already in use.`;
     throw new DesktopEmbeddedIdeGatewayError(message, "local_port_in_use", { cause: error });
   }
-  // A connection that can't be accepted, as when files run out, is its client's loss alone.
+  // Ignored: if a connection can't be accepted, for example for lack of file descriptors, only its client fails.
   server.on("error", () => {});
-  // Whoever has the port is the only one with a relay here.
+  // Other relay folders are left over from killed clients: only the gateway that holds the port uses one.
   await relay.removeOthers().catch(() => {});
   const { port } = server.address() as AddressInfo;
   authority = `127.0.0.1:${port}`;
@@ -110,7 +110,10 @@ export async function createDesktopEmbeddedIdeGateway({
     return isWelcome ? null : "unauthorized";
   }
 
-  /** A site in a frame of the IDE's page bears the capability, too. Browsers keep it from reading answers, no more. */
+  /**
+   * Whether the request comes from another site in a frame of the IDE's page. Such requests have the capability, too:
+   * the browser only keeps that site from reading the answers.
+   */
   function isOfOtherSite({ headers }: IncomingMessage): boolean {
     return headers.origin !== undefined && headers.origin !== `http://${authority}`;
   }
@@ -146,7 +149,7 @@ export async function createDesktopEmbeddedIdeGateway({
     log("upgrade", isConnected ? { status: "connected", ...entry } : { status: "unavailable", errorCode, ...entry });
   }
 
-  /** Leads a connection to the IDE, through a tunnel of its own. False when there is no way to the machine. */
+  /** Connects a socket to the IDE through a tunnel of its own. Resolves to false if the machine can't be reached. */
   function joinIde(localSocket: Socket, unreachableAnswer?: Buffer): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const connectionId = `${Date.now()}-remote-${++connectionCount}`;

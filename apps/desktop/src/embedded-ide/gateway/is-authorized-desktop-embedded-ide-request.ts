@@ -1,9 +1,9 @@
 import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
-/** Bears the capability, in every request of the IDE's page. */
+/** The header with the capability, a secret that every request of the IDE's page must carry. */
 export const DESKTOP_EMBEDDED_IDE_AUTH_HEADER = "x-orvane-ide-capability";
 
-/** As the request has them: name, value, name, value. Nothing is joined or dropped there. */
+/** Node's `rawHeaders`: name, value, name, value. Unlike in `headers`, nothing is joined or dropped. */
 export type RawHeaders = readonly string[];
 
 export function isAuthorizedDesktopEmbeddedIdeRequest({
@@ -17,12 +17,15 @@ export function isAuthorizedDesktopEmbeddedIdeRequest({
   return given.length === 1 && isSameSecret(given[0]!, capability);
 }
 
-/** A website can lead the browser here under a name of its own, but not change what the browser calls it. */
+/**
+ * Prevents DNS rebinding: a website can make a hostname of its own resolve to this computer, but the Host header then
+ * contains that name.
+ */
 export function hasExpectedHost({
   authority,
   rawHeaders,
 }: {
-  /** Null while there is none yet. */
+  /** The gateway's host and port; null until it listens. */
   authority: string | null;
   rawHeaders: RawHeaders;
 }): boolean {

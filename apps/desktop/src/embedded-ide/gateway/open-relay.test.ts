@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openRelay } from "./open-relay.ts";
 
-test("the socket never lies where someone else has led it", async () => {
+test("the socket isn't created in a runtime folder that is a symlink", async () => {
   const theirs = mkdtempSync(join(tmpdir(), "relay-"));
   onTestFinished(() => rmSync(theirs, { recursive: true }));
   const runtimeDirectory = join(theirs, "run");

@@ -18,7 +18,9 @@ export interface RelayOptions {
   runtimeDirectory?: string | undefined;
 }
 
-/** Lets Node's HTTP client talk to whatever `onConnection` leads to, through a socket for this user alone. */
+/**
+ * Opens a socket, for this user alone, through which Node's HTTP client reaches whatever `onConnection` connects to.
+ */
 export async function openRelay({
   maxConnections,
   onConnection,
@@ -26,7 +28,7 @@ export async function openRelay({
   runtimeDirectory = tmpdir(),
 }: RelayOptions) {
   await mkdir(runtimeDirectory, { recursive: true, mode: 0o700 });
-  // Whoever owns the folder could put a socket of their own in the place of ours.
+  // Uses the runtime folder only if it is this user's own: another owner could replace the socket.
   const parent = isOwnFolder(runtimeDirectory) ? runtimeDirectory : tmpdir();
   const folder = await mkdtemp(join(parent, FOLDER_PREFIX));
   const isWindows = platform === "win32";
@@ -55,13 +57,13 @@ export async function openRelay({
   server.on("error", () => {});
   return {
     address: { agent, socketPath },
-    /** How many connections broke off: to their client, that looks like any other end. */
+    /** How many connections broke off. To the HTTP client, that looks like an ordinary end. */
     countBreaks: () => breaks,
     close,
     removeOthers,
   };
 
-  /** What clients have left that were killed. */
+  /** Removes what killed clients have left behind. */
   async function removeOthers(): Promise<void> {
     const names = await readdir(parent);
     const others = names.filter((name) => name.startsWith(FOLDER_PREFIX) && name !== basename(folder));
@@ -73,10 +75,10 @@ export async function openRelay({
     const closed = new Promise((resolve) => server.close(resolve));
     for (const socket of sockets) socket.destroy();
     try {
-      // At once: a client that quits doesn't wait.
+      // Synchronously, since a client that quits doesn't wait.
       rmSync(folder, { recursive: true, force: true });
     } catch {
-      // The next gateway removes it.
+      // Ignores a failure: the next gateway removes the folder.
     }
     await closed;
   }

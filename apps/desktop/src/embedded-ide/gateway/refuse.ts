@@ -11,7 +11,7 @@ export type Refusal = keyof typeof REFUSALS;
 
 export function refuse(response: ServerResponse, refusal: Refusal): void {
   const [status, message] = REFUSALS[refusal];
-  // It may bear the words of a machine's answer by now.
+  // Sets the status message, too: the response may already have that of the machine's answer.
   response.writeHead(status, STATUS_CODES[status], {
     "content-type": "text/plain; charset=utf-8",
     connection: "close",
@@ -19,7 +19,7 @@ export function refuse(response: ServerResponse, refusal: Refusal): void {
   response.end(`${message}\n`);
 }
 
-/** The same for who wanted a WebSocket. */
+/** The same refusal as raw bytes, for a WebSocket's request. */
 export function buildSocketRefusal(refusal: Refusal): Buffer {
   const [status, message] = REFUSALS[refusal];
   return buildPlainAnswer(`${status} ${STATUS_CODES[status]}`, message);

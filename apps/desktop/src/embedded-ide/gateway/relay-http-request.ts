@@ -11,7 +11,7 @@ import { refuse } from "./refuse.ts";
 /** The answer's status, or how it failed. */
 export type RelayOutcome = number | "interrupted" | "unavailable";
 
-/** Sends a request on and streams the answer back. `onEnd` hears how it went, unless the client has left. */
+/** Forwards a request and streams the answer back. Calls `onEnd` with the outcome, unless the page disconnects. */
 export function relayHttpRequest({
   address,
   countBreaks,
@@ -45,7 +45,7 @@ export function relayHttpRequest({
       path: url,
       setHost: false,
     });
-    // An answer that is none, such as a change of protocol, only ends the request.
+    // After an unusable answer, such as a change of protocol, there is only a `close` event.
     sent.on("error", lose).once("close", lose).once("response", take);
     return sent;
 
@@ -55,7 +55,8 @@ export function relayHttpRequest({
         fail();
         return;
       }
-      // The server ended the idle connection at that moment, and a browser asks again only where it sees that itself.
+      // Retries, since the request reused an idle connection that the server was just closing. The browser won't retry:
+      // its own connection is still open.
       relayed = send({ ...address, agent: false });
       relayed.end();
     }
@@ -65,7 +66,7 @@ export function relayHttpRequest({
     const { "content-length": length, "transfer-encoding": encoding } = answer.headers;
     const breaks = countBreaks();
     answer.on("error", fail).once("end", () => {
-      // Without a length, nothing but the end of its connection ends an answer.
+      // Counts breaks: without a length, the HTTP client takes an answer that broke off for a complete one.
       if (length || encoding || countBreaks() === breaks) end(answer.statusCode!);
       else fail();
     });
@@ -73,7 +74,7 @@ export function relayHttpRequest({
       response.writeHead(answer.statusCode!, answer.statusMessage, answer.rawHeaders);
       answer.pipe(response);
     } catch {
-      // Node's client lets through what its server refuses to say.
+      // Node's HTTP client accepts some answers that its server refuses to send.
       fail();
       relayed.destroy();
     }

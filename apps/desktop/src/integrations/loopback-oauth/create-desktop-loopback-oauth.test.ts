@@ -48,7 +48,7 @@ function open() {
   return { ...oauth, authorize };
 }
 
-/** Until the browser is open. */
+/** Begins a flow and waits until the browser is open. */
 async function begin() {
   const oauth = open();
   const { flowId, redirectUri } = await oauth.prepare({});
@@ -57,7 +57,7 @@ async function begin() {
   return { flowId, oauth, outcome, visit: (target: string, options?: object) => visit(redirectUri, target, options) };
 }
 
-/** Sends the target as it is. Gives the answer's status and its page's heading. */
+/** Sends the target unchanged. Returns the status, the page's heading and the response. */
 async function visit(
   redirectUri: string,
   target: string,
@@ -75,7 +75,7 @@ async function visit(
 
 const REJECTED = "This request was not accepted";
 
-test("whatever comes without the state leaves the flow waiting for the browser", async () => {
+test("requests that aren't a valid callback leave the flow waiting for the browser", async () => {
   const { outcome, visit } = await begin();
   const good = `/oauth/callback?code=1&state=${STATE}`;
   const requests: [number, string, object?][] = [
@@ -128,7 +128,7 @@ test.each([
   expect(completeAuthorization.mock.calls).toEqual(isDenied ? [[{ attemptId: "attempt", result: expected }]] : []);
 });
 
-test("of two quick clicks one is left", async () => {
+test("two quick clicks leave one flow", async () => {
   const oauth = open();
   const flows = await Promise.all([oauth.prepare({}), oauth.prepare({})]);
   const outcomes = await Promise.all(flows.map(({ flowId }) => oauth.authorize(flowId, "https://elsewhere.example/")));
@@ -136,7 +136,7 @@ test("of two quick clicks one is left", async () => {
   await oauth.close();
 });
 
-test("a page opens for one call, once the service has approved it", async () => {
+test("opens a page only once, after the service has approved it", async () => {
   const approval = Promise.withResolvers<unknown>();
   authorizeBrowserLaunch.mockReturnValue(approval.promise);
   const oauth = open();
@@ -152,7 +152,7 @@ test("a page opens for one call, once the service has approved it", async () => 
   expect(await outcome).toBe("canceled");
 });
 
-test("a person or a newer flow ends it at any time, unless the service is connecting already", async () => {
+test("a flow can be canceled or replaced at any time, unless the service is connecting already", async () => {
   const waiting = await begin();
   expect(await waiting.oauth.cancel({ flowId: "other" })).toBe(false);
   const newer = await waiting.oauth.prepare({});
@@ -187,7 +187,7 @@ test.each([
     "authorization_url_rejected",
   ],
   [
-    "it approves another",
+    "the service approves another page",
     () => authorizeBrowserLaunch.mockResolvedValue({ authorizationUrl: "https://a.example/" }),
     "authorization_url_rejected",
   ],
@@ -209,14 +209,14 @@ test.each([
   [{ state: "failed" }, "callback_invalid"],
   [{ state: "failed", failureCode: " late" }, "callback_invalid"],
   [null, "callback_invalid"],
-])("the service answers %j", async (answer, expected) => {
+])("accepts only a valid outcome from the service: %j", async (answer, expected) => {
   completeAuthorization.mockResolvedValue(answer);
   const { outcome, visit } = await begin();
   await visit(`/oauth/callback?code=1&state=${STATE}`);
   expect(await outcome).toEqual(expected);
 });
 
-test("a flow ends by itself, before and after the browser opens", async () => {
+test("a flow times out, before and after the browser opens", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { oauth, outcome } = await begin();

@@ -10,16 +10,16 @@ const DEFAULT_TIMEOUT_MS = 10 * 60_000;
 const MAX_FAILURE_CODE_LENGTH = 256;
 
 export interface DesktopLoopbackOauthOptions {
-  /** The service's word that this very page may open. It repeats the address. */
+  /** Asks the service whether this page may open. The service approves it by returning the same address. */
   authorizeBrowserLaunch(launch: {
     attemptId: string;
     authorizationUrl: string;
     redirectUri: string;
   }): Promise<unknown>;
-  /** The service turns the code into access; it keeps that, and the key to the code, to itself. */
+  /** Lets the service exchange the code. The service keeps the tokens and the code verifier to itself. */
   completeAuthorization(callback: { attemptId: string; result: LoopbackOauthCallbackResult }): Promise<unknown>;
   openExternalUrl(url: string): Promise<unknown>;
-  /** From the listener's start to the browser's return. */
+  /** The longest time from the listener's start to the browser's return. */
   timeoutMs?: number;
 }
 
@@ -30,7 +30,7 @@ export interface LoopbackOauthPrepareResult {
 
 export interface LoopbackOauthAuthorizeRequest {
   attemptId: string;
-  /** The page that the service built for this attempt. */
+  /** The provider's sign-in page, with the parameters that the service has set for this attempt. */
   authorizationUrl: string;
   flowId: string;
 }
@@ -38,7 +38,7 @@ export interface LoopbackOauthAuthorizeRequest {
 export type LoopbackOauthCompletion = { state: "connected" } | { state: "expired" | "failed"; failureCode: string };
 
 export interface DesktopLoopbackOauth<Request> {
-  /** Opens the listener of a new flow, which replaces the one before. */
+  /** Starts a new flow and its listener. Closes an earlier flow. */
   prepare(request: Request): Promise<LoopbackOauthPrepareResult>;
   /** Opens the browser and waits until the person is back and the service has an outcome. */
   authorize(request: LoopbackOauthAuthorizeRequest): Promise<LoopbackOauthCompletion>;
@@ -47,7 +47,10 @@ export interface DesktopLoopbackOauth<Request> {
   close(): Promise<void>;
 }
 
-/** Brings the browser's return from an outside account to the service, which connects it. One flow at a time. */
+/**
+ * Signs the user in to a provider in their browser, and passes the callback to the service, which connects the account.
+ * One flow at a time.
+ */
 export function createDesktopLoopbackOauth<Request, Context>({
   authorizeBrowserLaunch,
   completeAuthorization,
@@ -79,7 +82,7 @@ export function createDesktopLoopbackOauth<Request, Context>({
     if (context === null) throw createError("flow_unavailable");
     await latest?.flow.close("superseded");
     const flow = await startLoopbackOauthFlow(provider, timeoutMs);
-    // A second click may have been faster.
+    // Closes the flow that a second click may have started meanwhile.
     const other = latest;
     latest = { context, flow, isClaimed: false };
     await other?.flow.close("superseded");
@@ -98,7 +101,7 @@ export function createDesktopLoopbackOauth<Request, Context>({
       context,
       redirectUri,
     });
-    // The page may still come with a better one.
+    // The flow stays open: the caller may try again with another address.
     if (!launch) throw createError("authorization_url_rejected");
     open.isClaimed = true;
     const { authorizationUrl, state } = launch;
@@ -145,7 +148,7 @@ export function createDesktopLoopbackOauth<Request, Context>({
   }
 }
 
-/** Null for an answer that says anything else. */
+/** Null if the service's answer isn't a valid outcome. */
 function normalizeCompletionResult(answer: unknown): LoopbackOauthCompletion | null {
   const { failureCode, state, ...others } = readRecord(answer);
   if (Object.keys(others).length > 0) return null;

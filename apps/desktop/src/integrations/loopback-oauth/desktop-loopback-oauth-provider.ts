@@ -9,11 +9,14 @@ export interface LoopbackOauthLaunch {
 /** What differs from one provider to the next. */
 export interface DesktopLoopbackOauthProvider<Request = never, Context = unknown> extends LoopbackOauthErrorTexts {
   logTag: string;
-  /** Whole documents: for a code, for a refusal of the provider, and for every request that isn't the browser's return. */
+  /**
+   * Whole HTML documents: "complete" answers a callback with a code, "incomplete" one with the provider's refusal, and
+   * "rejected" every request that isn't a valid callback.
+   */
   pages: Record<"complete" | "incomplete" | "rejected", string>;
   /** Null refuses the request. */
   normalizePrepareRequest(request: Request): Context | null;
-  /** Null refuses the page. Nothing else checks what the browser is about to open. */
+  /** Null refuses the page. This is the client's only check of what the browser is about to open. */
   validateAuthorizationUrl(page: {
     authorizationUrl: string;
     context: Context;

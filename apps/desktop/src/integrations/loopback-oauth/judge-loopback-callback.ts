@@ -13,13 +13,13 @@ export type LoopbackOauthCallbackResult =
 
 export interface CallbackVerdict {
   status: number;
-  /** Absent while the flow goes on waiting. */
+  /** How the flow ends: with this result, or because the callback is malformed. Absent if the flow goes on waiting. */
   outcome?: LoopbackOauthCallbackResult | "malformed";
 }
 
 /**
- * Any program and any website can reach the listener. Nobody but the provider knows the state, so nothing without it ends
- * the flow. No state is expected until the browser opens.
+ * Decides whether a request ends the flow. Any program and any website can reach the listener, but only the provider
+ * knows the state, so nothing without the state ends the flow. `expectedState` is null until the browser opens.
  */
 export function judgeLoopbackCallback(
   request: Pick<IncomingMessage, "headers" | "method" | "url">,

@@ -15,7 +15,7 @@ export interface LoopbackOauthErrorTexts {
   messages: Record<LoopbackOauthErrorCode, string>;
 }
 
-/** The one way in which a sign-in at an outside account fails. Only code and message may leave the client. */
+/** The only error with which these sign-ins fail. Only its code and message may leave the client. */
 export class LoopbackOauthError extends CodedError<LoopbackOauthErrorCode> {
   override readonly name: string;
 

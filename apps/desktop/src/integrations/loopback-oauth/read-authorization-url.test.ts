@@ -22,7 +22,7 @@ const GOOGLE = {
   prompt: "consent",
 };
 
-/** Whether the client asks the service for its word on the page. */
+/** Whether the client accepts the page and asks the service to approve it. */
 async function accepts(page: (redirectUri: string) => string, region?: string): Promise<boolean> {
   let isAccepted = false;
   const options: DesktopLoopbackOauthOptions = {
@@ -56,12 +56,12 @@ test.each<[boolean, string, string, Record<string, string>?]>([
     "https://oidc.us-east-1.amazonaws.com/authorize",
     { redirect_uri: "http://localhost:1/oauth/callback" },
   ],
-])("AWS: %s for %s at %s %j", async (isRight, region, page, change) => {
+])("the AWS page is accepted: %s, for the region %s at %s %j", async (isRight, region, page, change) => {
   const params = (redirect_uri: string) => ({ ...PKCE, redirect_uri, scopes: "sso:account:access", ...change });
   expect(await accepts((redirectUri) => `${page}?${new URLSearchParams(params(redirectUri))}`, region)).toBe(isRight);
 });
 
-test("AWS has no region that isn't named like one", async () => {
+test("refuses invalid names of AWS regions", async () => {
   const options = {
     authorizeBrowserLaunch: async () => {},
     completeAuthorization: async () => {},
@@ -89,7 +89,7 @@ test.each<[boolean, Record<string, string>, string?]>([
   [false, { redirect_uri: "https://service.example/google-cloud/oauth/callback/" }],
   [false, { redirect_uri: "https://service.example/google-cloud/oauth/callback?to=me" }],
   [false, { redirect_uri: "https://me@service.example/google-cloud/oauth/callback" }],
-])("Google: %s with %j%s", async (isRight, change, end = "") => {
+])("the Google page is accepted: %s, with %j%s", async (isRight, change, end = "") => {
   const query = new URLSearchParams({ ...GOOGLE, ...change });
   expect(await accepts(() => `https://accounts.google.com/o/oauth2/v2/auth?${query}${end}`)).toBe(isRight);
 });

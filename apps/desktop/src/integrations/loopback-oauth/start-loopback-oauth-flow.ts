@@ -25,9 +25,9 @@ const HEADERS = {
 export interface LoopbackOauthFlow {
   readonly flowId: string;
   readonly redirectUri: string;
-  /** Why it is closed; null while it is open. */
+  /** Why the flow was closed; null while it is open. */
   readonly failure: LoopbackOauthError | null;
-  /** Waits for the browser to bring this state. Fails with what closes the flow before. */
+  /** Waits until the browser comes back with this state. If the flow is closed before, rejects with the reason. */
   awaitCallback(state: string): Promise<LoopbackOauthCallbackResult>;
   /** Frees the port. Only the first reason counts. */
   close(reason?: LoopbackOauthErrorCode): Promise<void>;

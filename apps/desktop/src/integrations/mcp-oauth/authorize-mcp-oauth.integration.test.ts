@@ -48,7 +48,7 @@ test.each([
   ["claude", "https://mcp.tickets.example/mcp", /^[\w-]{36}$/],
   ["codex", "https://charts.example/mcp", /^https:\/\/chatgpt\.com\/oauth\/codex\/[\w-]{12}\/client\.json$/],
   ["claude", "https://charts.example/mcp", /^https:\/\/claude\.ai\/oauth\/claude-code-client-metadata$/],
-] as const)("%s gets a grant that opens %s, and nothing of it is told", async (agent, serverUrl, clientId) => {
+] as const)("%s gets a grant that opens %s, and no secret is logged", async (agent, serverUrl, clientId) => {
   const receipt = await authorize({ agent, serverUrl });
   const grant = uploadGrant.mock.lastCall![0];
   const { accessToken, issuer, refreshToken } = grant;
@@ -74,11 +74,19 @@ test.each([
 });
 
 test.each<[string, string, Partial<McpOAuthAuthorizeOptions>]>([
-  ["a server that knows no such app", "client_registration_unsupported", { serverUrl: "https://payroll.example/mcp" }],
+  [
+    "a server that doesn't register clients",
+    "client_registration_unsupported",
+    { serverUrl: "https://payroll.example/mcp" },
+  ],
   ["a refusal", "provider_denied", { openAuthorizationUrl: async (url) => void followLink(url, "cancel") }],
   ["no browser", "sdk_protocol_error", { openAuthorizationUrl: () => Promise.reject(new Error("secret")) }],
-  ["a service that takes no grant", "upload_failed", { uploadGrant: () => Promise.reject(new Error("secret")) }],
-])("a sign-in ends with %s", async (_case, code, change) => {
+  [
+    "a service that doesn't store the grant",
+    "upload_failed",
+    { uploadGrant: () => Promise.reject(new Error("secret")) },
+  ],
+])("a sign-in fails with %s", async (_case, code, change) => {
   await expect(authorize(change)).rejects.toMatchObject({ code });
   expect(events.at(-1)).toMatchObject({ event: "authorization_failed", errorCode: code });
   expect(JSON.stringify([events, prints])).not.toContain("secret");
@@ -86,26 +94,26 @@ test.each<[string, string, Partial<McpOAuthAuthorizeOptions>]>([
 
 test.each([
   ["an address without HTTPS", { serverUrl: "http://mcp.tickets.example/mcp" }],
-  ["credentials in it", { serverUrl: "https://me:secret@mcp.tickets.example/mcp" }],
+  ["credentials in its address", { serverUrl: "https://me:secret@mcp.tickets.example/mcp" }],
   ["a long name", { serverName: "n".repeat(129) }],
-])("a server with %s isn't even asked", async (_case, change) => {
+])("sends no request to a server with %s", async (_case, change) => {
   await expect(authorize(change)).rejects.toMatchObject({ code: "invalid_input" });
   expect(events).toEqual([]);
 });
 
 test.each([
-  ["endless answers", { kind: "answer", status: 200, body: "x".repeat(262_143) }, "response_too_large"],
-  ["long answers", { kind: "answer", status: 200, body: "x".repeat(262_142) }, "sdk_protocol_error"],
+  ["responses over the limit", { kind: "answer", status: 200, body: "x".repeat(262_143) }, "response_too_large"],
+  ["responses as long as the limit", { kind: "answer", status: 200, body: "x".repeat(262_142) }, "sdk_protocol_error"],
   ["an error", { kind: "answer", status: 500 }, "sdk_protocol_error"],
-  ["no server", { kind: "refuse" }, "sdk_protocol_error"],
-] as const)("a provider with %s opens no page", async (_case, fault, code) => {
+  ["a refused connection", { kind: "refuse" }, "sdk_protocol_error"],
+] as const)("opens no page for a provider with %s", async (_case, fault, code) => {
   await service.control.providers.fail(fault);
   const openAuthorizationUrl = vi.fn(async () => {});
   await expect(authorize({ openAuthorizationUrl })).rejects.toMatchObject({ code });
   expect(openAuthorizationUrl).not.toHaveBeenCalled();
 });
 
-test("a server sends the client to no program on this computer, but to others of its own", async () => {
+test("a server can redirect the client to HTTPS addresses, but not to programs on this computer", async () => {
   const visits: unknown[] = [];
   const local = createServer(({ method, url }, response) => {
     visits.push(`${method} ${url}`);

@@ -27,7 +27,7 @@ export interface McpOAuthAuthorizeOptions {
   serverName: string;
   serverUrl: string;
   signal: AbortSignal;
-  /** Until the browser is back. */
+  /** How long to wait for the browser to come back. */
   timeoutMs?: number;
   uploadGrant(grant: McpOAuthGrant): Promise<unknown>;
 }
@@ -46,7 +46,7 @@ export interface McpOAuthLogEvent {
   errorCode: McpOAuthErrorCode | null;
 }
 
-/** What may be known of a grant. */
+/** The parts of a grant that aren't secret. */
 export interface McpOAuthReceipt {
   agent: McpOAuthAgent;
   profileVersion: string;
@@ -56,7 +56,9 @@ export interface McpOAuthReceipt {
   scope: string | null;
 }
 
-/** Signs an agent in to an MCP server, in the person's browser, and hands over what the agent needs on its machine. */
+/**
+ * Signs an agent in to an MCP server, in the user's browser, and uploads the grant that the agent needs on its machine.
+ */
 export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Promise<McpOAuthReceipt> {
   const { agent, manualCallbackInput, signal, timeoutMs = DEFAULT_CALLBACK_TIMEOUT_MS } = options;
   const { serverName, serverUrl } = normalizeMcpOAuthTarget(options);
@@ -84,7 +86,7 @@ export async function authorizeMcpOAuth(options: McpOAuthAuthorizeOptions): Prom
     const prepare = async () =>
       auth(provider, { serverUrl, fetchFn, ...(await readMcpOAuthChallenge(serverUrl, anyEnd)) });
 
-    // The time limit and a cancel hold for slow servers, too.
+    // Stops waiting for a slow server when `callback` rejects, on a time-out or a cancel.
     await Promise.race([prepare(), callback]);
     const { authorizationUrl } = provider.kept;
     if (!authorizationUrl) throw protocolError("The OAuth SDK did not start an authorization redirect.");
@@ -124,7 +126,7 @@ function normalizeMcpOAuthTarget(target: { serverName: string; serverUrl: string
   return { serverName, serverUrl };
 }
 
-/** What the library and servers say may hold secrets and goes nowhere. */
+/** Drops the messages of the library and of servers, which may contain secrets. */
 function toSafeMcpOAuthError(error: unknown): McpOAuthCompanionError {
   if (error instanceof McpOAuthCompanionError) return error;
   return new McpOAuthCompanionError(

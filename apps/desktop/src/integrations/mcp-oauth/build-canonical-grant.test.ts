@@ -22,7 +22,7 @@ const withResource = (resource: string): Kept => ({
 });
 const withTokens = (tokens: object): Kept => ({ ...KEPT, tokens: { ...KEPT.tokens!, ...tokens } });
 
-test("a grant says everything, and null where there is nothing", () => {
+test("a grant has all fields, with null for missing values", () => {
   expect(buildCanonicalGrant(SIGN_IN, KEPT)).toEqual({
     ...SIGN_IN,
     protocolVersion: 1,

@@ -14,7 +14,7 @@ export interface McpOAuthSignIn {
   serverUrl: string;
 }
 
-/** All that an agent on a machine needs to go on as the client that signed in here. */
+/** Everything that an agent on a machine needs to continue as the client that signed in here. */
 export interface McpOAuthGrant extends McpOAuthSignIn {
   protocolVersion: number;
   resourceUrl: string;
@@ -73,7 +73,7 @@ export function buildCanonicalGrant(
   };
 }
 
-/** Whether a grant for the resource opens the server. */
+/** Whether a grant for the resource gives access to the server. */
 function isMcpOAuthResourceAllowed({ resourceUrl, serverUrl }: { resourceUrl: string; serverUrl: string }): boolean {
   return checkResourceAllowed({
     configuredResource: resourceUrl,

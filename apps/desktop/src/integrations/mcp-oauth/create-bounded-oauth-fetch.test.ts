@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { createBoundedOAuthFetch } from "./create-bounded-oauth-fetch.ts";
 
-test("a redirect leads to a server's description, and never takes the code of a sign-in along", async () => {
+test("follows redirects, but not for a request with the code of a sign-in", async () => {
   const visits: string[] = [];
   const server = createServer(({ method, url }, response) => {
     visits.push(`${method} ${url}`);

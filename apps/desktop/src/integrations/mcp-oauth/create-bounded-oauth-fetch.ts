@@ -5,8 +5,8 @@ const MAX_OAUTH_RESPONSE_BYTES = 256 * 1024;
 const REQUEST_TIMEOUT_MS = 30_000;
 
 /**
- * Requests to servers that may answer with anything, for any time. Each failure is a `TypeError`: the library takes others
- * for "not found" and goes on at another address.
+ * Limits the size and the time of responses, as servers may send anything. Throws only `TypeError`s: the library treats
+ * other errors as "not found" and tries another address.
  */
 export function createBoundedOAuthFetch(signal: AbortSignal): FetchLike {
   return async (url, init) => {
@@ -14,7 +14,7 @@ export function createBoundedOAuthFetch(signal: AbortSignal): FetchLike {
     try {
       const response = await fetchWithSystemTrust(url, {
         ...init,
-        // Whoever a redirect pointed to would get the code and its verifier.
+        // Requests with a body follow no redirect: its target would get the code and the verifier.
         redirect: init?.body ? "error" : "follow",
         signal: AbortSignal.any(signals),
       });

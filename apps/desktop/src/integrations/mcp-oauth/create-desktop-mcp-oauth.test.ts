@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.resetAllMocks());
 
-/** Sign-ins that wait in the browser until the test decides about them. */
+/** Sign-ins that wait in the browser until the test ends them. */
 function open() {
   const pages: { finish(): void; options: McpOAuthAuthorizeOptions }[] = [];
   const lateCancels: boolean[] = [];
@@ -50,7 +50,7 @@ function open() {
   return { authorize, cancel: oauth.cancel, lateCancels, pages };
 }
 
-test("a grant reaches the service under its attempt, and can't be canceled any more", async () => {
+test("sends the grant to the service, and from then on the sign-in can't be canceled", async () => {
   const { authorize, lateCancels, pages } = open();
   const outcome = authorize();
   await vi.waitFor(() => expect(pages).toHaveLength(1));
@@ -61,7 +61,7 @@ test("a grant reaches the service under its attempt, and can't be canceled any m
   expect(service.cancelMcpAuthorization).not.toHaveBeenCalled();
 });
 
-test("of quick clicks the last one opens the only page", async () => {
+test("only the last of several quick clicks opens a page", async () => {
   const { authorize, cancel, pages } = open();
   const outcomes = [authorize(), authorize({ ...REQUEST, connectionId: " tickets " }), authorize()];
   await vi.waitFor(() => expect(pages).toHaveLength(1));
@@ -77,7 +77,7 @@ test("of quick clicks the last one opens the only page", async () => {
   expect(withdrawn).toEqual(["attempt-1", "attempt-2"]);
 });
 
-test("a failed sign-in is withdrawn once, whatever the service says to that", async () => {
+test("cancels a failed sign-in in the service once, even if that fails, too", async () => {
   const { authorize, pages } = open();
   const outcome = authorize();
   await vi.waitFor(() => expect(pages).toHaveLength(1));
@@ -95,7 +95,7 @@ test.each([
   [{}, { bindingId: 1 }, "MCP binding id is invalid."],
   [{}, { attemptExpiresAt: 0 }, "The MCP authorization attempt has expired."],
   [{}, { attemptExpiresAt: Number.MAX_VALUE }, "The MCP authorization attempt has expired."],
-])("request %j with the answer %j is refused", async (request, answer, message) => {
+])("refuses the request %j if the service answers %j", async (request, answer, message) => {
   service.startMcpAuthorization.mockResolvedValue({ ...describeStart(), ...answer });
   expect(await open().authorize({ ...REQUEST, ...request })).toBe(message);
   expect(service.cancelMcpAuthorization).not.toHaveBeenCalled();

@@ -14,7 +14,7 @@ export interface DesktopMcpOauthDeps {
   openExternalUrl(url: string): Promise<unknown>;
 }
 
-/** How the service knows an attempt. */
+/** Identifies an attempt in the service. */
 interface ServiceAttempt {
   bindingId: string;
   attemptNonce: string;
@@ -22,11 +22,11 @@ interface ServiceAttempt {
 
 interface Attempt {
   canceling: AbortController;
-  /** Null when the service has none to cancel. */
+  /** Resolves to the attempt that the service has started, or to null if there is none to cancel. */
   started: PromiseWithResolvers<ServiceAttempt | null>;
 }
 
-/** Signs agents in to the account's MCP servers. For one agent and server the newest request counts. */
+/** Signs agents in to the account's MCP servers. A new request replaces a running one for the same agent and server. */
 export function createDesktopMcpOauth({
   authorize = authorizeWithLibrary,
   controlPlaneClient: { cancelMcpAuthorization, completeMcpAuthorization, startMcpAuthorization },
@@ -38,7 +38,7 @@ export function createDesktopMcpOauth({
       const { agent, connectionId, key } = readMcpAuthorizationRequest(request);
       const replaced = attempts.get(key);
       const attempt: Attempt = { canceling: new AbortController(), started: Promise.withResolvers() };
-      // A second click finds it there, though the service has yet to hear of it.
+      // Stored before the service knows of the attempt, so that a second click finds it.
       attempts.set(key, attempt);
       const { signal } = attempt.canceling;
       try {
@@ -57,13 +57,13 @@ export function createDesktopMcpOauth({
           signal,
           async uploadGrant(grant) {
             await completeMcpAuthorization({ bindingId, attemptNonce, grant });
-            // There is nothing left to cancel.
+            // The sign-in is complete, so there is nothing left to cancel.
             forget(key, attempt);
           },
         });
       } catch (error) {
         attempt.started.resolve(null);
-        // Whoever canceled it tells the service.
+        // If another call has canceled or replaced the attempt, that call also cancels it in the service.
         if (forget(key, attempt)) await cancelAttempt(attempt).catch(() => {});
         throw error;
       }
@@ -85,7 +85,7 @@ export function createDesktopMcpOauth({
     },
   };
 
-  /** False when another request has replaced or canceled it. */
+  /** Returns false if another request has already canceled or replaced the attempt. */
   function forget(key: string, attempt: Attempt): boolean {
     return attempts.get(key) === attempt && attempts.delete(key);
   }
@@ -101,7 +101,7 @@ function throwIfCanceled({ aborted }: AbortSignal): void {
   if (aborted) throw new McpOAuthCompanionError("canceled");
 }
 
-/** The library is large, and few starts of the client need it. */
+/** Loads the library only when it is needed: it is large, and few starts of the client use it. */
 const authorizeWithLibrary: typeof authorizeMcpOAuth = async (options) => {
   const { authorizeMcpOAuth } = await import("./authorize-mcp-oauth.ts");
   return authorizeMcpOAuth(options);

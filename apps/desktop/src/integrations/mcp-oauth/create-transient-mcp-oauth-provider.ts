@@ -8,7 +8,7 @@ import { McpOAuthCompanionError } from "./mcp-oauth-companion-error.ts";
 import type { McpOAuthProfile } from "./resolve-mcp-oauth-profile.ts";
 
 export interface TransientMcpOAuthProvider extends OAuthClientProvider {
-  /** What the library has found out and obtained so far. */
+  /** The data that the MCP library has stored during this sign-in so far. */
   readonly kept: {
     authorizationUrl?: string;
     client?: StoredOAuthClientInformation;
@@ -26,7 +26,7 @@ export interface McpOAuthProviderOptions {
   state: string;
 }
 
-/** Stands for the agent towards the library, which keeps here what it needs. Nothing outlives the sign-in. */
+/** Represents the agent to the MCP library, and keeps the library's data during one sign-in, only in memory. */
 export function createTransientMcpOAuthProvider({
   profile,
   redirectUri,
@@ -37,7 +37,7 @@ export function createTransientMcpOAuthProvider({
   const kept: TransientMcpOAuthProvider["kept"] = {};
   return {
     kept,
-    // It would write down what servers answer.
+    // The default logger would log server responses.
     sdkLogger: {},
     redirectUrl: redirectUri,
     clientMetadata: {

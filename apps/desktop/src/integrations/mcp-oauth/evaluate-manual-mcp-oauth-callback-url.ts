@@ -1,7 +1,10 @@
 import { McpOAuthCompanionError } from "./mcp-oauth-companion-error.ts";
 import { MAX_CALLBACK_TARGET_CHARS, type McpOAuthCallback, readMcpOAuthCallback } from "./read-mcp-oauth-callback.ts";
 
-/** Judges an address that a person pasted because their browser could not reach this computer. A text says what is wrong. */
+/**
+ * Checks a callback address that the user has pasted because their browser couldn't reach this computer. Returns a text
+ * that says what is wrong if they can try again with another address.
+ */
 export function evaluateManualMcpOAuthCallbackUrl({
   expectedState,
   input,

@@ -2,7 +2,7 @@ import { exchangeAuthorization } from "@modelcontextprotocol/client";
 import { expect, test } from "vitest";
 import { leaveOutNulls } from "./leave-out-nulls.ts";
 
-test("a token for which its server names no end, renewal or scope is taken as such", async () => {
+test("accepts a token whose expiry, refresh token and scope are null", async () => {
   const answer = { access_token: "a", token_type: "Bearer", expires_in: null, refresh_token: null, scope: null };
   const exchange = exchangeAuthorization("https://tickets.example", {
     clientInformation: { client_id: "c" },

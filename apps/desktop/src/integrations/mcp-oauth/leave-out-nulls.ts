@@ -2,8 +2,8 @@ import type { FetchLike } from "@modelcontextprotocol/client";
 import { isRecord } from "@orvane/forgebay-core/read-value";
 
 /**
- * Some servers name what they don't have, with null. The library refuses such an answer, or takes a token without an end
- * for one that has ended.
+ * Removes null fields from responses. Some servers send null for what they don't have, and the library refuses such a
+ * response, or treats a token without an expiry as expired.
  */
 export function leaveOutNulls(fetchFn: FetchLike): FetchLike {
   return async (url, init) => {

@@ -19,7 +19,9 @@ const MESSAGES = {
 
 export type McpOAuthErrorCode = keyof typeof MESSAGES;
 
-/** The one way in which a sign-in at an MCP server fails. It has no cause: what servers say may hold secrets. */
+/**
+ * The only error with which a sign-in to an MCP server fails. It has no cause: server responses may contain secrets.
+ */
 export class McpOAuthCompanionError extends CodedError<McpOAuthErrorCode> {
   override readonly name = "McpOAuthCompanionError";
 

@@ -6,7 +6,7 @@ const MAX_IDENTIFIER_LENGTH = 256;
 export interface McpAuthorizationRequest {
   agent: McpOAuthAgent;
   connectionId: string;
-  /** Names the pair. */
+  /** Identifies the connection and the agent together. */
   key: string;
 }
 
@@ -25,7 +25,7 @@ export interface McpAuthorizationStart {
   serverUrl: string;
 }
 
-/** What the service says of a new attempt, if this client can carry it out. */
+/** Reads the service's description of a new attempt. Throws if this client can't carry it out. */
 export function readMcpAuthorizationStart(answer: unknown, agent: McpOAuthAgent): McpAuthorizationStart {
   const { attemptExpiresAt, profileVersion, ...texts } = readRecord(answer);
   const start = {

@@ -2,10 +2,10 @@ import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
 export const MAX_CALLBACK_TARGET_CHARS = 8_192;
 
-/** What an authorization server gives the browser for the client. */
+/** What an authorization server passes to the client through the browser. */
 export interface McpOAuthCallback {
   authorizationCode: string;
-  /** Who says that it issued the code. */
+  /** The server that claims to have issued the code. */
   issuer?: string;
 }
 

@@ -9,7 +9,10 @@ export interface McpOAuthChallenge {
   scope?: string;
 }
 
-/** What a server asks of an agent that comes without a token. Empty when it says nothing: then the usual places do. */
+/**
+ * Finds out how a server wants agents to sign in, by a request without a token. Empty if the server doesn't say: then
+ * the library tries the standard addresses.
+ */
 export async function readMcpOAuthChallenge(serverUrl: string, signal: AbortSignal): Promise<McpOAuthChallenge> {
   const greeting = {
     jsonrpc: "2.0",
@@ -32,11 +35,14 @@ export async function readMcpOAuthChallenge(serverUrl: string, signal: AbortSign
   if (!response) return {};
   response.body?.cancel().catch(() => {});
   const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(response);
-  // Servers behind a proxy may know themselves by an inner address, which leads nowhere from here.
+  // Ignores an address without HTTPS: a server behind a proxy may name an internal one, out of reach from here.
   return { scope, ...(resourceMetadataUrl?.protocol === "https:" && { resourceMetadataUrl }) };
 }
 
-/** Many servers lead from "/mcp" to "/mcp/". None may lead to programs on this computer and in its network. */
+/**
+ * Follows one redirect, since many servers redirect from "/mcp" to "/mcp/", and only to HTTPS: another address could be
+ * a program on this computer or in its network.
+ */
 async function askOnceMoreElsewhere(url: string, request: RequestInit): Promise<Response> {
   const response = await fetchWithSystemTrust(url, request);
   const next = URL.parse(response.headers.get("location") ?? "", url);

@@ -1,6 +1,6 @@
 import { McpOAuthCompanionError } from "./mcp-oauth-companion-error.ts";
 
-/** The address in its usual form. */
+/** Returns the address in its normalised form. */
 export function requirePublicHttpsUrl(value: string, label: string): string {
   const url = URL.parse(value);
   if (!url) throw new McpOAuthCompanionError("invalid_input", `${label} must be a valid HTTPS URL.`);

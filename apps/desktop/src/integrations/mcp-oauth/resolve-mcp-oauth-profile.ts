@@ -3,13 +3,16 @@ import { ANTHROPIC, OPENAI } from "@orvane/forgebay-core/provider-addresses";
 
 export type McpOAuthAgent = "claude" | "codex";
 
-/** How an agent presents itself to MCP servers. A grant made for it must look as if it had signed in itself. */
+/**
+ * How an agent presents itself to MCP servers. A grant made for an agent must look as if the agent had signed in
+ * itself.
+ */
 export interface McpOAuthProfile {
   profileVersion: string;
   buildCallbackPath(serverUrl: string): string;
-  /** Where the agent's maker describes it to servers that take such an address for its id. */
+  /** The address of the agent's OAuth metadata, which its maker publishes. Some servers take it as the client's id. */
   resolveClientMetadataUrl(serverUrl: string, tokenEndpointAuthMethods?: readonly string[]): string | undefined;
-  /** For servers that register their clients. */
+  /** The client's name, for servers that register their clients. */
   buildClientName(serverName: string): string;
 }
 
@@ -17,7 +20,7 @@ const PROFILES: Record<McpOAuthAgent, McpOAuthProfile> = {
   codex: {
     profileVersion: "codex-0.144.0",
     buildCallbackPath: (serverUrl) => `/callback/${buildCodexCallbackId(serverUrl)}`,
-    // The description names a client without a secret.
+    // The document describes a client without a secret, so the server has to accept such clients.
     resolveClientMetadataUrl: (serverUrl, tokenEndpointAuthMethods = []) =>
       tokenEndpointAuthMethods.includes("none")
         ? `${OPENAI.chatGpt}/oauth/codex/${buildCodexCallbackId(serverUrl)}/client.json`

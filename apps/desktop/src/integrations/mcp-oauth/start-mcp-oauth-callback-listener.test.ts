@@ -26,7 +26,7 @@ async function start(change: Partial<McpOAuthCallbackListenerOptions> = {}) {
   };
 }
 
-test("the first browser that comes back with a code counts, and nothing before it", async () => {
+test("ignores other requests until the first browser comes back with a code", async () => {
   const listen = vi.spyOn(Server.prototype, "listen");
   const { outcome, visit } = await start();
   listen.mock.results[0]!.value.emit("error", new Error("A connection can't be accepted."));
@@ -34,7 +34,7 @@ test("the first browser that comes back with a code counts, and nothing before i
   const good = `?code=1&state=${STATE}&iss=https://login.example`;
   expect(await visit("/favicon.ico")).toEqual([404, "Not found"]);
   expect(await visit(good, { method: "POST" })).toEqual([405, "Authentication failed"]);
-  // Frames and images of any website.
+  // Any website can send these requests, from a frame or an image.
   for (const destination of ["iframe", "image"]) {
     const headers = { "sec-fetch-dest": destination };
     for (const path of [good, "?state=wrong", `/${"x".repeat(8_192)}`])
@@ -79,7 +79,7 @@ test("a cancel and the time limit free the port", async () => {
   await expect(late.visit("")).rejects.toThrow("fetch failed");
 });
 
-test("a person may paste the address instead, and reads what is wrong with it", async () => {
+test("a person may paste the callback's address, and is told what is wrong with it", async () => {
   const remarks: string[] = [];
   const texts = [
     (_redirectUri: string) => "x".repeat(8_193),

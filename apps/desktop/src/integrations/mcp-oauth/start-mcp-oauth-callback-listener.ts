@@ -19,21 +19,21 @@ export interface McpOAuthCallbackListenerOptions {
   timeoutMs: number;
 }
 
-/** A second way for the browser's address to come back: the person pastes it. */
+/** A second way to get the callback's address: the person pastes it. */
 export interface McpOAuthManualCallbackInput {
-  /** Gives the next text, or null when no more will come. */
+  /** Waits for the next text that the person pastes. Resolves to null when no more will come. */
   readCallbackUrl(signal: AbortSignal): Promise<string | null>;
   reportRejectedCallbackUrl(message: string): void;
 }
 
 export interface McpOAuthCallbackListener {
   redirectUri: string;
-  /** Fails when the sign-in can't succeed any more. */
+  /** Resolves to the callback, from the browser or pasted. Rejects when the sign-in can't succeed any more. */
   callback: Promise<McpOAuthCallback>;
   close(): Promise<void>;
 }
 
-/** Where the browser comes back to from an MCP server's authorization server. */
+/** Starts the listener to which an MCP server's authorization server sends the browser back. */
 export async function startMcpOAuthCallbackListener({
   callbackPath,
   expectedState,

@@ -13,7 +13,7 @@ const home = join(import.meta.dirname, "../../../../../node_modules/.cache/codex
  */
 export async function installTestCodex(signal?: AbortSignal): Promise<string> {
   mkdirSync(home, { recursive: true });
-  // Other test files run in processes of their own. Whatever happens to this one, the system takes its lock back.
+  // Shared with the other test files' processes. The system releases the lock even if its holder is killed.
   const lock = new DatabaseSync(join(home, "lock"));
   try {
     while (!tryLock(lock)) await sleep(100, undefined, { signal });
@@ -23,7 +23,7 @@ export async function installTestCodex(signal?: AbortSignal): Promise<string> {
   }
 }
 
-/** Lets a client with this home folder find that installation instead of making its own. */
+/** Links the shared installation into a client's folders, so that the client doesn't install the CLI itself. */
 export async function shareTestCodex(place: ManagedCodexPlace): Promise<void> {
   await installTestCodex();
   const versionDir = resolveManagedCodexVersionDir(place);

@@ -7,18 +7,18 @@ const REMOTE_BROWSER_WS_PATH = "/.glimmet/ws/browser";
 const RECONNECT_DELAY_MS = 1_000;
 
 export interface DesktopPasskeyBroker {
-  /** Names the machine whose sites may ask. One that can't have an address throws, and counts as none. */
+  /** Sets the machine whose sites may ask for passkeys. If its address can't be built, throws and leaves none set. */
   setTarget(target: DesktopPasskeyTarget | null): void;
-  /** Follows the settings, which may have changed. */
+  /** Applies the settings, which may have changed. */
   refresh(): void;
-  /** For good. */
+  /** Closes the connection for good. */
   dispose(): void;
 }
 
 /** Brings the passkey prompts of one machine's browser to this computer. */
 export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPasskeyBroker {
   let selected: { target: DesktopPasskeyTarget; url: string } | null = null;
-  /** The target's daemon knows nothing of passkeys. */
+  /** The target's daemon doesn't support passkeys. */
   let isUnsupported = false;
   let isDisposed = false;
   let channel: PasskeyChannel | null = null;
@@ -52,7 +52,7 @@ export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPas
     const opened = openPasskeyChannel({ ...deps, log }, selected, {
       onPromptFinished: refresh,
       onEnd(end) {
-        // Whoever hangs up on it has forgotten it by then.
+        // After `hangUp`, this is no longer the current channel.
         if (channel !== opened) return;
         channel = null;
         if (end === "unsupported") isUnsupported = true;
@@ -62,7 +62,7 @@ export function createDesktopPasskeyBroker(deps: PasskeyChannelDeps): DesktopPas
     channel = opened;
   }
 
-  /** A machine out of reach is tried every second, and mostly for the same reason in vain. */
+  /** Omits repeated lines: a machine out of reach is tried every second, and mostly fails for the same reason. */
   function log(line: string): void {
     if (line !== lastLine) deps.log(line);
     lastLine = line;

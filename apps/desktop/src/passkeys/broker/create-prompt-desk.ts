@@ -8,25 +8,25 @@ export interface PromptDeskDeps {
   confirmEnable: DesktopPasskeyExecutor["confirmEnable"];
   executePrompt: DesktopPasskeyExecutor["authenticate"];
   isEnabled(): boolean;
-  /** Whether the person is still to be asked. */
+  /** Whether the person still has to be asked if passkeys may be used. */
   shouldPromptToEnable(): boolean;
   rememberEnablePromptDecision(decision: { enabled: boolean }): Promise<unknown>;
   log(line: string): void;
-  /** False when the machine can't hear it any more. */
+  /** Returns false if the connection is closed. */
   send(frame: object): boolean;
-  /** Comes before the next prompt is taken, and may close the desk. */
+  /** Called before the next prompt is taken; may close the desk. */
   onPromptFinished(): void;
 }
 
 interface ActivePrompt {
   promptId: string;
-  /** Takes back what the person is asked. */
+  /** Withdraws the question that the person sees. */
   giveUp: AbortController;
   stage: { kind: "confirming_enable" | "executing" } | { kind: "claiming"; requestId: string; isRefused: boolean };
   expiryTimer?: NodeJS.Timeout;
 }
 
-/** Deals with one connection's prompts, one at a time. Of those that come meanwhile, the last one waits. */
+/** Handles one connection's prompts, one at a time. Of those that arrive meanwhile, only the last one waits. */
 export function createPromptDesk(deps: PromptDeskDeps) {
   const { confirmEnable, executePrompt, isEnabled, log, rememberEnablePromptDecision, send } = deps;
   let isOpen = false;
@@ -34,19 +34,19 @@ export function createPromptDesk(deps: PromptDeskDeps) {
   let active: ActivePrompt | null = null;
   return { open, announce, takeClaimed, loseClaim, close };
 
-  /** The machine takes claims from now on. */
+  /** Call it once the machine accepts claims. */
   function open(): void {
     isOpen = true;
   }
 
-  /** A prompt waits at the machine; null when none does any more. */
+  /** Takes the id of the prompt that waits at the machine; null when none waits any more. */
   function announce(promptId: string | null): void {
     waitingId = promptId;
     if (promptId === null && active?.stage.kind === "confirming_enable") finish();
     else takeNext();
   }
 
-  /** False for what answers no claim of ours. */
+  /** Returns false if the frame doesn't answer the current claim. */
   function takeClaimed(frame: DaemonFrame): boolean {
     if (active?.stage.kind !== "claiming") return false;
     const { isRefused, requestId } = active.stage;
@@ -58,7 +58,7 @@ export function createPromptDesk(deps: PromptDeskDeps) {
     return true;
   }
 
-  /** The machine gives that prompt to nobody. */
+  /** Drops the prompt whose claim the machine has refused. */
   function loseClaim(requestId: unknown): void {
     if (active?.stage.kind === "claiming" && active.stage.requestId === requestId) finish();
   }
@@ -95,7 +95,7 @@ export function createPromptDesk(deps: PromptDeskDeps) {
       log(`desktop_passkey_broker_enable_prompt_save_failed error=${error}`);
     }
     if (active !== prompt) return;
-    // Who refuses takes the prompt all the same, so that the site hears of it at once.
+    // Even a refused prompt is claimed, so that the site gets the refusal at once.
     claim(prompt, { isRefused: !(enabled && isRemembered && isEnabled()) });
   }
 

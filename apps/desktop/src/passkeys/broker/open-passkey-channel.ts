@@ -25,12 +25,12 @@ const SOCKET_OPTIONS = {
   handshakeTimeout: 60_000,
   // Far more than a site's options need.
   maxPayload: 1024 * 1024,
-  // A few bytes could unpack to that, again and again.
+  // With compression, a few bytes could expand to that size, again and again.
   perMessageDeflate: false,
 };
 
 export interface PasskeyChannelDeps extends Omit<PromptDeskDeps, "onPromptFinished" | "send"> {
-  /** Lets this computer in at the machine, as the account that is signed in. */
+  /** Requests the grant with which the signed-in account connects to the machine. */
   issueGrant(grant: {
     grantScope: ManagedDaemonControlGrantScope;
     request: ManagedDaemonControlGrantRequest;
@@ -42,19 +42,19 @@ export interface PasskeyChannel {
   close(): void;
 }
 
-/** A refused machine would be refused again. */
+/** Only "lost" is worth another try: the others would end in the same way. */
 type ChannelEnd = "lost" | "refused" | "unsupported";
 
 interface PasskeyChannelEvents {
   onPromptFinished(): void;
-  /** Comes once, unless this side has closed it. */
+  /** Called once, unless this side closes the channel. */
   onEnd(end: ChannelEnd): void;
 }
 
 const PasskeyWebSocket = withSystemTrustWebSocket(WebSocket);
 const openSocket = (url: string, options: ClientOptions) => new PasskeyWebSocket(url, options);
 
-/** One connection to the browser of a machine, for what its sites want of passkeys. */
+/** One connection to a machine's browser, for the passkey prompts of its sites. */
 export function openPasskeyChannel(
   deps: PasskeyChannelDeps,
   { target: { grantScope, ...machine }, url }: { target: DesktopPasskeyTarget; url: string },
@@ -74,7 +74,7 @@ export function openPasskeyChannel(
   let isSupported = true;
   let isOver = false;
 
-  // Stays for good: closing a socket that is still connecting is an error, too.
+  // Never removed, since closing a socket that is still connecting emits an error, too.
   socket.on("error", (error) => isOver || log(`desktop_passkey_broker_socket_error error=${error}`));
   socket.on("open", () => {
     endWhenSilent(socket);
@@ -116,7 +116,7 @@ export function openPasskeyChannel(
         break;
       case "browser_error":
       case "error":
-        // A daemon from before passkeys; it hangs up by itself.
+        // A daemon without passkey support refuses the handshake with this code, and closes the connection itself.
         if (!isReady && readManagedDaemonControlAuthErrorCode(frame) === "invalid_auth_init") isSupported = false;
         if (frame.type === "browser_error") prompts.loseClaim(frame.requestId);
     }
@@ -140,7 +140,7 @@ export function openPasskeyChannel(
     log(`desktop_passkey_broker_ready instance_id=${JSON.stringify(machine.instanceId)}`);
   }
 
-  /** False when the frame can't go out any more. */
+  /** Returns false if the connection is closed. */
   function send(frame: object): boolean {
     if (isOver || socket.readyState !== socket.OPEN) return false;
     socket.send(JSON.stringify(frame));
@@ -164,7 +164,10 @@ export function openPasskeyChannel(
   }
 }
 
-/** No grant came, and nobody has said no: the network may be back only for the machine. */
+/**
+ * Whether there is no grant because the service didn't answer, not because it refused. After an outage, the service may
+ * come back later than the machine, so another try can succeed.
+ */
 function isServiceAway(error: unknown): boolean {
   const { originalError: cause } = error as ManagedDaemonControlAuthClientError;
   return cause !== undefined && !isServiceRefusal(cause) && !(cause instanceof UpgradeRequiredError);

@@ -25,7 +25,7 @@ afterEach(() => {
   daemon.close();
 });
 
-/** A client whose person has said yes, no or nothing yet to passkeys. */
+/** A client whose user has allowed passkeys, refused them, or not answered yet (null). */
 function createBroker(choice: boolean | null = true) {
   const asked: { signal: AbortSignal; answer(value: unknown): void }[] = [];
   const ask = (question: { signal?: AbortSignal }) => {
@@ -108,7 +108,7 @@ test("prompts are dealt with one after the other, and each gets its own answer",
 
   await machine.claimed("p3");
   await machine.asks(2);
-  // Someone else's turn at the machine is no reason to stop this one.
+  // No other prompt is waiting now, but the active one continues.
   machine.announce(null);
   broker.asked[1]!.answer({ status: "failed", reason: "cancelled" });
   expect(await machine.answered()).toEqual({ promptId: "p3", credentialJson: null, failureReason: "cancelled" });
@@ -136,12 +136,12 @@ test.each([
     const closed = closing(machine.socket);
     expect(await machine.answered()).toMatchObject({ promptId: "p1", failureReason: outcome });
     expect(broker.executePrompt).not.toHaveBeenCalled();
-    // Who has refused for good has nothing to listen for.
+    // A saved refusal ends the connection.
     if (!isSaveBroken) expect(await closed).toBe("1000 passkey broker target changed");
   },
 );
 
-test("a question about a prompt that has gone is taken back, and nothing is remembered of it", async () => {
+test("the question about using passkeys is withdrawn with its prompt, and no answer is saved", async () => {
   const machine = await connect(null);
   machine.announce("p1");
   await machine.asks();
@@ -153,7 +153,7 @@ test("a question about a prompt that has gone is taken back, and nothing is reme
   expect(broker.rememberEnablePromptDecision).not.toHaveBeenCalled();
 });
 
-test("a prompt that takes too long is given up, and its late answer goes nowhere", async () => {
+test("a prompt that takes too long times out, and its late answer is ignored", async () => {
   const machine = await connect();
   machine.announce("p1");
   await machine.claimed("p1", { expiresInMs: 1 });
@@ -164,7 +164,7 @@ test("a prompt that takes too long is given up, and its late answer goes nowhere
   await machine.claimed("p2");
 });
 
-test("what is in hand ends with its machine: when the connection is lost, and when the page has left", async () => {
+test("a lost connection ends the active prompt and is restored, until the page leaves the machine", async () => {
   const machine = await connect();
   machine.announce("p1");
   await machine.claimed("p1");
@@ -183,7 +183,7 @@ test("what is in hand ends with its machine: when the connection is lost, and wh
   expect(await closed).toBe("1000 passkey broker target changed");
 });
 
-test("a machine whose grant comes late gets nothing of the next one's", async () => {
+test("a late grant for the previous machine doesn't disturb the next one", async () => {
   broker = createBroker();
   const grant = Promise.withResolvers<never>();
   broker.issueGrant.mockReturnValueOnce(grant.promise);
@@ -207,9 +207,9 @@ test("a machine whose grant comes late gets nothing of the next one's", async ()
 
 test.each([
   ["gives no answer", "tried again", new Error("Convex request timed out after 15000ms."), 2],
-  ["refuses", "left", createServiceRefusal("Not yours."), 1],
-  ["wants a newer client", "left", new UpgradeRequiredError(), 1],
-])("where the service is asked for a grant and %s, the machine is %s", async (_answer, _end, failure, count) => {
+  ["refuses", "given up", createServiceRefusal("Not yours."), 1],
+  ["wants a newer client", "given up", new UpgradeRequiredError(), 1],
+])("if the service is asked for a grant and %s, the machine is %s", async (_answer, _end, failure, count) => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   broker = createBroker();
   broker.issueGrant.mockRejectedValueOnce(failure);
@@ -236,9 +236,9 @@ test.each([
     "1002 invalid passkey availability message",
   ],
   ["a prompt that nobody claimed", { type: "browser_webauthn_claimed" }, "1002 invalid passkey claim message"],
-  ["a second welcome", { type: "control_ready", ...READY }, "1008 passkey broker unavailable"],
+  ["a second ready message", { type: "control_ready", ...READY }, "1008 passkey broker unavailable"],
   ["a second challenge", CHALLENGE, "1008 passkey broker authorization failed"],
-])("a machine that sends %s is left until the settings or the page have news", async (_name, frame, reason) => {
+])("a machine that sends %s is given up until the next refresh", async (_name, frame, reason) => {
   const machine = await connect();
   const closed = closing(machine.socket);
   machine.send(frame);
@@ -253,13 +253,13 @@ test.each([
   ["another claim's id", { requestId: "r" }],
   ["another prompt", { prompt: { id: "p2", origin: "https://shop.example", operation: "get", optionsJson: "{}" } }],
   [
-    "an operation that there isn't",
+    "an unknown operation",
     { prompt: { id: "p1", origin: "https://shop.example", operation: "steal", optionsJson: "{}" } },
   ],
   ["no time", { expiresInMs: 0 }],
   ["too much time", { expiresInMs: 120_001 }],
-  ["a broken time", { expiresInMs: 1.5 }],
-])("a claim is answered with %s and reaches nobody", async (_name, change) => {
+  ["a fractional time", { expiresInMs: 1.5 }],
+])("a claim that is answered with %s doesn't reach the person", async (_name, change) => {
   const machine = await connect();
   const closed = closing(machine.socket);
   machine.announce("p1");
@@ -268,7 +268,7 @@ test.each([
   expect(broker.executePrompt).not.toHaveBeenCalled();
 });
 
-test("a daemon without passkeys is asked again only after another machine", async () => {
+test("a daemon without passkeys is tried again only after another machine was selected", async () => {
   broker = createBroker();
   const admitted = daemon.admit({}, CHALLENGE);
   broker.setTarget(target);
@@ -281,7 +281,7 @@ test("a daemon without passkeys is asked again only after another machine", asyn
   expect(broker.sockets).toHaveLength(3);
 });
 
-test("there is no connection where passkeys are off, to a machine that can't be, and after the end", () => {
+test("doesn't connect while passkeys are off, to an invalid machine, or after it was disposed", () => {
   broker = createBroker(false);
   broker.setTarget(target);
   broker.state.choice = true;

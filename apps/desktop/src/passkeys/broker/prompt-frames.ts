@@ -3,7 +3,7 @@ import type { DaemonFrame } from "../../machine-daemon/daemon-frames.ts";
 
 const MAX_PROMPT_LIFETIME_MS = 120_000;
 
-/** The id of the prompt that waits, or null when none does; undefined for what is no announcement. */
+/** The id of the prompt that waits, or null when none does; undefined for an invalid announcement. */
 export function readAnnouncedPrompt(prompt: unknown): string | null | undefined {
   if (prompt === null) return null;
   const { createdAt, id } = asRecord(prompt) ?? {};
@@ -11,7 +11,9 @@ export function readAnnouncedPrompt(prompt: unknown): string | null | undefined 
   return isDated && typeof id === "string" && id !== "" ? id : undefined;
 }
 
-/** The prompt that a claim has brought, just as it came, and how long it may take; null for what doesn't answer the claim. */
+/**
+ * The claimed prompt, unchanged, and how long it may take; null if the frame is invalid or doesn't answer the claim.
+ */
 export function readClaimedPrompt(
   { expiresInMs, prompt: value, requestId }: DaemonFrame,
   claim: { promptId: string; requestId: string },

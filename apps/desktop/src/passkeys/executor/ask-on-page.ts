@@ -2,10 +2,10 @@ import { describeLoadFailure } from "../../foundation/describe-load-failure.ts";
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { askInWindow, BUTTON_DELAY_MS } from "../../question-windows/question-window.ts";
 
-/** The page didn't come, which its window has then never shown. */
+/** The page failed to load, and its window was never shown. */
 export class PageLoadError extends Error {}
 
-/** Shows a page as soon as it is loaded, and gives its script's value. The window is gone afterwards. */
+/** Shows a page as soon as it is loaded, and resolves to its script's value. The window is closed afterwards. */
 export function askOnPage(
   window: PlatformWindow,
   question: { script: string; signal: AbortSignal | undefined; url: string; whenClosed: unknown },
@@ -20,12 +20,12 @@ export function askOnPage(
     if (failure !== null) throw new PageLoadError(failure);
     window.show();
     window.focus();
-    // Without a gesture of its own: only the person's click can start anything.
+    // Runs without user activation, so that only the person's click can start anything.
     return window.webContents.executeJavaScript(`(${holdClicks})(${BUTTON_DELAY_MS}); ${script}`, false);
   }
 }
 
-/** Runs in the page. A machine can have the window come up just before a click that it knows will come. */
+/** Runs in the page. Ignores early clicks: a machine can open the window just as the person clicks something else. */
 function holdClicks(delayMs: number): void {
   const readyAt = performance.now() + delayMs;
   const hold = (event: Event) => event.timeStamp < readyAt && event.stopImmediatePropagation();

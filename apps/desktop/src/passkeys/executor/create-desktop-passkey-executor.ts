@@ -25,7 +25,7 @@ export type DesktopPasskeyExecutionResult =
   { status: "ok"; credentialJson: string } | { status: "failed"; reason: FailureReason };
 
 export interface PasskeyQuestion {
-  /** Takes the question back. */
+  /** Withdraws the question. */
   signal?: AbortSignal;
 }
 
@@ -88,13 +88,13 @@ export function createDesktopPasskeyExecutor({
 
   function createWindow({ height, ...options }: { height: number; partition?: string; title: string }): PlatformWindow {
     const main = getParentWindow();
-    // A window stays out of sight together with its parent.
+    // Only a visible window can be the parent, since a window is hidden together with its parent.
     const parent = main && !main.isDestroyed() && main.isVisible() && !main.isMinimized() ? main : null;
     const zoomFactor = parent?.webContents.zoomFactor ?? 1;
     const size = { width: Math.round(PASSKEY_WINDOW_WIDTH * zoomFactor), height: Math.round(height * zoomFactor) };
     const { corner, ...room } = placeQuestion(size, parent?.getBounds());
     const window = createQuestionWindow(BrowserWindow, { ...options, ...room, ...corner, dark: isDark(), parent });
-    // Zoom belongs to a page's address, which it has only then.
+    // Zoom belongs to a page's address, so it can only be set after the navigation.
     window.webContents.once("did-navigate", () => {
       window.webContents.zoomFactor = zoomFactor;
     });
@@ -133,7 +133,7 @@ export function createDesktopPasskeyExecutor({
   }
 }
 
-/** Has the person choose where a security key holds passkeys of several accounts. */
+/** If a security key holds passkeys of several accounts, lets the person choose one. */
 function offerAccounts(session: PlatformSession, window: PlatformWindow): void {
   const offer: (...event: SessionEvents["select-webauthn-account"]) => void = (_event, { accounts }, choose) => {
     chooseAccount(window, accounts).then(choose, () => choose(null));
@@ -142,7 +142,7 @@ function offerAccounts(session: PlatformSession, window: PlatformWindow): void {
   window.once("closed", () => session.removeListener("select-webauthn-account", offer));
 }
 
-/** Null when the window closes first. */
+/** The id of the chosen account's passkey; null if the window closes first. */
 async function chooseAccount(window: PlatformWindow, accounts: PasskeyAccount[]): Promise<string | null> {
   const [only, ...others] = accounts;
   if (only && others.length === 0) return only.credentialId;
@@ -150,7 +150,7 @@ async function chooseAccount(window: PlatformWindow, accounts: PasskeyAccount[])
   return Promise.race([closed, window.webContents.executeJavaScript(buildChooseAccountScript(accounts), false)]);
 }
 
-/** Makes the page a document of the site, which itself is never asked: the session gets nothing from the network. */
+/** Serves the page at the site's address. The site itself is never contacted: this answers all https requests. */
 function servePage({ protocol }: PlatformSession, address: string, page: string): void {
   const headers = { "cache-control": "no-store", "content-type": "text/html; charset=utf-8" };
   protocol.handle("https", ({ url }) =>
@@ -162,7 +162,7 @@ function discard(session: PlatformSession): void {
   try {
     session.protocol.unhandle("https");
   } catch {
-    // It was never installed.
+    // The handler was never installed.
   }
   session.clearStorageData().catch(() => {});
 }

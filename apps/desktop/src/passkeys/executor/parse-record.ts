@@ -1,6 +1,6 @@
 import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 
-/** The record that a text holds, or null. */
+/** Parses a JSON object; null for anything else. */
 export function parseRecord(json: string): Readonly<JsonRecord> | null {
   try {
     return asRecord(JSON.parse(json));

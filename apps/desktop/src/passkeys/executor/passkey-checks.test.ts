@@ -8,7 +8,7 @@ const challenge = encode("sixteen bytes ...");
 const optionsJson = JSON.stringify({ challenge });
 const prompt = { id: "p1", origin: "https://shop.example:8443", operation: "get", optionsJson, tabId: 3 };
 
-test("a prompt is taken only in its one exact spelling", () => {
+test("a prompt needs an exact origin and a valid challenge", () => {
   expect(readPasskeyPrompt(prompt)).toEqual({
     operation: "get",
     options: { challenge },

@@ -7,7 +7,7 @@ import { startTestBrowser } from "../../../../../tools/shell/src/browser/testing
 import type { PlatformWindow } from "../../platform/windows.ts";
 import { createDesktopPasskeyExecutor, type DesktopPasskeyExecutorDeps } from "./create-desktop-passkey-executor.ts";
 
-/** Sites that the browser has called on the network. None of them answers. */
+/** Sites that the browser has contacted over the network. None of them answers. */
 const asked = new Set<string>();
 const network = createServer({
   SNICallback(site, answer) {
@@ -51,7 +51,7 @@ const ask = (operation: "create" | "get", options: object = { challenge }) => ({
   ...{ origin, operation, optionsJson: JSON.stringify(options) },
 });
 
-/** The window that has just come up, once its page waits for the person. */
+/** The window that has just opened, once its page accepts clicks. */
 async function shown(parent?: PlatformWindow) {
   const window = await vi.waitFor(() => {
     const found = browser.BrowserWindow.getAllWindows().find((each) => each !== parent);
@@ -66,7 +66,7 @@ async function shown(parent?: PlatformWindow) {
   return {
     window,
     read,
-    /** With a time, the hand moved then, and the page hears of it now. */
+    /** `time` is when the person clicked, if the click reaches the page only now. */
     async press(id: string, time?: number) {
       const place = await read(`(() => {
         const { x, y } = document.getElementById("${id}").getBoundingClientRect();
@@ -80,7 +80,7 @@ async function shown(parent?: PlatformWindow) {
   };
 }
 
-test("a person makes a passkey for a site and signs in with it, and nothing of that stays open", async () => {
+test("a person makes a passkey for a site and signs in with it, and no window or session data is left", async () => {
   const { authenticate, cleared, partitions } = open();
   const ids = [];
   for (const [operation, options] of [
@@ -94,7 +94,7 @@ test("a person makes a passkey for a site and signs in with it, and nothing of t
       true,
       origin,
     ]);
-    // Only the person's own hand counts.
+    // Clicks by scripts don't count.
     await read(`document.getElementById("passkey-approve").click()`);
     expect(await read(`document.getElementById("passkey-status").textContent`)).toBe("");
     await press("passkey-approve");
@@ -135,9 +135,9 @@ test.each<[string, string, object, (page: Shown, question: AbortController) => u
   ["the person closes the window", "cancelled", {}, ({ window }) => window.close()],
   ["the machine takes it back", "cancelled", {}, (_page, question) => question.abort()],
   ["the person has no passkey there", "cancelled", {}, ({ press }) => press("passkey-approve")],
-  ["it asks for another site's", "failed", { rpId: "bank.example" }, ({ press }) => press("passkey-approve")],
-  ["it asks for those of all sites", "failed", { rpId: "example" }, ({ press }) => press("passkey-approve")],
-  ["its options are no options", "failed", { allowCredentials: 7 }, ({ press }) => press("passkey-approve")],
+  ["it asks for passkeys of another site", "failed", { rpId: "bank.example" }, ({ press }) => press("passkey-approve")],
+  ["it asks for passkeys of all sites", "failed", { rpId: "example" }, ({ press }) => press("passkey-approve")],
+  ["its options are invalid", "failed", { allowCredentials: 7 }, ({ press }) => press("passkey-approve")],
   ["its page crashes", "failed", {}, ({ window }) => void window.loadURL("chrome://crash").catch(() => {})],
 ])("a prompt ends without a passkey when %s", async (_name, reason, options, act) => {
   const { authenticate, cleared } = open();
@@ -153,7 +153,7 @@ test.each<[string, string, object, (page: Shown, question: AbortController) => u
 test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]>([
   ["agrees", true, ({ press }) => press("passkey-enable-approve")],
   [
-    "was clicking there already",
+    "was already clicking when the window opened",
     false,
     async ({ press, read }) => {
       await press("passkey-enable-approve", Number(await read("performance.timeOrigin")));
@@ -161,8 +161,8 @@ test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]
     },
   ],
   ["says not now", false, ({ press }) => press("passkey-enable-cancel")],
-  ["is asked no longer", false, (_page, question) => question.abort()],
-])("whether passkeys may be used: the person %s", async (_name, answer, act) => {
+  ["hasn't answered when the question is withdrawn", false, (_page, question) => question.abort()],
+])("asks whether passkeys may be used, and the person %s", async (_name, answer, act) => {
   const { confirmEnable, partitions } = open();
   const question = new AbortController();
   const result = confirmEnable({ signal: question.signal });
@@ -173,7 +173,7 @@ test.each<[string, boolean, (page: Shown, question: AbortController) => unknown]
   expect([browser.BrowserWindow.getAllWindows(), partitions]).toEqual([[], []]);
 });
 
-test("a question stands over the workbench, in its size of text", async () => {
+test("a question opens over the workbench, with the same zoom", async () => {
   const main = new browser.BrowserWindow({ x: 100, y: 50, width: 1200, height: 800 });
   onTestFinished(() => main.destroy());
   await main.loadURL("data:text/html,workbench");
@@ -188,7 +188,7 @@ test("a question stands over the workbench, in its size of text", async () => {
   expect(await result).toBe(false);
 });
 
-test("what was taken back already, or is no prompt, opens nothing", async () => {
+test("a prompt that is invalid or already withdrawn opens no window", async () => {
   const { authenticate, confirmEnable, partitions } = open();
   const signal = AbortSignal.abort();
   expect(await authenticate({ prompt: ask("get"), signal })).toMatchObject({ reason: "cancelled" });

@@ -3,19 +3,19 @@ import { asRecord, type JsonRecord, readText } from "@orvane/forgebay-core/read-
 import type { PasskeyOperation } from "../pages/build-approval-document.ts";
 import { parseRecord } from "./parse-record.ts";
 
-/** No site has a longer name. The end, which tells whose it is, would be out of sight. */
+/** The longest valid host name. The confirmation would hide the end of a longer one, which says whose it is. */
 const LONGEST_HOST = 253;
 
-/** What a site wants of a passkey. */
+/** A site's request to make or use a passkey. */
 export interface DesktopPasskeyPrompt {
   operation: PasskeyOperation;
   options: Readonly<JsonRecord>;
-  /** The same options as they came. */
+  /** The JSON text of `options`, as received. */
   optionsJson: string;
   origin: string;
 }
 
-/** Takes what a machine sent as it is, or not at all. */
+/** Validates a machine's prompt without correcting it; null if it is invalid. */
 export function readPasskeyPrompt(value: unknown): DesktopPasskeyPrompt | null {
   const { id, operation, optionsJson, origin } = asRecord(value) ?? {};
   if (!readText(id) || (operation !== "create" && operation !== "get")) return null;
@@ -24,7 +24,7 @@ export function readPasskeyPrompt(value: unknown): DesktopPasskeyPrompt | null {
   return options && decodeBase64Url(options.challenge) ? { operation, options, optionsJson, origin } : null;
 }
 
-/** Only the one exact spelling: the person reads it, and the page is served there. */
+/** Accepts only an origin's exact form, since the person reads it and the page is served there. */
 function isHttpsOrigin(value: unknown): value is string {
   const url = typeof value === "string" ? URL.parse(value) : null;
   return url?.protocol === "https:" && url.origin === value && url.hostname.length <= LONGEST_HOST;

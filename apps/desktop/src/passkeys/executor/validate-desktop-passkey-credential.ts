@@ -4,7 +4,7 @@ import { asRecord } from "@orvane/forgebay-core/read-value";
 import { parseRecord } from "./parse-record.ts";
 import type { DesktopPasskeyPrompt } from "./read-passkey-prompt.ts";
 
-/** Whether a credential answers exactly this prompt. Its signature is the site's to check. */
+/** Whether a credential answers exactly this prompt. The site itself checks the signature. */
 export function validateDesktopPasskeyCredential({
   credentialJson,
   operation,

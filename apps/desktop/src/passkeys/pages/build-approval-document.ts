@@ -4,7 +4,7 @@ import { buildPage } from "./build-page.ts";
 /** Whether the site wants to make a passkey or to use one. */
 export type PasskeyOperation = "create" | "get";
 
-/** Names the site that asks; `buildWebAuthnScript` does what the person answers. */
+/** The page that asks the person to allow a site's passkey request. `buildWebAuthnScript` handles the answer. */
 export function buildApprovalDocument({ operation, origin }: { operation: PasskeyOperation; origin: string }): string {
   const action = operation === "create" ? "Create passkey" : "Use passkey";
   return buildPage({

@@ -4,12 +4,12 @@ export interface PasskeyAccount {
   name?: string;
 }
 
-/** Has the approval page ask whose passkey the person means; its value is that passkey's id. */
+/** A script with which the approval page asks for the account. It resolves to the id of that account's passkey. */
 export function buildChooseAccountScript(accounts: readonly PasskeyAccount[]): string {
   return `(${chooseAccount})(${JSON.stringify(accounts)})`;
 }
 
-/** Runs in the page, where nothing else of this file is there. Its button to cancel still ends the ceremony. */
+/** Runs in the page, and can't use anything else in this file. The button to cancel still ends the ceremony. */
 function chooseAccount(accounts: PasskeyAccount[]): Promise<string> {
   document.getElementById("passkey-approve")!.hidden = true;
   (document.getElementById("passkey-cancel") as HTMLButtonElement).disabled = false;
@@ -18,7 +18,7 @@ function chooseAccount(accounts: PasskeyAccount[]): Promise<string> {
     const buttons = accounts.map(({ credentialId, displayName, name }) => {
       const button = document.createElement("button");
       button.type = "button";
-      // The name tells apart what people call the same.
+      // Prefers `name`, since several accounts can have the same display name.
       button.textContent = name || displayName || "Without a name";
       button.addEventListener("click", ({ isTrusted }) => {
         if (isTrusted) resolve(credentialId);

@@ -1,9 +1,9 @@
-/** Gives the consent page's answer: true when the person agrees. */
+/** A script that resolves to the consent page's answer: true when the person agrees. */
 export function buildEnableForwardingScript(): string {
   return `(${awaitConsent})()`;
 }
 
-/** Runs in the page, where nothing else of this file is there. */
+/** Runs in the page, and can't use anything else in this file. */
 function awaitConsent(): Promise<boolean> {
   return new Promise((resolve) => {
     document.getElementById("passkey-enable-cancel")!.addEventListener("click", ({ isTrusted }) => {

@@ -1,6 +1,6 @@
 import type { PasskeyOperation } from "./build-approval-document.ts";
 
-/** Has the approval page perform the ceremony when the person agrees; its value is how that ended. */
+/** A script with which the approval page performs the ceremony when the person agrees. It resolves to the outcome. */
 export function buildWebAuthnScript(operation: PasskeyOperation, optionsJson: string): string {
   return `(${runCeremony})(${JSON.stringify(operation)}, ${JSON.stringify(optionsJson)})`;
 }
@@ -9,13 +9,13 @@ type Outcome =
   | { status: "ok"; credentialJson: string }
   | { status: "failed"; reason: "cancelled" | "failed" | "unsupported"; message?: string };
 
-/** Runs in the page, where nothing else of this file is there. */
+/** Runs in the page, and can't use anything else in this file. */
 function runCeremony(operation: PasskeyOperation, optionsJson: string): Promise<Outcome> {
   const approve = document.getElementById("passkey-approve") as HTMLButtonElement;
   const cancel = document.getElementById("passkey-cancel") as HTMLButtonElement;
 
   void globalThis.PublicKeyCredential?.isUserVerifyingPlatformAuthenticatorAvailable().then((hasOwn) => {
-    // Neither Linux nor the shell on macOS lends a page the computer's own.
+    // Neither Linux nor Electron on macOS lets a page use the computer's own passkeys.
     if (!hasOwn) document.getElementById("passkey-ways")!.textContent = "Continue with a security key for:";
   });
   return new Promise((resolve) => {
@@ -47,11 +47,14 @@ function runCeremony(operation: PasskeyOperation, optionsJson: string): Promise<
     }
   }
 
-  /** Chromium would ask the other site whether it shares its passkeys, past the session and on the real network. */
+  /**
+   * Rejects requests for another site's passkeys. Chromium would ask that site whether it shares them, bypassing the
+   * page's session and reaching the real site.
+   */
   function refuseForeign(site: string | undefined): void {
     if (site === undefined) return;
     if (!`.${location.hostname}`.endsWith(`.${site}`)) throw new Error(`${site} is another site.`);
-    // Changes nothing, but refuses what belongs to no one site, such as co.uk.
+    // Changes nothing, but throws for names that belong to no single site, such as co.uk.
     document.domain = site;
   }
 }

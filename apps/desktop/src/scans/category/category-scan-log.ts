@@ -6,12 +6,12 @@ import type { CategoryScan } from "./category-scan.ts";
 export type StaleResumeReason =
   "codex_home_mismatch" | "execution_path_mismatch" | "missing_rollout_preflight" | "missing_rollout_runtime";
 
-/** What the client decides during the scan of one category. It goes into the log of the attempt that runs. */
+/** Logs what the client decides during the scan of one category, in the log of the current attempt. */
 export interface CategoryScanLog {
   begin(metaLogPath: string, record: object): Promise<void>;
-  /** Replaces whole members. Before the first attempt there is nowhere to write. */
+  /** Sets these properties of the log. Does nothing before the first attempt, which creates the log. */
   note(patch: object): Promise<void>;
-  /** Why the agent can't go on in the thread of an earlier scan. */
+  /** Logs why the agent can't go on in the thread of an earlier scan. */
   noteStaleResume(scan: CategoryScan, event: StaleResume): Promise<void>;
 }
 

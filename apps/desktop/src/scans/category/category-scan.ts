@@ -7,9 +7,9 @@ export interface CategoryScan<Category extends DesktopInitScanCategory = Desktop
   extends ScanProjectLayout {
   assetPaths: Readonly<Record<DesktopInitScanCategory, DesktopInitCodexScanAssetPaths>>;
   category: Category;
-  /** Of this batch. */
+  /** The `CODEX_HOME` of this batch. */
   codexAuthHome: string;
-  /** What the person missed in an earlier result. */
+  /** What the user found missing in an earlier result. */
   feedback?: string | null;
   logDir: string;
   managedCodexEntryPath: string | null;
@@ -18,7 +18,7 @@ export interface CategoryScan<Category extends DesktopInitScanCategory = Desktop
   projectId: string;
   proxyOptions: ScanProxyOptions | null;
   repoRoot: string;
-  /** In which the agent scanned before. */
+  /** The thread of the agent's earlier scan. */
   resumeThread?: ResumeThreadState | null;
   scanEnv: NodeJS.ProcessEnv;
   scanFocus: DesktopInitScanFocus;

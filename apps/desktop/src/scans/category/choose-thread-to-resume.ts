@@ -3,7 +3,7 @@ import { findCodexRolloutPathForThreadId } from "@orvane/init-prep/selection/fin
 import type { CategoryScan } from "./category-scan.ts";
 import type { CategoryScanLog, StaleResumeReason } from "./category-scan-log.ts";
 
-/** The thread of an earlier scan, in which the agent still knows what it has seen; null when it can't be had here. */
+/** Returns an earlier scan's thread, in which the agent remembers what it has seen. Null if it can't be resumed. */
 export async function chooseThreadToResume(scan: CategoryScan, log: CategoryScanLog): Promise<string | null> {
   const threadId = scan.resumeThread?.codexThreadId;
   if (!threadId) return null;
@@ -27,7 +27,7 @@ async function findStaleResumeReason(
 const MISSING_ROLLOUT =
   /^(?:Codex scan failed: |Error: )?thread\/resume: thread\/resume failed: no rollout found for thread id ([\da-f-]{36}) \(code -32600\)$/im;
 
-/** The CLI couldn't find the thread after all. */
+/** Whether the CLI has failed because it couldn't find the thread. */
 export function isMissingRolloutError(error: unknown, threadId: string): boolean {
   const [, missingId] = MISSING_ROLLOUT.exec(errorMessage(error)) ?? [];
   return missingId?.toLowerCase() === threadId.toLowerCase();

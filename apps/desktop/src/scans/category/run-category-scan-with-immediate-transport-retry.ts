@@ -4,7 +4,7 @@ import { isDesktopLocalCodexScanTransportInterruptedError } from "../scan-errors
 import type { CategoryScan } from "./category-scan.ts";
 import { runCategoryScan } from "./run-category-scan.ts";
 
-/** Scans once more, where that is wanted, when the model's answer broke off. */
+/** Runs a scan. With `autoRetryTransportInterruptions`, runs it again if the model's answer broke off. */
 export async function runCategoryScanWithImmediateTransportRetry<Category extends DesktopInitScanCategory>({
   autoRetryTransportInterruptions,
   ...scan

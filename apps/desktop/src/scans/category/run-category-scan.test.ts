@@ -8,7 +8,7 @@ import { resolvePackagedCodexAssetPaths } from "../resolve-packaged-codex-asset-
 import type { CategoryScan } from "./category-scan.ts";
 import { runCategoryScan } from "./run-category-scan.ts";
 
-/** In the CLI's place: notes how it was called, then does what comes next in its list. */
+/** Stands in for the CLI: records its arguments, then does what the next of the `TURNS` says. */
 const FAKE_CODEX = `
   const { appendFileSync, readFileSync, writeFileSync } = require("node:fs");
   const args = process.argv.slice(2), calls = __dirname + "/calls";
@@ -96,18 +96,24 @@ test("an agent that hasn't seen everything is asked once more, in the same threa
 
 const elsewhere = { codexHome: "/elsewhere", codexThreadId: THREAD, executionPath: "direct" };
 test.each([
-  ["goes on in its thread", { ...elsewhere, codexHome: null }, true, THREAD, undefined],
-  ["begins anew under another sign-in", elsewhere, true, null, "codex_home_mismatch"],
+  ["resumes its thread", { ...elsewhere, codexHome: null }, true, THREAD, undefined],
+  ["starts a new thread under another sign-in", elsewhere, true, null, "codex_home_mismatch"],
   [
-    "begins anew on another way to the model",
+    "starts a new thread when it reaches the model in another way",
     { ...elsewhere, codexHome: null, executionPath: "proxy" },
     true,
     null,
     "execution_path_mismatch",
   ],
-  ["begins anew when the thread is gone", { ...elsewhere, codexHome: null }, false, null, "missing_rollout_preflight"],
+  [
+    "starts a new thread when the old one is gone",
+    { ...elsewhere, codexHome: null },
+    false,
+    null,
+    "missing_rollout_preflight",
+  ],
 ])("a rescan %s", async (_case, resumeThread, isThere, resumes, reason) => {
-  // Far from Greenwich, the CLI's day is not the one in the thread's id.
+  // The CLI names its folders by local date, which can differ from the date in the thread's id.
   const day = join(home, "auth/sessions/2031/02/03");
   mkdirSync(day, { recursive: true });
   if (isThere) appendFileSync(join(day, `rollout-2031-02-03T00-00-00-${THREAD}.jsonl`), "");
@@ -116,7 +122,7 @@ test.each([
   expect(logs[0].staleResume[0]?.reason).toBe(reason);
 });
 
-test("a rescan begins anew when the CLI can't find the thread after all", async () => {
+test("a rescan starts a new thread when the CLI can't find the old one", async () => {
   mkdirSync(join(home, "auth/sessions"), { recursive: true });
   writeFileSync(join(home, `auth/sessions/${THREAD}.jsonl`), "");
   const resumeThread = { codexHome: null, codexThreadId: THREAD, executionPath: null };
@@ -156,7 +162,7 @@ test.each<[turn: object, message: string, options?: Partial<CategoryScan<"servic
   [{ text: "SECRET=1" }, "Codex gave an answer that can’t be used. Try again."],
   [{ text: "" }, "Codex gave an answer that can’t be used. Try again."],
   [{}, "You wrote more than a scan can take. Shorten it, then scan again.", { feedback: "a".repeat(200_000) }],
-])("people understand a failure like %j", async (turn, message, options) => {
+])("shows a message that users understand for the failure %j", async (turn, message, options) => {
   const { outcome } = await scan([{ threadId: "t1", ...turn }], options);
   expect(outcome.userMessage ?? outcome.message).toBe(message);
   expect(JSON.stringify(outcome)).not.toContain("SECRET");

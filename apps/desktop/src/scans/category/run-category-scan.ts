@@ -12,7 +12,7 @@ import { type CategoryScanLog, createCategoryScanLog } from "./category-scan-log
 import { chooseThreadToResume, isMissingRolloutError } from "./choose-thread-to-resume.ts";
 import { runScanAttempt, type ScanAttempt } from "./run-scan-attempt.ts";
 
-/** Has the agent look for what one category is about, and asks again when it hasn't seen everything. */
+/** Runs the agent for one category, and once more if it hasn't seen everything. */
 export async function runCategoryScan<Category extends DesktopInitScanCategory>(
   scan: CategoryScan<Category>,
 ): Promise<ScanOutput<Category>> {
@@ -37,7 +37,7 @@ export async function runCategoryScan<Category extends DesktopInitScanCategory>(
     return output;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    // On a full disk there is no log either.
+    // Ignores a failure to write the log, as on a full disk: the scan's own error is the one to report.
     await log.note({ finalError: serializeErrorLike(error), failedAt: new Date().toISOString() }).catch(() => {});
     throw explainScanFailure(error, executionPath);
   }

@@ -19,7 +19,7 @@ export interface ScanAttemptRequest {
   attemptNumber: number;
   feedback: string | null;
   log: CategoryScanLog;
-  /** What the category's prompt file says. */
+  /** The text of the category's prompt file. */
   promptBase: string;
   resumeThreadId: string | null;
 }
@@ -90,7 +90,7 @@ async function readAnswer<Category extends DesktopInitScanCategory>(category: Ca
   try {
     return await readScanOutput(category, outputPath);
   } catch (error) {
-    // The parser's own words quote the answer.
+    // Replaces the parser's message, which quotes the answer.
     throw error instanceof SyntaxError ? new Error("Codex gave an answer that can’t be used. Try again.") : error;
   }
 }

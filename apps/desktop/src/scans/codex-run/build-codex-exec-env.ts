@@ -1,6 +1,6 @@
 import type { ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
 
-/** They would send the project to another account, or another place, than the client has chosen. */
+/** These variables would send the project to another account or server than the client has chosen. */
 const FOREIGN_VARIABLES = [
   "CODEX_API_KEY",
   "FORGEBAY_TOKEN",

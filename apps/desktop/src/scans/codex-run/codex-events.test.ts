@@ -5,7 +5,7 @@ import { findCodexFailure } from "./find-codex-failure.ts";
 const say = (text: unknown) => ({ type: "item.completed", item: { type: "agent_message", text } });
 const content = [{ type: "output_text", text: "Reads" }, { type: "image" }, { type: "output_text", text: "files" }];
 
-test("people see what the agent does, but no answers, data or repetitions", () => {
+test("reports what the agent does, but no answers, data or repetitions", () => {
   const progress: string[] = [];
   const { readLine } = createCodexEvents((text) => progress.push(text));
   const read = (...events: unknown[]) => {
@@ -43,15 +43,25 @@ test.each([
   ["brings an answer", [...HABITS, STARTED, ...LOG, COMPLETED], 0, null],
   ["says why the model failed", [failed({ message: " No credit. " })], 1, "Codex scan failed: No credit."],
   ["doesn't say why", [failed({}), failed({ message: "Later." })], 1, "Codex scan failed: Codex turn failed."],
-  ["takes a lost answer for success", [failed({ message: ` ${BROKEN_OFF}\n` }), COMPLETED], 0, INTERRUPTED],
-  ["takes an unsaved answer for success", [STARTED, COMPLETED, ...LOG, UNSAVED], 0, `Codex scan failed: ${UNSAVED}`],
+  ["exits with 0 after an interrupted answer", [failed({ message: ` ${BROKEN_OFF}\n` }), COMPLETED], 0, INTERRUPTED],
+  [
+    "exits with 0 after failing to save the answer",
+    [STARTED, COMPLETED, ...LOG, UNSAVED],
+    0,
+    `Codex scan failed: ${UNSAVED}`,
+  ],
   ["has lost the thread", [...HABITS, `Error: ${LOST}`, "", "Stack backtrace:", "0: x"], 1, `Error: ${LOST}`],
   ["refuses its arguments", ["error: unexpected argument", ...HABITS, ...LOG], 2, "error: unexpected argument"],
   ["dies while it quotes a file", [STARTED, ...LOG, '{"item":"SECRET=1'], null, "Codex scan exited without a status."],
-  ["quotes at length", [...LOG, ...Array(9_000).fill("SECRET=1"), ...LOG], 1, "Codex scan exited 1."],
-  ["ends early", [STARTED], 0, "Codex scan exited 0."],
-  ["fails at length", [failed({ message: "x".repeat(9_000) })], 1, `Codex scan failed: ...${"x".repeat(4_000)}`],
-])("the CLI %s", (_case, lines, exitCode, message) => {
+  ["prints a long quotation", [...LOG, ...Array(9_000).fill("SECRET=1"), ...LOG], 1, "Codex scan exited 1."],
+  ["exits without an answer", [STARTED], 0, "Codex scan exited 0."],
+  [
+    "fails with a long message",
+    [failed({ message: "x".repeat(9_000) })],
+    1,
+    `Codex scan failed: ...${"x".repeat(4_000)}`,
+  ],
+])("finds out whether and why a run failed: the CLI %s", (_case, lines, exitCode, message) => {
   const events = createCodexEvents();
   for (const line of lines) events.readLine(line);
   expect(findCodexFailure(events, exitCode)?.message ?? null).toBe(message);

@@ -2,22 +2,25 @@ import { type JsonRecord, readRecord, readText } from "@orvane/forgebay-core/rea
 import { stripTerminalColors } from "../diagnostic-text.ts";
 import { extractDesktopLocalCodexProgressUpdate, parseJson } from "./extract-progress-update.ts";
 
-/** What the CLI has told of its run so far. */
+/** The CLI's messages about its run so far. */
 export interface CodexEvents {
-  /** Its last error, or else what it said before anything was logged. The rest may quote the project's files. */
+  /**
+   * The CLI's last error message or, without one, what it printed before the first log record. Leaves out its other
+   * output, which may quote the project's files.
+   */
   ownWords: string;
   threadId: string | null;
   turnCompleted: boolean;
   turnFailedMessage: string | null;
-  /** Says that the answer couldn't be saved, which the CLI takes for a success. */
+  /** The CLI's message that it couldn't save the answer. It exits with 0 all the same. */
   unsavedMessage: string | null;
-  /** Takes a line of either output. */
+  /** Reads a line of stdout or stderr. */
   readLine(line: string): void;
-  /** Tells the person what is going on, unless that stands there already. */
+  /** Passes on a text about the progress, unless it repeats the latest one. */
   report(progress: string): void;
 }
 
-/** Of what went wrong on the way. Any number of lines may follow that belong to it. */
+/** The start of a log record, which may continue over any number of lines. */
 const LOG_RECORD = /^\d{4}-\d\d-\d\dT\S+ +[A-Z]+ /;
 const MOST_OWN_WORDS = 32 * 1024;
 
@@ -37,7 +40,7 @@ export function createCodexEvents(onProgress?: ((text: string) => void) | null):
 
   function readLine(line: string): void {
     const text = stripTerminalColors(line).trim();
-    // Also one that broke off.
+    // A truncated event must not pass for a plain line.
     if (text.startsWith("{")) readEvent(readRecord(parseJson(text)));
     else readPlainLine(text);
   }
@@ -48,7 +51,7 @@ export function createCodexEvents(onProgress?: ((text: string) => void) | null):
       speaks = "error";
       events.ownWords = "";
     } else if (LOG_RECORD.test(text) || (speaks === "error" && text === "")) {
-      // After an error, it's a backtrace.
+      // Skips what follows: a log record or, after an empty line, an error's backtrace.
       speaks = "others";
     }
     if (speaks !== "others" && events.ownWords.length < MOST_OWN_WORDS) events.ownWords += `${text}\n`;

@@ -1,9 +1,9 @@
-/** Signed in with ChatGPT, people aren't served the model that the relay serves. */
+/** The model for scans with the user's own ChatGPT sign-in, for which the relay's model isn't available. */
 export const CODEX_INIT_DIRECT_EXEC_MODEL = "gpt-5.6-terra";
 export const CODEX_INIT_PROXY_EXEC_MODEL = "gpt-5.4";
 export const CODEX_INIT_EXEC_REASONING_EFFORT = "high";
 export const CODEX_INIT_EXEC_REASONING_SUMMARY = "detailed";
-/** The agent reads everything, and neither writes nor reaches the network. */
+/** The agent can read all files, but neither write nor reach the network. */
 export const LOCAL_SCAN_SANDBOX_MODE = "read-only";
 
 export interface StructuredOutputArgs {
@@ -14,7 +14,7 @@ export interface StructuredOutputArgs {
   skipGitRepoCheck?: boolean;
 }
 
-/** What every run begins with. */
+/** The arguments that every run begins with. */
 export function buildCodexExecHeadArgs(model: string): string[] {
   return [
     ...["-a", "never", "exec", "--model", model],
@@ -25,8 +25,8 @@ export function buildCodexExecHeadArgs(model: string): string[] {
 }
 
 /**
- * Whoever writes a project may be a stranger, and the agent sees all of the person's files: so what the project tells
- * agents isn't taken for instructions, and nothing leads from the agent to the web or to accounts of the person's.
+ * The project may come from a stranger, and the agent can read all of the user's files. So the CLI ignores the
+ * project's instructions for agents, and gives the agent no access to the web or to the user's accounts.
  */
 export const CODEX_EXEC_GUARD_ARGS: readonly string[] = [
   ...["--config", "web_search=disabled"],
@@ -36,13 +36,13 @@ export const CODEX_EXEC_GUARD_ARGS: readonly string[] = [
   ...["--config", "skills.include_instructions=false"],
 ];
 
-/** The prompt follows. */
+/** Append the prompt to these arguments. */
 export function buildStructuredOutputInitialArgs({ outputPath, ...args }: StructuredOutputArgs): string[] {
   const [skipGitRepoCheck, readOnly] = buildCommonArgs(args);
   return [...skipGitRepoCheck, "--json", ...readOnly, "-o", outputPath];
 }
 
-/** The id of the thread to go on with follows, then the prompt. */
+/** Append to these arguments the id of the thread to resume, then the prompt. */
 export function buildStructuredOutputResumeArgs({ outputPath, ...args }: StructuredOutputArgs): string[] {
   return [...buildCommonArgs(args).flat(), "resume", "--json", "-o", outputPath];
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createOutputReader } from "./create-output-reader.ts";
 
-test("lines arrive whole, however their bytes are cut", () => {
+test("lines arrive whole, however the output is split into chunks", () => {
   const lines: string[] = [];
   const reader = createOutputReader((line) => lines.push(line));
   for (const byte of Buffer.from("größer\n\n€ 5\nlast")) reader.read(Buffer.of(byte));
@@ -10,7 +10,7 @@ test("lines arrive whole, however their bytes are cut", () => {
   expect(lines.at(-1)).toBe("last");
 });
 
-test("endless lines are passed over, and only the end is kept", () => {
+test("skips overlong lines, and keeps only the end of the output", () => {
   const lines: string[] = [];
   const reader = createOutputReader((line) => lines.push(line));
   reader.read(Buffer.from("first\n"));

@@ -1,19 +1,19 @@
 import { StringDecoder } from "node:string_decoder";
 
-/** In characters. Only what commands print makes longer lines, and nobody waits for that. */
+/** Longer lines, in characters, are skipped: they hold output of the agent's commands, which nothing here needs. */
 const LONGEST_LINE = 256 * 1024;
-/** Reasons stand at the end. */
+/** How much of the output's end is kept. It has the reason for a failure. */
 const KEPT_END = 32 * 1024;
 
 export interface OutputReader {
   read(chunk: Buffer): void;
-  /** Takes what is left as a line of its own. */
+  /** Treats the rest of the output as a line. */
   finish(): void;
-  /** The end of everything that came. */
+  /** Returns the end of the output so far. */
   readEnd(): string;
 }
 
-/** Hands over the lines of an output that comes in pieces of any kind, and stays small however much comes. */
+/** Splits an output that arrives in chunks into lines. Uses little memory, however long the output gets. */
 export function createOutputReader(onLine: (line: string) => void): OutputReader {
   const decoder = new StringDecoder("utf8");
   let end = "";

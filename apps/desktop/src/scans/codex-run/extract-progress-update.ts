@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import { stripTerminalColors, truncateDiagnosticText } from "../diagnostic-text.ts";
 
-/** What an event says to the person who waits, or null. */
+/** Returns the text in an event that tells the user about the progress, or null. */
 export function extractDesktopLocalCodexProgressUpdate(event: Readonly<JsonRecord>): string | null {
   return tidyProgress(readReasoning(event) ?? readWrapped(event) ?? readItem(event) ?? readReconnecting(event));
 }
@@ -22,7 +22,7 @@ function readItem({ item }: Readonly<JsonRecord>): string | null {
   return readReasoning(item) ?? (counts ? readAssistantText(item) : null);
 }
 
-/** The CLI waits for the network without end: only the person can decide that it's enough. */
+/** Tells the user that the CLI has lost its connection: it keeps trying to reconnect until the user stops it. */
 function readReconnecting({ message, type }: Readonly<JsonRecord>): string | null {
   const [text] = (type === "error" && typeof message === "string" && /^Reconnecting\.\.\.[^(]*/.exec(message)) || [];
   return text ?? null;
@@ -41,12 +41,12 @@ function tidyProgress(text: string | null): string | null {
   const plain = stripTerminalColors((text ?? "").replace(/\*\*([^*]+)\*\*/g, "$1"))
     .trim()
     .replace(/[ \t]+/g, " ");
-  // The agent's answer is for the client, as a whole or as a quoted part.
+  // Hides JSON, or an escaped part of it: that is the agent's answer, which is for the client and not for the user.
   const isData = (/^[{[]/.test(plain) && typeof parseJson(plain) === "object") || /\\[nrt"\\]/.test(plain);
   return isData || !/[a-z]/i.test(plain) ? null : truncateDiagnosticText(plain);
 }
 
-/** Undefined for what is no JSON. */
+/** Undefined for invalid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

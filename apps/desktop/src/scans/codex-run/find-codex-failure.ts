@@ -5,10 +5,10 @@ import {
 } from "../scan-errors.ts";
 import type { CodexEvents } from "./codex-events.ts";
 
-/** What the CLI says in any case. */
+/** What the CLI prints even if nothing is wrong. */
 const HABITS = /^(?:Reading additional input from stdin\.\.\.|WARNING: proceeding, even though .*)\n/gm;
 
-/** Why a run that has ended brought no answer, or null when it did. */
+/** Returns why a finished run has brought no answer, or null if it has brought one. */
 export function findCodexFailure(
   {
     ownWords,
@@ -27,6 +27,6 @@ export function findCodexFailure(
     const exit = `Codex scan exited ${exitCode ?? "without a status"}.`;
     return new Error(truncateDiagnosticText(ownWords.replace(HABITS, "")) ?? exit);
   }
-  // An older answer may still lie there.
+  // An answer that couldn't be saved is a failure, too: the file may still have an older one.
   return unsavedMessage === null ? null : new Error(`Codex scan failed: ${truncateDiagnosticText(unsavedMessage)}`);
 }

@@ -11,7 +11,10 @@ import {
 import type { ManagedCodexCommand } from "../../managed-codex/build-managed-codex-command.ts";
 import type { OutputReader } from "./create-output-reader.ts";
 
-/** Time to end after a request to do so, and for what outlives the CLI itself. */
+/**
+ * How long the CLI may take to exit after SIGTERM, and how long the processes that it leaves behind may then keep its
+ * outputs open.
+ */
 export const CODEX_EXEC_FORCE_KILL_GRACE_MS = 5_000;
 
 interface OutputTarget {
@@ -19,7 +22,9 @@ interface OutputTarget {
   reader: OutputReader;
 }
 
-/** Runs the CLI to its end, or until the signal fires. Gives its exit code; nothing that it started is left. */
+/**
+ * Runs the CLI until it exits or the signal aborts. Returns its exit code, and kills what is left of its process group.
+ */
 export async function runCodexProcess(
   { command, args, env }: ManagedCodexCommand,
   {
@@ -33,7 +38,7 @@ export async function runCodexProcess(
   const child = startProgram(command, args, { cwd, env, ownGroup: true });
   child.once("exit", () => {
     signalProgram(child, "SIGKILL");
-    // Who has left the group may still hold the outputs open.
+    // Limits the wait for the outputs: processes that have left the group may still hold them open.
     end();
   });
   signal?.addEventListener("abort", stop, { once: true });
@@ -65,7 +70,7 @@ export async function runCodexProcess(
 async function record(output: Readable, { log, reader }: OutputTarget): Promise<void> {
   try {
     for await (const chunk of output) {
-      // A full disk costs the log, not the scan.
+      // Ignores a failure to write the log: the scan goes on, even on a full disk.
       await log.appendFile(chunk).catch(() => {});
       reader.read(chunk);
     }

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { installTestCodex } from "../../managed-codex/testing/install-test-codex.ts";
 import { runManagedCodexExec } from "./run-managed-codex-exec.ts";
 
-test("the real CLI tells its model nothing that the project has for agents, and no way to the web", async ({
+test("the real CLI sends its model neither the project's instructions for agents nor a tool for the web", async ({
   signal,
 }) => {
   const managedCodexEntryPath = await installTestCodex();

@@ -38,7 +38,7 @@ function run(script: string, options: Partial<ManagedCodexExecOptions> = {}) {
 
 const readLog = (name: string) => readFileSync(join(home, "logs", name), "utf8");
 
-test("a run gives its thread and keeps what was said in private logs", async () => {
+test("a run returns its thread and writes all output to private logs", async () => {
   const script = `
     const { CODEX_HOME, FORGEBAY_TOKEN, OPENAI_API_KEY } = process.env;
     console.log(JSON.stringify({ seen: { CODEX_HOME, FORGEBAY_TOKEN, OPENAI_API_KEY }, args: process.argv.slice(2) }));
@@ -61,7 +61,7 @@ test("a run gives its thread and keeps what was said in private logs", async () 
   expect(JSON.parse(readLog("run.meta.json")).codexExec).toMatchObject({ status: "success", finalThreadId: "t1" });
 });
 
-test("a stopped run ends with all that it started, also what won't listen", async () => {
+test("stopping a run ends all processes that it started, also those that ignore SIGTERM", async () => {
   const server = createServer().listen(0, "127.0.0.1");
   onTestFinished(() => void server.close());
   await once(server, "listening");
@@ -88,7 +88,7 @@ test("a stopped run ends with all that it started, also what won't listen", asyn
   expect(readdirSync(home)).not.toContain("logs");
 });
 
-test("a run fails where there is no CLI or no pass for the relay", async () => {
+test("a run fails if the CLI, the relay's token or the working folder is missing", async () => {
   await expect(run("", { managedCodexEntryPath: null }).result).rejects.toThrow("require a managed Codex entrypoint");
   const proxyOptions = { relayBaseUrl: "https://relay.example", relayToken: " " };
   await expect(run("", { proxyOptions }).result).rejects.toThrow("Desktop setup proxy scans require relay auth.");

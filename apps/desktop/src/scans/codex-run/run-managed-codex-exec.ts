@@ -20,19 +20,19 @@ import { runCodexProcess } from "./run-codex-process.ts";
 import { appendMetaLogPatch, type ScanLogPaths } from "./scan-log-files.ts";
 
 export interface ManagedCodexExecOptions extends ScanLogPaths {
-  /** Ends with the prompt. */
+  /** The last argument is the prompt. */
   args: readonly string[];
   codexAuthHome: string;
   cwd: string;
   managedCodexEntryPath: string | null;
-  /** Must not wait. */
+  /** Must not block. */
   onProgress?: ((text: string) => void) | null;
   proxyOptions: ScanProxyOptions | null;
   scanEnv: NodeJS.ProcessEnv;
   signal?: AbortSignal | null;
 }
 
-/** Lets the agent work on one prompt, however long it takes. Gives the thread in which it did. */
+/** Runs the agent with one prompt, however long it takes. Returns the id of its thread. */
 export async function runManagedCodexExec(options: ManagedCodexExecOptions): Promise<{ threadId: string | null }> {
   const { codexAuthHome, cwd, managedCodexEntryPath, metaLogPath, onProgress, proxyOptions, signal } = options;
   const { stderrLogPath, stdoutLogPath } = options;

@@ -3,7 +3,7 @@ import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contrac
 import { writeJsonFile } from "@orvane/forgebay-core/private-file";
 import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 
-/** What messages and logs call a scan, and what the names of its logs begin with. */
+/** Each scan's name in messages and logs, and the prefix of its log files. */
 export const CATEGORY_COPY: Readonly<Record<DesktopInitScanCategory, { kind: string; logPrefix: string }>> = {
   env_and_secrets: { kind: "local-setup-env-secrets-scan", logPrefix: "codex-local-setup-env-secrets-scan" },
   external_config: { kind: "local-setup-external-scan", logPrefix: "codex-local-setup-external-scan" },
@@ -12,7 +12,7 @@ export const CATEGORY_COPY: Readonly<Record<DesktopInitScanCategory, { kind: str
   services: { kind: "local-services-scan", logPrefix: "codex-local-services-scan" },
 };
 
-/** What one run leaves for whoever looks into a failure. The agent's reading is in there, secrets too. */
+/** The logs of one run, for finding out why it failed. They contain what the agent has read, also secrets. */
 export interface ScanLogPaths {
   metaLogPath: string;
   stderrLogPath: string;
@@ -36,7 +36,7 @@ export function createScanLogPaths({
   };
 }
 
-/** Replaces whole members. */
+/** Sets these properties of the log. Objects in them replace the old ones, and aren't merged. */
 export async function appendMetaLogPatch(metaLogPath: string, patch: object): Promise<void> {
   await writeJsonFile(metaLogPath, { ...(await readJsonRecord(metaLogPath)), ...patch });
 }

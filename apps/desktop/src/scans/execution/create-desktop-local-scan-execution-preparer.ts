@@ -9,7 +9,7 @@ import { explainScanFailure } from "../explain-scan-failure.ts";
 import { isRenewedCodexAuthJson } from "./is-renewed-codex-auth-json.ts";
 
 export interface ScanExecutionPreparerDeps {
-  /** Gives the `CODEX_HOME` of the account's own sign-in. */
+  /** Returns the `CODEX_HOME` of the account's own sign-in. */
   codexAuthHomeProvider(accountScope: ForgebayAccountScope | null): string;
   controlPlaneClient: Pick<DesktopControlPlaneClient, "fetchCodexAuthCache" | "fetchInitRelayTokenForLocalCodexProxy">;
 }

@@ -3,8 +3,8 @@ import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { parseJson } from "../codex-run/extract-progress-update.ts";
 
 /**
- * Whether a text of Codex's "auth.json" is a later state of the same sign-in. Codex renews it while it works, and OpenAI
- * then no longer takes the earlier one.
+ * Whether one of Codex's "auth.json" texts is a later state of the same sign-in. Codex refreshes its tokens while it
+ * works, and OpenAI then rejects the earlier ones.
  */
 export function isRenewedCodexAuthJson(authJson: string, earlier: string): boolean {
   const renewed = readSignIn(authJson);

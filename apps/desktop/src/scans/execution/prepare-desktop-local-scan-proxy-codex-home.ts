@@ -4,7 +4,7 @@ import { ensurePrivateFolder, writePrivateFile } from "@orvane/forgebay-core/pri
 import type { ScanProxyOptions } from "@orvane/init-prep/scans/scan-runner";
 import { type ManagedCodexPlace, resolveManagedCodexRootDir } from "../../managed-codex/managed-codex-paths.ts";
 
-/** Sets up the `CODEX_HOME` of scans that go through the relay, and gives its path. */
+/** Sets up the `CODEX_HOME` of scans that go through the relay, and returns its path. */
 export async function prepareDesktopLocalScanProxyCodexHome({
   proxyOptions,
   repoRoot,
@@ -30,7 +30,7 @@ export function buildCodexProxyConfig({
 }): string {
   const baseUrl = relayBaseUrl.trim().replace(/\/+$/, "");
   if (!baseUrl) throw new Error("Relay base URL is required for Codex proxy mode.");
-  // A JSON text is a TOML text, too.
+  // A JSON string is also a TOML string.
   return `model_provider = "forgebay-proxy"
 
 [model_providers."forgebay-proxy"]

@@ -16,7 +16,7 @@ afterEach(() => {
   rmSync(homeDir, { recursive: true, force: true });
 });
 
-test("scans take the person's own sign-in where there is one, else a pass for the relay", async () => {
+test("scans use the user's own sign-in if there is one, else a token for the relay", async () => {
   vi.stubEnv("FORGEBAY_REMOTE_RELAY_BASE_URL", "https://relay.example/");
   const codexAuthHome = join(homeDir, "auth");
   const authPath = join(codexAuthHome, "auth.json");
@@ -75,7 +75,7 @@ test("scans keep a sign-in that Codex has renewed since the service got it", asy
   expect(await prepare(stored, renewed)).toBe(renewed);
 });
 
-test("the service gets a sign-in that scans have renewed, and keeps any other", async () => {
+test("stores a sign-in in the service only if scans have renewed it", async () => {
   writeFileSync(join(homeDir, "auth.json"), signIn("mira", 2));
   const storeCodexAuthCache = vi.fn(async () => ({ updatedAt: 3 }));
   const finish = (authJson: string | null, executionPath: "direct" | "proxy" = "direct") => {
@@ -92,7 +92,7 @@ test("the service gets a sign-in that scans have renewed, and keeps any other", 
   expect(storeCodexAuthCache.mock.calls).toEqual([[signIn("mira", 2)], [signIn("mira", 2)]]);
 });
 
-test("the relay's Codex home trusts no project and hides the pass from commands", async () => {
+test("the relay's Codex home trusts no project and hides the token from commands", async () => {
   const proxyOptions = { relayBaseUrl: " https://relay.example// ", relayToken: "pass" };
   const prepare = (repoRoot: string) =>
     prepareDesktopLocalScanProxyCodexHome({ homeDir, isPackaged: true, proxyOptions, repoRoot });

@@ -7,8 +7,8 @@ import { LOG_TAG } from "../log-tag.ts";
 import { isRenewedCodexAuthJson } from "./is-renewed-codex-auth-json.ts";
 
 /**
- * Gives the service the person's sign-in to Codex where scans have renewed it: OpenAI no longer takes the one that their
- * machines and other computers would get. Never fails; the next scans try again.
+ * Stores the user's sign-in to Codex in the service if scans have renewed it. Otherwise the user's machines and
+ * other computers would get the old one, which OpenAI rejects. Never fails; the next scans try again.
  */
 export async function storeRenewedCodexAuth({
   codexAuthHome,
@@ -20,7 +20,7 @@ export async function storeRenewedCodexAuth({
   if (!codexAuthHome || executionPath !== "direct") return;
   try {
     const present = await readFile(join(codexAuthHome, "auth.json"), "utf8");
-    // The person may have signed out meanwhile, or somebody else in.
+    // Stores nothing if the user has signed out meanwhile, or signed in with another account.
     const { authJson } = await controlPlaneClient.fetchCodexAuthCache();
     if (isRenewedCodexAuthJson(present, authJson ?? "")) await controlPlaneClient.storeCodexAuthCache(present);
   } catch (error) {

@@ -10,7 +10,7 @@ export interface EarlierRunsDeps {
   helperPath: string;
 }
 
-/** Removes what earlier versions downloaded and ends the helpers that earlier runs left. Nobody needs to wait for it. */
+/** Removes what earlier versions downloaded and ends the helpers that earlier runs left. No caller needs to wait. */
 export function cleanUpAfterEarlierRuns({ app, getCurrentHelperPid, helperPath }: EarlierRunsDeps): void {
   cleanupObsoleteDesktopUpdates({ homeDir: app.getPath("home"), installedVersion: app.getVersion() }).catch((error) =>
     warn("updater cache cleanup failed", error),

@@ -41,13 +41,13 @@ test.each([
   ["Installation", ["Orvane-1.0.1133-ia32.zip"], false],
   ["Installation", ["Orvane1.0.1133.9-1.0.1134.1.delta"], true],
   ["Installation", ["Orvane1.0.1134.9-1.0.1135.1.delta"], false],
-])("of %s, an entry with %j goes: %s", async (kind, names, removed) => {
+])("removes an entry of %s with %j: %s", async (kind, names, removed) => {
   const entry = fill(kind, names);
   await cleanupObsoleteDesktopUpdates({ homeDir, installedVersion: "1.0.1134" });
   expect(existsSync(entry)).toBe(!removed);
 });
 
-test("nothing is touched behind a link or beside a version of unknown form", async () => {
+test("removes nothing behind a link, or if the installed version has an unknown form", async () => {
   const entry = fill("PersistentDownloads", ["Orvane 1.0.1/"]);
   await cleanupObsoleteDesktopUpdates({ homeDir, installedVersion: "2.0.0-beta" });
   renameSync(join(homeDir, "Library"), join(homeDir, "Elsewhere"));

@@ -9,8 +9,8 @@ const CACHE_ROOT = ["Library", "Caches", DESKTOP_PROD_APP_ID, "org.sparkle-proje
 const CACHE_KINDS: readonly UpdateCacheKind[] = ["PersistentDownloads", "Installation"];
 
 /**
- * Deletes what the macOS updater helper keeps of releases older than the installed one. The helper may be at work in the
- * same cache, so whatever is not provably old stays.
+ * Deletes what the macOS updater helper keeps of releases older than the installed one. The helper may be at work in
+ * the same cache, so whatever is not provably old stays.
  */
 export async function cleanupObsoleteDesktopUpdates({
   homeDir,

@@ -10,7 +10,7 @@ const PROCESSES = `PID PPID STARTED COMMAND
 8 1 Mon /Library/Caches/org.sparkle-project.Sparkle/Autoupdate
 `;
 
-test("each part tells its facts, or why it has none", async () => {
+test("each part of the diagnostics has its facts, or says why they are missing", async () => {
   const bundlePath = mkdtempSync(join(tmpdir(), "bundle-"));
   chmodSync(bundlePath, 0o755);
   const collect = (answers: Record<string, string | Error>) =>

@@ -6,7 +6,7 @@ const COMMAND_TIMEOUT_MS = 20_000;
 const COMMAND_MAX_BUFFER_BYTES = 64 * 1024 * 1024;
 const MAX_SYSTEM_LOG_CHARS = 512 * 1024;
 const SYSTEM_LOG_WINDOW = "2h";
-/** Also find helpers of other installations, and the installer, which runs outside the bundle. */
+/** Names that find programs outside this bundle: the installer, and the updaters of other installations. */
 const UPDATER_PROCESS_MARKERS = ["OrvaneSparkleUpdater", "org.sparkle-project"];
 const SPARKLE_LOG_PREDICATE = [
   'process == "OrvaneSparkleUpdater"',
@@ -17,7 +17,7 @@ const SPARKLE_LOG_PREDICATE = [
 
 type Run = typeof runProgram;
 
-/** What explains a failed update on this computer, as text for a crash report. A part that fails says why in its place. */
+/** Collects facts that may explain a failed update, as text for a crash report. A part that's missing says why. */
 export async function collectDesktopUpdaterDiagnostics({
   bundlePath,
   run = runProgram,
@@ -39,7 +39,7 @@ export async function collectDesktopUpdaterDiagnostics({
   ].join("\n\n");
 }
 
-/** Tells whether this user may replace the bundle. */
+/** Lists what decides whether this user may replace the bundle. */
 async function describeBundle(path: string, run: Run): Promise<string> {
   const owner = await stat(path).then(
     ({ mode, uid }) => `owner uid: ${uid}, mode: ${(mode & 0o7777).toString(8)}`,

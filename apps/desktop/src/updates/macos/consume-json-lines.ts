@@ -1,4 +1,4 @@
-/** Adds new output to what was left of the earlier one: gives the lines that are complete now, and the rest. */
+/** Appends a chunk of output to an unfinished line. Returns the lines that are now complete, and the rest. */
 export function consumeJsonLines(buffer: string, chunk: string): { lines: string[]; remainder: string } {
   const pieces = (buffer + chunk).split("\n");
   const remainder = pieces.pop() ?? "";

@@ -42,7 +42,7 @@ const say = (...messages: unknown[]) =>
   `cat <<'END'\n${messages.map((message) => JSON.stringify(message)).join("\n")}\nEND`;
 const readCommands = () => readFileSync(join(folder, "commands"), "utf8");
 
-test("what the helper says becomes the state, past lines that make no sense", async () => {
+test("turns the helper's messages into states, and survives invalid lines", async () => {
   const report = {
     type: "error",
     stage: "download",
@@ -87,7 +87,7 @@ test.each([
   expect(states).toHaveLength(1);
 });
 
-test("nobody hears a request where the helper is missing", () => {
+test("a check can't be requested if the helper is missing", () => {
   expect(updater.checkNow()).toBe(false);
 });
 
@@ -97,9 +97,9 @@ test.each([
   ["ends after its work", () => installHelper(`${say({ type: "cycle-finished" })}\nsleep 0.1`), "code=0", [1, 1, 1]],
   ["is missing", () => {}, "ENOENT", LONGER_EACH_TIME],
   ["lies in a damaged bundle", () => writeFileSync(join(folder, "Orvane.app"), ""), "ENOTDIR", LONGER_EACH_TIME],
-  ["talks without end", () => installHelper("exec yes"), "unexpectedly", LONGER_EACH_TIME],
+  ["writes lines without end", () => installHelper("exec yes"), "unexpectedly", LONGER_EACH_TIME],
   ["never ends a line", () => installHelper("exec tr '\\0' x < /dev/zero"), "unexpectedly", LONGER_EACH_TIME],
-])("a helper that %s is started again in time", async (_what, install, message, delays) => {
+])("a helper that %s is started again after a while", async (_what, install, message, delays) => {
   install();
   updater.start();
   for (const delayMinutes of delays) {

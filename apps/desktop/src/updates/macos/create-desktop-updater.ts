@@ -17,7 +17,7 @@ import {
 
 const MINUTE_MS = 60_000;
 export const UPDATER_LIVENESS_CHECK_INTERVAL_MS = 5 * MINUTE_MS;
-/** The last one repeats. */
+/** How long to wait before each restart of the helper. The last delay repeats. */
 export const UPDATER_RESTART_DELAYS_MS = [MINUTE_MS, 15 * MINUTE_MS, 60 * MINUTE_MS] as const;
 
 export interface DesktopUpdaterDeps {
@@ -78,7 +78,7 @@ function createHelperUpdater({
     try {
       helper = launchHelper();
     } catch (error) {
-      // A damaged bundle, for one, is noticed at once; most other failures come as events.
+      // Some failures are thrown at once, such as a damaged bundle; most others come as events.
       handleHelperGone(null, errorMessage(error));
     }
     if (hasCleanedUp) return;
@@ -124,7 +124,7 @@ function createHelperUpdater({
     }
   }
 
-  /** A helper that was given up earlier has no say any more. */
+  /** Ignores a helper that was given up earlier. */
   function handleHelperGone(gone: UpdaterHelper | null, message: string, reason = "helper-exit"): void {
     if (gone !== helper) return;
     helper = null;
@@ -141,7 +141,7 @@ function createHelperUpdater({
   }
 
   async function checkLiveness(): Promise<void> {
-    // A ready update waits for the user, however long that takes.
+    // A helper with a ready update isn't overdue: it waits for the user, however long that takes.
     if (getState().phase === "ready" || installOnQuitRequested) cycles.startOver();
     const overdue = helper && cycles.findOverdue();
     if (overdue) await replaceStuckHelper(overdue);
@@ -151,7 +151,7 @@ function createHelperUpdater({
   async function replaceStuckHelper(overdue: OverdueCycle): Promise<void> {
     const stuck = helper;
     const eventCount = cycles.getEventCount();
-    // Before the end of the helper, which the report describes.
+    // Before the helper is ended, because the report describes its process.
     await reports.reportOverdueCycle(overdue, getState());
     const hasRecovered = cycles.getEventCount() !== eventCount || getState().phase === "ready";
     if (!stuck || stuck !== helper || isTerminated || hasRecovered) return;
@@ -187,7 +187,7 @@ function createHelperUpdater({
       return;
     }
     console.info(LOG_TAG, "desktop updater prepareForQuit", { installOnQuitRequested, phase: getState().phase });
-    // Told to install, the helper also starts the client again; a ready update goes in either way.
+    // A ready update is installed after either command; "install-ready-update" also starts the client again.
     const isHandedOver = helper.sendLast(installOnQuitRequested ? "install-ready-update" : "shutdown");
     if (installOnQuitRequested) {
       console.info(LOG_TAG, "desktop updater install handoff", { installCommandSent: isHandedOver });

@@ -5,9 +5,9 @@ type Step = Exclude<keyof ReturnType<typeof createUpdateCycleWatch>, "findOverdu
 const HOUR_MS = 3_600_000;
 
 test.each<[string, [Step, hoursAfter: number][], string | null]>([
-  ["began none for long", [["handleHelperStarted", 2]], "cycle-start-overdue"],
+  ["hasn't begun a cycle for long", [["handleHelperStarted", 2]], "cycle-start-overdue"],
   [
-    "has just ended one",
+    "has just ended a cycle",
     [
       ["handleHelperStarted", 1.5],
       ["handleCycleStarted", 1],
@@ -17,7 +17,7 @@ test.each<[string, [Step, hoursAfter: number][], string | null]>([
   ],
   ["takes its time", [["handleCycleStarted", 3.9]], null],
   [
-    "says twice that it began",
+    "reports a cycle's start twice",
     [
       ["handleCycleStarted", 3],
       ["handleCycleStarted", 1],
@@ -25,7 +25,7 @@ test.each<[string, [Step, hoursAfter: number][], string | null]>([
     "cycle-finish-overdue",
   ],
   [
-    "follows one that hung",
+    "replaces one that hung",
     [
       ["handleCycleStarted", 5],
       ["handleHelperStarted", 1],
@@ -48,7 +48,7 @@ test.each<[string, [Step, hoursAfter: number][], string | null]>([
     ],
     null,
   ],
-])("is a helper overdue that %s?", (_what, steps, rule) => {
+])("reports what is overdue with a helper that %s: $2", (_what, steps, rule) => {
   let nowMs = 0;
   const watch = createUpdateCycleWatch(() => nowMs);
   for (const [step, hours] of steps) {

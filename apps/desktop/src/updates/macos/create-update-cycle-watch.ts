@@ -35,7 +35,7 @@ export function createUpdateCycleWatch(now = () => performance.now()) {
     },
     handleCycleStarted() {
       eventCount += 1;
-      // A cycle says so again when it turns to the user.
+      // Keeps the start time of an open cycle: the helper reports its start again when it turns to the user.
       if (!isCycleOpen) startOver();
       isCycleOpen = true;
     },
@@ -44,7 +44,7 @@ export function createUpdateCycleWatch(now = () => performance.now()) {
       isCycleOpen = false;
       startOver();
     },
-    /** How many cycles have begun or ended so far. */
+    /** How many times the helper has reported the start or the end of a cycle. */
     getEventCount: () => eventCount,
     startOver,
     findOverdue(): OverdueCycle | null {

@@ -18,12 +18,12 @@ export function createUpdaterReports({ appBundlePath, captureException, installe
   let diagnostics: Promise<string> | null = null;
   return { reportHelperError, reportOverdueCycle };
 
-  /** For the message that the helper sends when a cycle fails. */
+  /** Reports the failure that the helper's message describes. */
   function reportHelperError(message: JsonRecord): void {
     const stage = typeof message.stage === "string" ? message.stage : "unknown";
     const updateVersion = typeof message.updateVersion === "string" ? message.updateVersion : null;
     const downloadedUpdate = message.downloadedUpdate === true;
-    // From the failure that stopped the cycle down to its cause.
+    // Ordered from the failure that stopped the update cycle down to its root cause.
     const errors = Array.isArray(message.errors) ? redactUrls(message.errors) : [];
     const [top] = errors;
     const root = errors.at(-1);
@@ -45,7 +45,7 @@ export function createUpdaterReports({ appBundlePath, captureException, installe
     }).catch((error) => warn("desktop updater error report failed", error));
   }
 
-  /** Never rejects: no report is worth more than the updates themselves. */
+  /** Never rejects: a failed report must not stop the updates. */
   async function reportOverdueCycle(
     { overdueForMs, rule }: OverdueCycle,
     { phase, updateVersion }: DesktopUpdaterState,
@@ -65,7 +65,7 @@ export function createUpdaterReports({ appBundlePath, captureException, installe
 
   async function captureWithDiagnostics(error: Error, context: CaptureContext): Promise<void> {
     if (!captureException) return;
-    // Reports that come together share them.
+    // Reports that come at the same time share the diagnostics.
     diagnostics ??= collectDiagnostics();
     const data = await diagnostics;
     const attachment = { filename: "desktop-updater-diagnostics.txt", contentType: "text/plain", data };

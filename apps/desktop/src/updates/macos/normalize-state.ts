@@ -11,7 +11,7 @@ const VALID_PHASES: readonly DesktopUpdaterPhase[] = [
   "unavailable",
 ];
 
-/** Reads what the helper says of its state. Texts that it leaves out are gone, the rest stays as it was. */
+/** Reads the helper's message about its state. A missing text becomes null, a missing phase or time stays as it was. */
 export function normalizeState(message: JsonRecord, current: DesktopUpdaterState): DesktopUpdaterState {
   const { checkedAtMs } = message;
   return {

@@ -2,7 +2,7 @@ import type { Dirent } from "node:fs";
 
 const PRODUCT = "Orvane";
 const VERSION = /^(\d+)\.(\d+)\.(\d+)(?:\.\d+)?$/;
-/** The helper's framework puts an identifier in place of an archive's name up to its first dot. */
+/** An archive's name begins with the product, or with an identifier that the helper's framework puts in its place. */
 const PREFIX = `(?:${PRODUCT}|[0-9a-fA-F-]{36})`;
 const DOWNLOAD_FOLDER = new RegExp(`^${PRODUCT} (\\d+\\.\\d+\\.\\d+(?:\\.\\d+)?)$`);
 const FULL_ARCHIVE = new RegExp(`^${PREFIX}-(\\d+\\.\\d+\\.\\d+)-(?:arm64|x64)\\.(?:dmg|zip)$`);
@@ -11,7 +11,7 @@ const DELTA_ARCHIVE = new RegExp(`^${PREFIX}(\\d+\\.\\d+\\.\\d+\\.\\d+)-\\d+\\.\
 export type UpdateCacheKind = "PersistentDownloads" | "Installation";
 type Entry = Pick<Dirent, "isDirectory" | "isFile" | "name">;
 
-/** Which release a cache folder belongs to, told by the names directly inside it; null when they have no known shape. */
+/** Finds a cache folder's release by the names directly inside it; null if these have no known form. */
 export function readCachedRelease(kind: UpdateCacheKind, entries: readonly Entry[]): string | null {
   if (kind === "PersistentDownloads") {
     const [entry, ...others] = entries;
@@ -23,7 +23,7 @@ export function readCachedRelease(kind: UpdateCacheKind, entries: readonly Entry
   return (FULL_ARCHIVE.exec(archive.name) ?? DELTA_ARCHIVE.exec(archive.name))?.[1] ?? null;
 }
 
-/** Compares releases only: every build of the installed one stays. */
+/** Ignores build numbers, so no build of the installed release counts as older. */
 export function isOlderRelease(version: string, installedVersion: string): boolean {
   const release = parseRelease(version);
   const installed = parseRelease(installedVersion);

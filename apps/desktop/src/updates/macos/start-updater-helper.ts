@@ -12,9 +12,9 @@ export type UpdaterCommand = "check-now" | "install-ready-update" | "shutdown";
 
 export interface UpdaterHelper {
   readonly pid: number | undefined;
-  /** Lets this process end before the helper does. Nothing more is heard of it. */
+  /** Lets this process end before the helper does. The helper's output isn't read any more. */
   detach(): void;
-  /** Answers whether there was anybody to hear it. */
+  /** Returns whether the helper can receive the command. */
   send(command: UpdaterCommand): boolean;
   /** Sends a command and closes the helper's input. */
   sendLast(command: UpdaterCommand): boolean;
@@ -34,10 +34,10 @@ export interface UpdaterHelperDeps {
 /** Starts the program that does the client's update work. The two talk in lines over its input and output. */
 export function startUpdaterHelper(deps: UpdaterHelperDeps): UpdaterHelper {
   const { appBundlePath, helperPath, onError, onExit, onLine } = deps;
-  // With too many files open it has none of its three streams.
+  // The type allows for missing streams: with too many files open, `spawn` creates none.
   const child: ChildProcess = spawn(helperPath, ["--bundle-path", appBundlePath]);
   const { stdin, stdout, stderr } = child;
-  // What is written to a helper that has just ended fails later, where only an event can tell.
+  // Ignores errors from writing to a helper that has just ended.
   for (const stream of [stdin, stdout, stderr]) stream?.on("error", () => {});
   child.on("error", onError).on("exit", onExit);
   stdout?.setEncoding("utf8").on(
@@ -47,7 +47,7 @@ export function startUpdaterHelper(deps: UpdaterHelperDeps): UpdaterHelper {
   stderr?.setEncoding("utf8").on("data", (chunk: string) => {
     const text = chunk.trim().slice(0, MAX_COMPLAINT_LENGTH);
     if (text) console.warn(LOG_TAG, `updater stderr ${redactUrls(text)}`);
-    // One that complains without end would fill the disk.
+    // Limits the log: a helper that complains without end would fill the disk.
     stderr.pause();
     setTimeout(() => stderr.resume(), 1_000).unref();
   });
@@ -73,13 +73,13 @@ export function startUpdaterHelper(deps: UpdaterHelperDeps): UpdaterHelper {
     stop: () => stopProgram(child),
   };
 
-  /** One that couldn't be started has an input all the same. */
+  /** Also checks the process id, since a helper that couldn't be started still has a writable input. */
   function canListen(): boolean {
     return child.pid !== undefined && !!stdin?.writable;
   }
 }
 
-/** Gives up on a helper that says more than anybody could need: it would keep this process from everything else. */
+/** Gives up on a helper that writes far too much: reading it would keep this process from everything else. */
 function createLineReader(onLine: (line: string) => void, giveUp: () => void): (chunk: string) => void {
   let buffer = "";
   let lineCount = 0;

@@ -3,8 +3,8 @@ import { runProgram } from "@orvane/forgebay-core/run-program";
 const LISTING_TIMEOUT_MS = 20_000;
 
 /**
- * Ends the helpers that earlier runs of this installation have left, and answers their process ids. The helper in use is
- * asked for late: it may have been replaced since the search began.
+ * Ends the helpers that earlier runs of this installation have left, and returns their process ids. Looks up the
+ * current helper only after the search, because it may have been replaced meanwhile.
  */
 export async function stopStaleDesktopUpdaterHelpers({
   getCurrentHelperPid,
@@ -23,7 +23,7 @@ export async function stopStaleDesktopUpdaterHelpers({
   });
 }
 
-/** Answers whether it was still there. */
+/** Returns whether the process still existed. */
 function endProcess(pid: number): boolean {
   try {
     return process.kill(pid, "SIGTERM");
